@@ -1,0 +1,21 @@
+/* What the engine exports to loadable modules. Everything else stays hidden inside the program. */
+#pragma once
+
+#include <stdarg.h>
+#include <stdbool.h>
+#include <stddef.h>
+#include <stdint.h>
+
+#ifdef __cplusplus
+#define VORN_API extern "C" __attribute__((visibility("default")))
+#define VORN_ASSERT_LAYOUT(condition) static_assert(condition, #condition)
+#else
+#define VORN_API extern __attribute__((visibility("default")))
+#define VORN_ASSERT_LAYOUT(condition) _Static_assert(condition, #condition)
+#endif
+
+/* A function whose arguments from `first` on are checked against its format. The engine's own conversions (%H, %Z) are
+   unknown to the compiler, so this is only for functions whose callers keep to the common ones. */
+#define VORN_FORMAT(format, first) __attribute__((format(printf, format, first)))
+#define VORN_LIKELY(condition) __builtin_expect(!!(condition), 1)
+#define VORN_UNLIKELY(condition) __builtin_expect(!!(condition), 0)

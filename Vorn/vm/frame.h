@@ -1,0 +1,54 @@
+/* The call frame. Its header takes five 16-byte slots; the compiled variables, the temporaries and the arguments beyond the
+   declared ones follow. Operands address slots by their byte distance from the frame. */
+#pragma once
+
+#include "Vorn/compiler/function.h"
+
+struct vorn_execute_data {
+    const vorn_op* opline; /* saved instruction: up to date only where something outside the handler may look */
+    vorn_execute_data* call; /* innermost call being prepared; the outer ones hang on its prev_execute_data */
+    qval* return_value; /* null when the caller drops the result */
+    vorn_function* func;
+    qval This; /* $this, or the called class with type 0; the type word's high half holds the call-info flags, u2 num_args */
+    vorn_execute_data* prev_execute_data;
+    vorn_array* symbol_table;
+    void** run_time_cache;
+    vorn_array* extra_named_params;
+};
+VORN_ASSERT_LAYOUT(sizeof(vorn_execute_data) == 80);
+
+/* Bits of This.type_info. */
+enum {
+    VORN_CALL_NESTED = 0,
+    VORN_CALL_CODE = 0x10000, /* top-level code of a file or of eval */
+    VORN_CALL_TOP = 0x20000, /* entered from native code: leaving it leaves execute_ex */
+    VORN_CALL_ALLOCATED = 0x40000, /* has a stack page of its own */
+    VORN_CALL_FREE_EXTRA_ARGS = 0x80000,
+    VORN_CALL_HAS_SYMBOL_TABLE = 0x100000,
+    VORN_CALL_RELEASE_THIS = 0x200000,
+    VORN_CALL_CLOSURE = 0x400000, /* func belongs to a closure object that the frame counts */
+    VORN_CALL_FAKE_CLOSURE = 0x800000,
+    VORN_CALL_GENERATOR = 0x1000000,
+    VORN_CALL_DYNAMIC = 0x2000000,
+    VORN_CALL_MAY_HAVE_UNDEF = 0x4000000, /* named arguments left gaps */
+    VORN_CALL_HAS_EXTRA_NAMED_PARAMS = 0x8000000,
+    VORN_CALL_OBSERVED = 0x10000000,
+};
+#define VORN_CALL_SEND_ARG_BY_REF 0x80000000u
+
+enum { VORN_FRAME_SLOTS = 5 };
+
+static inline qval* vorn_frame_slot(vorn_execute_data* frame, uint32_t byte_offset) { return (qval*)((char*)frame + byte_offset); }
+/* Compiled variable, or argument as sent, number `index` from 0. */
+static inline qval* vorn_frame_variable(vorn_execute_data* frame, uint32_t index) { return (qval*)frame + VORN_FRAME_SLOTS + index; }
+static inline uint32_t vorn_frame_num_args(const vorn_execute_data* frame) { return frame->This.num_args; }
+static inline bool vorn_frame_runs_user_code(const vorn_execute_data* frame) { return frame->func && frame->func->type != VORN_INTERNAL_FUNCTION; }
+static inline bool vorn_frame_is_strict(const vorn_execute_data* frame) { return frame && frame->func && (frame->func->common.fn_flags & VORN_FN_STRICT_TYPES); }
+
+typedef struct vorn_vm_stack {
+    qval* top;
+    qval* end;
+    struct vorn_vm_stack* prev;
+    void* unused;
+} vorn_vm_stack;
+VORN_ASSERT_LAYOUT(sizeof(vorn_vm_stack) == 32);
