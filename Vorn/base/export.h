@@ -16,6 +16,6 @@
 
 /* A function whose arguments from `first` on are checked against its format. The engine's own conversions (%H, %Z) are
    unknown to the compiler, so this is only for functions whose callers keep to the common ones. */
-#define VORN_FORMAT(format, first) __attribute__((format(printf, format, first)))
+#define VORN_FORMAT(position, first) __attribute__((__format__(__printf__, position, first)))
 #define VORN_LIKELY(condition) __builtin_expect(!!(condition), 1)
 #define VORN_UNLIKELY(condition) __builtin_expect(!!(condition), 0)
