@@ -44,8 +44,8 @@ enum rule : uint32_t {
 constexpr uint32_t slot_count(uint32_t rules)
 {
     uint32_t count = 1;
-    for (uint32_t five : {op1_kind, op2_kind, data_kind}) count *= rules & five ? 5 : 1;
-    for (uint32_t two : {result_used, quick_argument, isset_or_empty, observer}) count *= rules & two ? 2 : 1;
+    for (uint32_t five : { op1_kind, op2_kind, data_kind }) count *= rules & five ? 5 : 1;
+    for (uint32_t two : { result_used, quick_argument, isset_or_empty, observer }) count *= rules & two ? 2 : 1;
     return rules & smart_branch ? count * 3 : count;
 }
 

@@ -22,7 +22,7 @@ VORN_ASSERT_LAYOUT(sizeof(vorn_object) == 56);
 VORN_ASSERT_LAYOUT(offsetof(vorn_object, properties_table) == 40);
 
 /* How a property or an element is being fetched. */
-enum { VORN_FETCH_READ = 0, VORN_FETCH_WRITE = 1, VORN_FETCH_READ_WRITE = 2, VORN_FETCH_ISSET = 3, VORN_FETCH_FUNC_ARG = 4, VORN_FETCH_UNSET_MODE = 5 };
+enum { VORN_FETCH_READ = 0, VORN_FETCH_WRITE = 1, VORN_FETCH_READ_WRITE = 2, VORN_FETCH_ISSET = 3, VORN_FETCH_ARGUMENT = 4, VORN_FETCH_UNSET_MODE = 5 };
 /* What has_property and has_dimension test. */
 enum { VORN_PROPERTY_NOT_NULL = 0, VORN_PROPERTY_NOT_EMPTY = 1, VORN_PROPERTY_EXISTS = 2 };
 /* Why get_properties_for is asked. */
