@@ -72,8 +72,7 @@
 #include <utility>
 
 #include "Vorn/api/module.h"
-
-VORN_API vorn_string* vorn_empty_string;
+#include "Vorn/base/string.h"
 
 namespace native {
 
