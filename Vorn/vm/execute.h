@@ -30,6 +30,12 @@ VORN_API qval* vorn_get_qval_ptr(const vorn_op* op, int operand_type, const vorn
 VORN_API void vorn_vm_set_opcode_handler(vorn_op* op);
 /* The masks tell which types the values can have: 1 << type tag, 0x400 for references. */
 VORN_API void vorn_vm_set_opcode_handler_ex(vorn_op* op, uint32_t op1_types, uint32_t op2_types, uint32_t result_types);
+/* The handlers by slot, and for each opcode its first slot with the rules that multiply it (see opcodes.h). */
+VORN_API const void* const* vorn_opcode_handlers;
+VORN_API uint32_t vorn_handlers_count;
+VORN_API const uint32_t* vorn_spec_handlers;
+VORN_API uint32_t vorn_vm_get_handler_slot(uint32_t specification, const vorn_op* op);
+VORN_API const void* vorn_vm_get_opcode_handler(uint8_t opcode, const vorn_op* op);
 /* For op arrays kept outside of the process: the handler as a slot number, and back. */
 VORN_API void vorn_serialize_opcode_handler(vorn_op* op);
 VORN_API void vorn_deserialize_opcode_handler(vorn_op* op);
@@ -48,6 +54,8 @@ enum {
 };
 typedef int (*vorn_user_opcode_handler)(vorn_execute_data* frame);
 /* Null restores the opcode. Instructions that have their handler already keep it. */
+VORN_API uint8_t vorn_user_opcodes[256];
+VORN_API vorn_user_opcode_handler vorn_user_opcode_handlers[256];
 VORN_API int vorn_set_user_opcode_handler(uint8_t opcode, vorn_user_opcode_handler handler);
 VORN_API vorn_user_opcode_handler vorn_get_user_opcode_handler(uint8_t opcode);
 
@@ -126,6 +134,8 @@ VORN_API const vorn_internal_function vorn_pass_function;
 VORN_API void vorn_cleanup_unfinished_execution(vorn_execute_data* frame, uint32_t op_num, uint32_t catch_op_num);
 VORN_API void vorn_cleanup_live_vars(vorn_execute_data* frame, uint32_t op_num, uint32_t catch_op_num);
 VORN_API void vorn_cleanup_unfinished_calls(vorn_execute_data* frame, uint32_t op_num);
+/* An exception arrived before the instruction that now stands as opline_before_exception could run: gives up what it was to consume. */
+VORN_API void vorn_abandon_instruction(vorn_execute_data* frame);
 
 /* --- Arguments */
 
