@@ -3,10 +3,10 @@
    The running instruction is the one saved in the current frame: whoever calls these has saved it. */
 #include "Vorn/vm/errors.h"
 
-#include "Vorn/api/argument_errors.h"
+#include "Vorn/api/parse.h"
 #include "Vorn/api/errors.h"
 #include "Vorn/base/hash.h"
-#include "Vorn/compiler/op_array.h"
+#include "Vorn/compiler/compile.h"
 #include "Vorn/vm/operands.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
    An interpolated string of several parts is a rope: an array of string pointers laid over temporary slots of the frame, each
    owning its string, joined by one allocation at the end. A part that is no string is converted when its turn comes. */
-#include "Vorn/api/print.h"
+#include "Vorn/api/engine.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/vm/operands.h"
 

@@ -2,7 +2,7 @@
    reached by a computed name. */
 #include "Vorn/vm/variables.h"
 
-#include "Vorn/api/call.h"
+#include "Vorn/api/classes.h"
 #include "Vorn/api/constants.h"
 #include "Vorn/api/errors.h"
 #include "Vorn/objects/closures.h"
