@@ -4,6 +4,7 @@
 #pragma once
 
 #include "Vorn/api/globals.h"
+#include "Vorn/base/operators.h"
 #include "Vorn/compiler/compile.h"
 
 /* --- Classes. The fetch flags are in compile.h. */
@@ -16,13 +17,6 @@ VORN_API vorn_class_entry* vorn_fetch_class(vorn_string* name, uint32_t flags);
 VORN_API vorn_class_entry* vorn_fetch_class_by_name(vorn_string* name, vorn_string* key, uint32_t flags);
 /* Gets the name as written, without a leading backslash, and in lower case. */
 VORN_API vorn_class_entry* (*vorn_autoload)(vorn_string* name, vorn_string* lower_case_name);
-
-VORN_API bool instanceof_function_slow(const vorn_class_entry* instance, const vorn_class_entry* ce);
-VORN_API bool vorn_class_implements_interface(const vorn_class_entry* ce, const vorn_class_entry* interface);
-static inline bool instanceof_function(const vorn_class_entry* instance, const vorn_class_entry* ce)
-{
-    return instance == ce || instanceof_function_slow(instance, ce);
-}
 
 /* --- What is executing */
 static inline bool vorn_is_executing(void) { return executor_globals.current_execute_data != NULL; }

@@ -63,9 +63,8 @@ VORN_API void vorn_executor_activate(void);
 VORN_API void vorn_executor_deactivate(void);
 VORN_API void vorn_call_destructors(void);
 VORN_API void vorn_executor_call_destructors(void);
-/* Runs the scripts one after the other; `type` tells how a missing one counts (include kinds). 0 or -1. */
+/* Runs the scripts one after the other; `type` is an include kind: 8 (require) makes a missing script a failure. 0 or -1. */
 VORN_API int vorn_execute_scripts(int type, qval* result, int count, ...);
-enum { VORN_INCLUDE = 2, VORN_INCLUDE_ONCE = 4, VORN_REQUIRE = 8, VORN_REQUIRE_ONCE = 16, VORN_EVAL = 1 };
 
 /* --- The time limit: CPU time, so sleeping is free */
 VORN_API void vorn_set_timeout(int64_t seconds, bool install_handler);
