@@ -56,7 +56,8 @@ template <kind A, kind B> vm_step divide(vorn_execute_data* frame, const vorn_op
                 qval_set_double(result(frame, op), static_cast<double>(left->lval) / static_cast<double>(right->lval));
             VM_CONTINUE(frame, op + 1);
         }
-    } else if ((left->type == QVAL_TYPE_DOUBLE || left->type == QVAL_TYPE_LONG) && (right->type == QVAL_TYPE_DOUBLE || right->type == QVAL_TYPE_LONG)) {
+    } else if ((left->type == QVAL_TYPE_DOUBLE || left->type == QVAL_TYPE_LONG)
+        && (right->type == QVAL_TYPE_DOUBLE || right->type == QVAL_TYPE_LONG)) {
         const double divisor = right->type == QVAL_TYPE_DOUBLE ? right->dval : static_cast<double>(right->lval);
         if (divisor != 0) [[likely]] {
             qval_set_double(result(frame, op), (left->type == QVAL_TYPE_DOUBLE ? left->dval : static_cast<double>(left->lval)) / divisor);

@@ -64,8 +64,8 @@ template <kind B, bool with_result> [[gnu::noinline]] vm_step assign_over(vorn_e
 template <kind B, bool with_result> vm_step assign_variable(vorn_execute_data* frame, const vorn_op* op)
 {
     qval *variable = read<CV>(frame, op, op->op1), *source = read<B>(frame, op, op->op2);
-    const bool special = (B == VAR && source->type == QVAL_TYPE_REFERENCE)
-        || (B == CV && (source->type == QVAL_TYPE_UNDEF || source->type == QVAL_TYPE_REFERENCE));
+    const bool special
+        = (B == VAR && source->type == QVAL_TYPE_REFERENCE) || (B == CV && (source->type == QVAL_TYPE_UNDEF || source->type == QVAL_TYPE_REFERENCE));
     if (qval_is_counted(variable) || special) [[unlikely]]
         VM_BECOME(assign_over<B, with_result>);
     qval_copy_value(variable, source);
@@ -152,9 +152,9 @@ template <kind A, kind B> vm_step assign_op(vorn_execute_data* frame, const vorn
     const uint32_t operation = op->extended_value;
     if (both_int(variable, operand)) {
         int64_t exact;
-        if (operation == VORN_ADD ? __builtin_add_overflow(variable->lval, operand->lval, &exact)
+        if (operation == VORN_ADD       ? __builtin_add_overflow(variable->lval, operand->lval, &exact)
                 : operation == VORN_SUB ? __builtin_sub_overflow(variable->lval, operand->lval, &exact)
-                : operation != VORN_MUL || __builtin_mul_overflow(variable->lval, operand->lval, &exact)) [[unlikely]]
+                                        : operation != VORN_MUL || __builtin_mul_overflow(variable->lval, operand->lval, &exact)) [[unlikely]]
             VM_BECOME(assign_op_slow);
         variable->lval = exact;
     } else if (both_double(variable, operand) && operation <= VORN_MUL) {

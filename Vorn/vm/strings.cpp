@@ -86,7 +86,10 @@ template <kind A, kind B> vm_step fast_concat(vorn_execute_data* frame, const vo
     VM_BECOME(fast_concat_slow);
 }
 
-inline vorn_string** rope_at(vorn_execute_data* frame, vorn_operand start) { return reinterpret_cast<vorn_string**>(vorn_frame_slot(frame, start.var)); }
+inline vorn_string** rope_at(vorn_execute_data* frame, vorn_operand start)
+{
+    return reinterpret_cast<vorn_string**>(vorn_frame_slot(frame, start.var));
+}
 
 /// `element` is a converted part of a rope that an exception may have to give up: unwinding releases it up to the instruction before.
 template <bool first> [[gnu::noinline]] vm_step rope_part_slow(vorn_execute_data* frame, const vorn_op* op)

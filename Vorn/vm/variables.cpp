@@ -189,7 +189,8 @@ qval* global_cell(vorn_string* name, void** cache)
     const uintptr_t offset = reinterpret_cast<uintptr_t>(*cache) - 1;
     if (offset < globals->used * sizeof(vorn_bucket)) [[likely]] {
         auto* bucket = reinterpret_cast<vorn_bucket*>(reinterpret_cast<char*>(globals->buckets) + offset);
-        if (bucket->val.type != QVAL_TYPE_UNDEF && (bucket->key == name || (bucket->key && bucket->h == name->h && vorn_string_equals(bucket->key, name))))
+        if (bucket->val.type != QVAL_TYPE_UNDEF
+            && (bucket->key == name || (bucket->key && bucket->h == name->h && vorn_string_equals(bucket->key, name))))
             return &bucket->val;
     }
     qval* cell = _vorn_hash_find_known_hash(globals, name);
@@ -201,7 +202,8 @@ qval* global_cell(vorn_string* name, void** cache)
 vm_step bind_global(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
-    vorn_reference* reference = make_reference(follow_indirect(global_cell(read<CONST>(frame, op, op->op2)->str, cache_slot(frame, op->extended_value))));
+    vorn_reference* reference
+        = make_reference(follow_indirect(global_cell(read<CONST>(frame, op, op->op2)->str, cache_slot(frame, op->extended_value))));
     reference->header.refcount++;
     qval* variable = read<CV>(frame, op, op->op1);
     {
