@@ -6,6 +6,7 @@
 #include "Vorn/objects/handlers.h"
 
 #include "Vorn/api/call.h"
+#include "Vorn/api/classes.h"
 #include "Vorn/api/errors.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/objects/interfaces.h"
@@ -97,12 +98,13 @@ template <size_t length> bool ask_dimension_method(vorn_object* object, const ch
 
 int compare_with_other(qval* object, qval* other, bool object_first)
 {
-    int target = other->type == QVAL_TYPE_FALSE || other->type == QVAL_TYPE_TRUE ? QVAL_TYPE_BOOL : other->type;
+    int target = other->type == QVAL_TYPE_FALSE || other->type == QVAL_TYPE_TRUE ? (int)QVAL_TYPE_BOOL : other->type;
     qval converted;
     qval_set_undef(&converted);
     if (object->obj->handlers->cast_object(object->obj, &converted, target) != 0) {
         if (target != QVAL_TYPE_LONG && target != QVAL_TYPE_DOUBLE) return 1;
-        vorn_error(E_NOTICE, "Object of class %s could not be converted to %s", object->obj->ce->name->val, target == QVAL_TYPE_LONG ? "int" : "float");
+        vorn_error(
+            E_NOTICE, "Object of class %s could not be converted to %s", object->obj->ce->name->val, target == QVAL_TYPE_LONG ? "int" : "float");
         if (target == QVAL_TYPE_LONG)
             qval_set_int(&converted, 1);
         else
@@ -176,8 +178,9 @@ vorn_function* vorn_std_get_constructor(vorn_object* object)
     if (!constructor || constructor->common.fn_flags & VORN_ACC_PUBLIC) return constructor;
     vorn_class_entry* scope = vorn_property_scope();
     if (scope_may_call(constructor, scope)) return constructor;
-    vorn_throw_error(nullptr, "Call to %s %s::%s() from %s%s", vorn_visibility_name(constructor->common.fn_flags), constructor->common.scope->name->val,
-        constructor->common.function_name->val, scope ? "scope " : "global scope", scope ? scope->name->val : "");
+    vorn_throw_error(nullptr, "Call to %s %s::%s() from %s%s", vorn_visibility_name(constructor->common.fn_flags),
+        constructor->common.scope->name->val, constructor->common.function_name->val, scope ? "scope " : "global scope",
+        scope ? scope->name->val : "");
     return nullptr;
 }
 
@@ -190,7 +193,7 @@ vorn_function* vorn_get_call_trampoline_func(vorn_class_entry* ce, vorn_string* 
     vorn_op_array* function = &record->op_array;
     *function = {};
     function->type = VORN_USER_FUNCTION;
-    function->fn_flags = VORN_FN_CALL_VIA_TRAMPOLINE | VORN_ACC_PUBLIC | VORN_FN_VARIADIC | (is_static ? VORN_ACC_STATIC : 0)
+    function->fn_flags = VORN_FN_CALL_VIA_TRAMPOLINE | VORN_ACC_PUBLIC | VORN_FN_VARIADIC | (is_static ? (uint32_t)VORN_ACC_STATIC : 0)
         | (magic->common.fn_flags & VORN_FN_RETURNS_REFERENCE);
     function->function_name = vorn_string_hold(method_name);
     function->scope = magic->common.scope;

@@ -9,6 +9,7 @@
 
 #include "Vorn/api/builders.h"
 #include "Vorn/api/call.h"
+#include "Vorn/api/classes.h"
 #include "Vorn/api/errors.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/compiler/compile.h"
@@ -271,15 +272,9 @@ void add_indirect(vorn_object* object, const vorn_property_info* info, bool unle
 
 } // namespace
 
-vorn_class_entry* vorn_property_scope()
-{
-    return executor_globals.fake_scope ? executor_globals.fake_scope : vorn_get_executed_scope();
-}
+vorn_class_entry* vorn_property_scope() { return executor_globals.fake_scope ? executor_globals.fake_scope : vorn_get_executed_scope(); }
 
-const char* vorn_visibility_name(uint32_t flags)
-{
-    return flags & VORN_ACC_PUBLIC ? "public" : flags & VORN_ACC_PRIVATE ? "private" : "protected";
-}
+const char* vorn_visibility_name(uint32_t flags) { return flags & VORN_ACC_PUBLIC ? "public" : flags & VORN_ACC_PRIVATE ? "private" : "protected"; }
 
 vorn_property_info* vorn_get_property_info(vorn_class_entry* ce, vorn_string* name, int silent)
 {

@@ -183,7 +183,7 @@ template <int mode> [[gnu::noinline]] vm_step fetch_slow(vorn_execute_data* fram
             if (found != outcome)
                 qval_copy_deref(outcome, found);
             else if (outcome->type == QVAL_TYPE_REFERENCE)
-                unwrap_reference(outcome, outcome->ref);
+                ::unwrap_reference(outcome);
         } else {
             if (mode == VORN_FETCH_READ) {
                 if (access.container.type == QVAL_TYPE_UNDEF && op->op1_type == VORN_OPERAND_CV) vorn_warn_undefined_variable(op->op1.var);
@@ -424,15 +424,17 @@ vm_step unset_property(vorn_execute_data* frame, const vorn_op* op)
 
 } // namespace
 
-VM_HANDLERS(VORN_FETCH_OBJ_R, is_value(v.op2),
-    v.op1 != CONST && v.op2 == CONST ? fetch<v.op1 == CONST ? CV : v.op1, VORN_FETCH_READ> : fetch_slow<VORN_FETCH_READ>)
-VM_HANDLERS(VORN_FETCH_OBJ_IS, is_value(v.op2),
-    v.op1 != CONST && v.op2 == CONST ? fetch<v.op1 == CONST ? CV : v.op1, VORN_FETCH_ISSET> : fetch_slow<VORN_FETCH_ISSET>)
+VM_HANDLERS(VORN_FETCH_OBJ_R, is_value(v.op2), v.op1 != CONST && v.op2 == CONST ? fetch < v.op1 == CONST ? CV : v.op1,
+    VORN_FETCH_READ > : fetch_slow<VORN_FETCH_READ>)
+VM_HANDLERS(VORN_FETCH_OBJ_IS, is_value(v.op2), v.op1 != CONST && v.op2 == CONST ? fetch < v.op1 == CONST ? CV : v.op1,
+    VORN_FETCH_ISSET > : fetch_slow<VORN_FETCH_ISSET>)
 VM_HANDLERS(VORN_FETCH_OBJ_FUNC_ARG, is_value(v.op2), fetch_argument<v.op1, v.op2 == CONST>)
-VM_HANDLERS(VORN_ISSET_ISEMPTY_PROP_OBJ, is_value(v.op2), (v.op1 == CV || v.op1 == UNUSED) && v.op2 == CONST ? isset<v.op1 == UNUSED ? UNUSED : CV> : isset_slow)
+VM_HANDLERS(VORN_ISSET_ISEMPTY_PROP_OBJ, is_value(v.op2),
+    (v.op1 == CV || v.op1 == UNUSED) && v.op2 == CONST ? isset < v.op1 == UNUSED ? UNUSED : CV > : isset_slow)
 VM_HANDLERS(VORN_ASSIGN_OBJ, !(v.op1 == CONST || v.op1 == TMP) && is_value(v.op2) && is_value(v.data),
     v.op2 == CONST ? assign_property<v.op1, tmp_or_var(v.data)> : assign_slow)
-VM_HANDLERS(VORN_FETCH_OBJ_W, !(v.op1 == CONST || v.op1 == TMP) && is_value(v.op2), v.op2 == CONST ? fetch_cell<v.op1> : fetch_cell_slow<VORN_FETCH_WRITE>)
+VM_HANDLERS(
+    VORN_FETCH_OBJ_W, !(v.op1 == CONST || v.op1 == TMP) && is_value(v.op2), v.op2 == CONST ? fetch_cell<v.op1> : fetch_cell_slow<VORN_FETCH_WRITE>)
 VM_HANDLERS(VORN_FETCH_OBJ_RW, !(v.op1 == CONST || v.op1 == TMP) && is_value(v.op2), fetch_cell_slow<VORN_FETCH_READ_WRITE>)
 VM_HANDLERS(VORN_FETCH_OBJ_UNSET, !(v.op1 == CONST || v.op1 == TMP) && is_value(v.op2), fetch_cell_slow<VORN_FETCH_UNSET_MODE>)
 VM_HANDLERS(VORN_UNSET_OBJ, !(v.op1 == CONST || v.op1 == TMP) && is_value(v.op2), unset_property)

@@ -166,8 +166,8 @@ template <typename Overflow, typename Verify> void incdec_typed(qval* cell, qval
 {
     bool down = op->opcode & 1;
     property_text text(info);
-    vorn_type_error("Cannot %s a reference held by property %s::$%s of type %s past its %s value", down ? "decrement" : "increment", text.ce, text.name,
-        text.type->val, down ? "minimal" : "maximal");
+    vorn_type_error("Cannot %s a reference held by property %s::$%s of type %s past its %s value", down ? "decrement" : "increment", text.ce,
+        text.name, text.type->val, down ? "minimal" : "maximal");
     text.release();
     return down ? INT64_MIN : INT64_MAX;
 }
@@ -218,8 +218,7 @@ void vorn_ref_del_type_source(uintptr_t* sources, const vorn_property_info* prop
     list->sources[i] = list->sources[--list->count];
     if (list->count >= 4 && list->count * 4 == list->capacity) {
         list->capacity = list->count * 2;
-        list = (vorn_property_info_list*)_erealloc(
-            list, offsetof(vorn_property_info_list, sources) + list->capacity * sizeof(vorn_property_info*));
+        list = (vorn_property_info_list*)_erealloc(list, offsetof(vorn_property_info_list, sources) + list->capacity * sizeof(vorn_property_info*));
         *sources = (uintptr_t)list | 1;
     }
 }
@@ -409,15 +408,15 @@ qval* vorn_assign_to_typed_prop(vorn_property_info* property, qval* slot, qval* 
 void vorn_binary_assign_op_typed_ref(vorn_reference* reference, qval* value, const vorn_op* op, vorn_execute_data* frame)
 {
     hold(reference);
-    assign_op_typed(&reference->val, value, op,
-        [=](qval* outcome) { return vorn_verify_ref_assignable_qval(reference, outcome, vorn_frame_is_strict(frame)); });
+    assign_op_typed(
+        &reference->val, value, op, [=](qval* outcome) { return vorn_verify_ref_assignable_qval(reference, outcome, vorn_frame_is_strict(frame)); });
     drop(reference);
 }
 
 void vorn_binary_assign_op_typed_prop(vorn_property_info* property, qval* slot, qval* value, const vorn_op* op, vorn_execute_data* frame)
 {
-    assign_op_typed(qval_deref(slot), value, op,
-        [=](qval* outcome) { return vorn_verify_property_type(property, outcome, vorn_frame_is_strict(frame)); });
+    assign_op_typed(
+        qval_deref(slot), value, op, [=](qval* outcome) { return vorn_verify_property_type(property, outcome, vorn_frame_is_strict(frame)); });
 }
 
 void vorn_incdec_typed_ref(vorn_reference* reference, qval* copy, const vorn_op* op, vorn_execute_data* frame)
@@ -540,7 +539,8 @@ void vorn_throw_auto_init_in_prop_error(const vorn_property_info* property)
 void vorn_throw_auto_init_in_ref_error(const vorn_property_info* property)
 {
     property_text text(property);
-    vorn_type_error("Cannot auto-initialize an %s inside a reference held by property %s::$%s of type %s", "array", text.ce, text.name, text.type->val);
+    vorn_type_error(
+        "Cannot auto-initialize an %s inside a reference held by property %s::$%s of type %s", "array", text.ce, text.name, text.type->val);
     text.release();
 }
 
