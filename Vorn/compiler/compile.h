@@ -72,7 +72,8 @@ VORN_API void vorn_restore_compiled_filename(vorn_string* name);
 VORN_API vorn_string* vorn_get_compiled_filename(void);
 VORN_API int vorn_get_compiled_lineno(void);
 VORN_API bool vorn_is_compiling(void);
-VORN_API int vorn_parser_next_token(qval* value);
+/* The parser's source of tokens. */
+VORN_API int vorn_parser_next_token(union vorn_parser_value* value);
 VORN_API void vorn_stop_lexing(void);
 
 typedef bool (*vorn_auto_global_callback)(vorn_string* name);
