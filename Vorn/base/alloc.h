@@ -73,12 +73,14 @@ VORN_API void _efree_large(void* pointer, size_t size);
 VORN_API void _efree_huge(void* pointer);
 
 /* Element size, pages of a run, elements in a run. */
+/* clang-format off */
 #define VORN_MM_BIN_TABLE(X)                                                                                                             \
     X(0, 8, 1, 512) X(1, 16, 1, 256) X(2, 24, 1, 170) X(3, 32, 1, 128) X(4, 40, 1, 102) X(5, 48, 1, 85) X(6, 56, 1, 73) X(7, 64, 1, 64)  \
     X(8, 80, 1, 51) X(9, 96, 1, 42) X(10, 112, 1, 36) X(11, 128, 1, 32) X(12, 160, 1, 25) X(13, 192, 1, 21) X(14, 224, 1, 18)            \
     X(15, 256, 1, 16) X(16, 320, 5, 64) X(17, 384, 3, 32) X(18, 448, 1, 9) X(19, 512, 1, 8) X(20, 640, 5, 32) X(21, 768, 3, 16)          \
     X(22, 896, 2, 9) X(23, 1024, 2, 8) X(24, 1280, 5, 16) X(25, 1536, 3, 8) X(26, 1792, 7, 16) X(27, 2048, 4, 8) X(28, 2560, 5, 8)       \
     X(29, 3072, 3, 4)
+/* clang-format on */
 #define VORN_MM_DECLARE(bin, size, pages, elements) \
     VORN_API void* _emalloc_##size(void);           \
     VORN_API void _efree_##size(void* pointer);
@@ -162,7 +164,10 @@ static inline void vorn_efree_size(void* pointer, size_t size)
 
 /* From the request heap, or from the system for what outlives requests. */
 static inline void* vorn_pemalloc(size_t size, bool persistent) { return persistent ? __vorn_malloc(size) : _emalloc(size); }
-static inline void* vorn_pecalloc(size_t count, size_t size, bool persistent) { return persistent ? __vorn_calloc(count, size) : _ecalloc(count, size); }
+static inline void* vorn_pecalloc(size_t count, size_t size, bool persistent)
+{
+    return persistent ? __vorn_calloc(count, size) : _ecalloc(count, size);
+}
 static inline void* vorn_perealloc(void* pointer, size_t size, bool persistent)
 {
     return persistent ? __vorn_realloc(pointer, size) : _erealloc(pointer, size);

@@ -33,7 +33,10 @@ static inline char* smart_str_extend(smart_str* builder, size_t length)
     builder->s->len = old + length;
     return builder->s->val + old;
 }
-static inline void smart_str_appendl(smart_str* builder, const char* bytes, size_t length) { memcpy(smart_str_extend(builder, length), bytes, length); }
+static inline void smart_str_appendl(smart_str* builder, const char* bytes, size_t length)
+{
+    memcpy(smart_str_extend(builder, length), bytes, length);
+}
 static inline void smart_str_appends(smart_str* builder, const char* text) { smart_str_appendl(builder, text, strlen(text)); }
 static inline void smart_str_appendc(smart_str* builder, char character) { *smart_str_extend(builder, 1) = character; }
 static inline void smart_str_append(smart_str* builder, const vorn_string* string) { smart_str_appendl(builder, string->val, string->len); }
@@ -63,7 +66,10 @@ static inline char* smart_string_extend(smart_string* builder, size_t length)
     builder->len += length;
     return place;
 }
-static inline void smart_string_appendl(smart_string* builder, const char* bytes, size_t length) { memcpy(smart_string_extend(builder, length), bytes, length); }
+static inline void smart_string_appendl(smart_string* builder, const char* bytes, size_t length)
+{
+    memcpy(smart_string_extend(builder, length), bytes, length);
+}
 static inline void smart_string_appends(smart_string* builder, const char* text) { smart_string_appendl(builder, text, strlen(text)); }
 static inline void smart_string_appendc(smart_string* builder, char character) { *smart_string_extend(builder, 1) = character; }
 static inline void smart_string_0(smart_string* builder)

@@ -108,6 +108,7 @@ VORN_API vorn_string* vorn_empty_string;
 VORN_API vorn_string* vorn_one_char_string[256];
 VORN_API vorn_string** vorn_known_strings;
 
+/* clang-format off */
 #define VORN_KNOWN_STRINGS(X)                                                                                                              \
     X(FILE, "file") X(LINE, "line") X(FUNCTION, "function") X(CLASS, "class") X(OBJECT, "object") X(TYPE, "type") X(OBJECT_OPERATOR, "->") \
     X(DOUBLE_COLON, "::") X(ARGS, "args") X(UNKNOWN, "unknown") X(EVAL, "eval") X(INCLUDE, "include") X(REQUIRE, "require")                \
@@ -119,11 +120,12 @@ VORN_API vorn_string** vorn_known_strings;
     X(CLOSED_RESOURCE, "resource (closed)") X(NAME, "name") X(ARGV, "argv") X(ARGC, "argc") X(ARRAY_CAPITALIZED, "Array")                  \
     X(BOOL, "bool") X(INT, "int") X(FLOAT, "float") X(CALLABLE, "callable") X(ITERABLE, "iterable") X(VOID, "void") X(FALSE, "false")      \
     X(NULL_LOWERCASE, "null") X(MIXED, "mixed")
+/* clang-format on */
 enum {
 #define VORN_KNOWN_STRING_NUMBER(name, text) VORN_STR_##name,
     VORN_KNOWN_STRINGS(VORN_KNOWN_STRING_NUMBER)
 #undef VORN_KNOWN_STRING_NUMBER
-    VORN_KNOWN_STRING_COUNT
+        VORN_KNOWN_STRING_COUNT
 };
 static inline vorn_string* vorn_known_string(int number) { return vorn_known_strings[number]; }
 
