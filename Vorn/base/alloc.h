@@ -123,14 +123,14 @@ VORN_API char* vorn_strndup(const char* bytes, size_t length);
 
 /* --- The inline paths. Both functions fold to a constant when the size is one. */
 
-static inline unsigned vorn_mm_bin_of(size_t size)
+VORN_CONSTEXPR unsigned vorn_mm_bin_of(size_t size)
 {
     if (size <= 64) return (unsigned)((size - (size != 0)) >> 3);
     size_t last = size - 1;
     unsigned high = 63u - (unsigned)__builtin_clzl(last);
     return (unsigned)(last >> (high - 2)) + 4 * high - 20;
 }
-static inline size_t vorn_mm_bin_size_of(size_t size)
+VORN_CONSTEXPR size_t vorn_mm_bin_size_of(size_t size)
 {
     if (size <= 64) return size ? (size + 7) & ~(size_t)7 : 8;
     size_t step = (size_t)1 << (61u - (unsigned)__builtin_clzl(size - 1));

@@ -9,9 +9,11 @@
 #ifdef __cplusplus
 #define VORN_API extern "C" __attribute__((visibility("default")))
 #define VORN_ASSERT_LAYOUT(condition) static_assert(condition, #condition)
+#define VORN_CONSTEXPR constexpr
 #else
 #define VORN_API extern __attribute__((visibility("default")))
 #define VORN_ASSERT_LAYOUT(condition) _Static_assert(condition, #condition)
+#define VORN_CONSTEXPR static inline
 #endif
 
 /* A function whose arguments from `first` on are checked against its format. The engine's own conversions (%H, %Z) are

@@ -7,7 +7,7 @@
 
 #include "Vorn/compiler/expressions.h"
 #include "Vorn/compiler/op_array.h"
-#include "Vorn/language/ast.h"
+#include "Vorn/language/scanner.h"
 
 /* An operand while compiling. A constant owns its value until it becomes a literal. */
 struct znode {
@@ -75,8 +75,12 @@ VORN_API void vorn_restore_compiled_filename(vorn_string* name);
 VORN_API vorn_string* vorn_get_compiled_filename(void);
 VORN_API int vorn_get_compiled_lineno(void);
 VORN_API bool vorn_is_compiling(void);
+<<<<<<< HEAD
 /* The parser's source of tokens. */
 VORN_API int vorn_parser_next_token(union vorn_parser_value* value);
+=======
+VORN_API int vorn_parser_next_token(vorn_parser_value* value);
+>>>>>>> main
 VORN_API void vorn_stop_lexing(void);
 
 typedef bool (*vorn_auto_global_callback)(vorn_string* name);

@@ -129,7 +129,7 @@ VORN_API vorn_ast* vorn_ast_with_attributes(vorn_ast* ast, vorn_ast* attributes)
 /* A constant expression in a counted block of its own, lines left out. */
 VORN_API vorn_ast_ref* vorn_ast_copy(vorn_ast* ast);
 VORN_API void vorn_ast_ref_destroy(vorn_ast_ref* reference);
-/* Releases the values and names a tree owns; the nodes belong to their arena. Can run script code. */
+/* Releases the values and names a tree owns; the nodes belong to their arena. */
 VORN_API void vorn_ast_destroy(vorn_ast* ast);
 typedef void (*vorn_ast_apply_func)(vorn_ast** child);
 /* Calls `apply` with the address of each child, null ones of fixed nodes included, so that it can replace them. */

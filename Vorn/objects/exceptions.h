@@ -34,8 +34,8 @@ VORN_API void vorn_throw_exception_internal(vorn_object* exception);
 VORN_API void vorn_throw_unwind_exit(void);
 VORN_API bool vorn_is_unwind_exit(const vorn_object* object);
 
-/* Reports an exception that nobody caught, and releases it. */
-VORN_API void vorn_exception_error(vorn_object* exception, int severity);
+/* Reports an exception that nobody caught, and releases it. Always -1. */
+VORN_API int vorn_exception_error(vorn_object* exception, int severity);
 VORN_API void vorn_clear_exception(void);
 VORN_API void vorn_exception_save(void);
 VORN_API void vorn_exception_restore(void);

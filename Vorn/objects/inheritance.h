@@ -16,6 +16,3 @@ VORN_API void vorn_do_inheritance_ex(vorn_class_entry* ce, vorn_class_entry* par
 VORN_API void vorn_do_implement_interface(vorn_class_entry* ce, vorn_class_entry* interface);
 VORN_API void vorn_verify_abstract_class(vorn_class_entry* ce);
 VORN_API void vorn_build_property_slot_table(vorn_class_entry* ce);
-
-/* Enters a method into the class's table of magic methods when its lower-case name is one of theirs. */
-VORN_API void vorn_add_magic_method(vorn_class_entry* ce, vorn_function* method, vorn_string* lower_case_name);

@@ -32,7 +32,6 @@ VORN_API void rebuild_object_properties(vorn_object* object);
 VORN_API vorn_array* vorn_std_get_properties(vorn_object* object);
 /* Makes the object's property table its own when others hold it, too. */
 VORN_API void vorn_separate_object_properties(vorn_object* object);
-VORN_API vorn_array* vorn_std_build_object_properties_array(vorn_object* object);
 
 VORN_API void vorn_class_init_statics(vorn_class_entry* ce);
 /* Null when there is no such static property (an error is pending unless `mode` is VORN_FETCH_ISSET). */
@@ -43,4 +42,4 @@ VORN_API bool vorn_std_unset_static_property(vorn_class_entry* ce, vorn_string* 
 /* The class on whose behalf code runs: the fake scope, or the running function's class. */
 VORN_API vorn_class_entry* vorn_property_scope(void);
 /* "public", "protected" or "private". */
-VORN_API const char* vorn_visibility_string(uint32_t flags);
+VORN_API const char* vorn_visibility_name(uint32_t flags);

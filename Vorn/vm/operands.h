@@ -43,12 +43,9 @@
        VM_HANDLERS(VORN_ADD, is_value(v.op1) && is_value(v.op2), add<in_frame(v.op1), in_frame(v.op2)>) */
 #pragma once
 
-#include "Vorn/base/alloc.h"
+#include "Vorn/vm/errors.h"
+#include "Vorn/vm/variables.h"
 #include "Vorn/vm/variant.h"
-
-/* "Undefined variable $name" for the compiled variable at this frame offset, unless an exception is pending. Gives the null to
-   read in its place. Can run script code. */
-VORN_API __attribute__((noinline, cold)) qval* vorn_warn_undefined_variable(vorn_execute_data* frame, uint32_t variable);
 
 namespace vm {
 
@@ -88,18 +85,8 @@ template <kind K> inline qval* value(vorn_execute_data* frame, const vorn_op* op
     qval* cell = read<K>(frame, op, operand);
     if constexpr (K == CV)
         if (cell->type == QVAL_TYPE_UNDEF) [[unlikely]]
-            return vorn_warn_undefined_variable(frame, operand.var);
+            return vorn_warn_undefined_variable(operand.var);
     return K == CONST || K == TMP ? cell : qval_deref(cell);
-}
-
-/* Takes the value out of a reference that the caller owns a count of, and drops that count. No script code can run. */
-inline void unwrap_reference(qval* target, vorn_reference* reference)
-{
-    qval_copy_value(target, &reference->val);
-    if (--reference->header.refcount == 0)
-        vorn_efree_size(reference, sizeof *reference);
-    else
-        qval_hold(target);
 }
 
 /* `cell` must not be undefined. The slot of a TMP or VAR is empty afterwards. */
@@ -111,10 +98,11 @@ template <kind K> inline void store(qval* target, qval* cell)
         qval_copy_value(target, cell);
     else if constexpr (K == CV)
         qval_copy_deref(target, cell);
-    else if (cell->type == QVAL_TYPE_REFERENCE) [[unlikely]]
-        unwrap_reference(target, cell->ref);
-    else
+    else {
         qval_copy_value(target, cell);
+        if (target->type == QVAL_TYPE_REFERENCE) [[unlikely]]
+            unwrap_reference(target);
+    }
 }
 
 template <kind K> inline void release(vorn_execute_data* frame, vorn_operand operand)
@@ -133,7 +121,7 @@ inline qval* cell(vorn_execute_data* frame, const vorn_op* op, uint8_t type, vor
 inline qval* value(vorn_execute_data* frame, const vorn_op* op, uint8_t type, vorn_operand operand)
 {
     qval* found = cell(frame, op, type, operand);
-    if (type == VORN_OPERAND_CV && found->type == QVAL_TYPE_UNDEF) return vorn_warn_undefined_variable(frame, operand.var);
+    if (type == VORN_OPERAND_CV && found->type == QVAL_TYPE_UNDEF) return vorn_warn_undefined_variable(operand.var);
     return qval_deref(found);
 }
 

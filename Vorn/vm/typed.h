@@ -61,3 +61,26 @@ VORN_API void vorn_throw_auto_init_in_ref_error(const vorn_property_info* proper
 VORN_API void vorn_throw_access_uninit_prop_by_ref_error(const vorn_property_info* property);
 /* The bound that the property keeps after the error. */
 VORN_API int64_t vorn_incdec_typed_property_overflow(const vorn_property_info* property, const vorn_op* op);
+
+#ifdef __cplusplus
+
+/// The part of assign() behind a reference that typed properties hold.
+void vorn_assign_owned_to_typed_ref(vorn_reference* reference, qval* value, bool strict, qval* result);
+
+/// `=`, for variables, elements, properties and statics alike. `value` is a reference count of the caller's own, never a reference
+/// itself; it goes into the cell, or through the reference that the cell holds. `result` gets its copy before the old value is
+/// dropped: that can run a destructor, after which neither the cell nor what contains it need exist.
+inline void assign(qval* cell, qval* value, bool strict, qval* result = nullptr)
+{
+    if (cell->type == QVAL_TYPE_REFERENCE) {
+        if (vorn_reference_is_typed(cell->ref)) return vorn_assign_owned_to_typed_ref(cell->ref, value, strict, result);
+        cell = &cell->ref->val;
+    }
+    qval old;
+    qval_copy_value(&old, cell);
+    qval_copy_value(cell, value);
+    if (result) qval_copy(result, value);
+    qval_release(&old);
+}
+
+#endif

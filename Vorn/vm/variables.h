@@ -26,7 +26,7 @@ inline void unwrap_reference(qval* cell)
     vorn_reference* reference = cell->ref;
     qval_copy_value(cell, &reference->val);
     if (--reference->header.refcount == 0)
-        _efree(reference);
+        vorn_efree_size(reference, sizeof *reference);
     else
         qval_hold(cell);
 }
