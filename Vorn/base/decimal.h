@@ -11,6 +11,10 @@ VORN_API char* vorn_dtoa(double value, int mode, int count, int* point, int* neg
 VORN_API void vorn_freedtoa(char* digits);
 VORN_API int vorn_startup_strtod(void);
 VORN_API int vorn_shutdown_strtod(void);
+/* `value` with `precision` significant digits: plain, or with an exponent when that is below -4 or not below the precision. A precision below 0
+   gives the shortest text that reads back. The buffer needs precision + 16 bytes, at least 32. Returns the end of the text, which is
+   terminated. */
+VORN_API char* vorn_print_double(double value, int precision, char point, char exponent_letter, char* buffer);
 VORN_API double vorn_hex_strtod(const char* text, const char** end);
 VORN_API double vorn_oct_strtod(const char* text, const char** end);
 VORN_API double vorn_bin_strtod(const char* text, const char** end);

@@ -70,6 +70,9 @@ void make_empty(vorn_mm_chunk* chunk); /* header of a chunk whose pages are all 
 
 /* Bytes that fit into a block of the current heap without moving it; 0 when only its allocator knows. */
 size_t room(void* pointer);
+/* The size to ask for when a block that holds `size` bytes will keep growing: a quarter more from a page on, unless memory is short.
+   With it a loop of small appends copies a long text a fixed number of times, wherever the block lies. */
+size_t with_reserve(size_t size);
 
 /* The allocator of checked builds: system blocks with a hidden head, all freed at request end (tracked_heap.cpp). */
 void track_blocks(vorn_mm_heap* heap);

@@ -178,6 +178,12 @@ size_t room(void* pointer)
     return is_tracked(heap) ? tracked_size(pointer) : 0;
 }
 
+size_t with_reserve(size_t size)
+{
+    const vorn_mm_heap* heap = vorn_mm_current_heap;
+    return size <= VORN_MM_PAGE || heap->limit - heap->mapped < 3 * size ? size : size + size / 4;
+}
+
 /* --- Collection */
 
 /* The page-map word of the run that a free element lies in. */

@@ -18,6 +18,10 @@ typedef struct smart_string {
     size_t a;
 } smart_string;
 
+/* The runtime's formatted printing, installed at engine start-up. */
+VORN_API void (*vorn_printf_to_smart_str)(smart_str* builder, const char* format, va_list arguments);
+VORN_API void (*vorn_printf_to_smart_string)(smart_string* builder, const char* format, va_list arguments);
+
 VORN_API void smart_str_erealloc(smart_str* builder, size_t length);
 VORN_API void smart_str_realloc(smart_str* builder, size_t length);
 VORN_API void smart_str_append_escaped(smart_str* builder, const char* bytes, size_t length);
