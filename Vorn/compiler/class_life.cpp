@@ -2,6 +2,8 @@
 
    User classes and their member records live in the compiler's arena, internal ones in system memory. A member inherited from a
    parent belongs to the parent: only what a class declared itself is released with it. Releasing values can run script code. */
+#include <stdlib.h>
+
 #include "Vorn/base/hash.h"
 #include "Vorn/compiler/op_array.h"
 #include "Vorn/vm/typed.h"
@@ -124,6 +126,7 @@ void destroy_user_class(vorn_class_entry* ce)
 
 void destroy_internal_class(vorn_class_entry* ce)
 {
+    vorn_cleanup_internal_class_data(ce);
     if (ce->default_properties_table) {
         for (int32_t i = 0; i < ce->default_properties_count; i++) qval_internal_ptr_dtor(&ce->default_properties_table[i]);
         free(ce->default_properties_table);
@@ -132,7 +135,6 @@ void destroy_internal_class(vorn_class_entry* ce)
         for (int32_t i = 0; i < ce->default_static_members_count; i++) qval_internal_ptr_dtor(&ce->default_static_members_table[i]);
         free(ce->default_static_members_table);
     }
-    vorn_cleanup_internal_class_data(ce);
     vorn_hash_destroy(&ce->properties_info);
     vorn_string_release(ce->name);
     for (auto& bucket : elements(&ce->function_table)) {

@@ -75,12 +75,7 @@ VORN_API void vorn_restore_compiled_filename(vorn_string* name);
 VORN_API vorn_string* vorn_get_compiled_filename(void);
 VORN_API int vorn_get_compiled_lineno(void);
 VORN_API bool vorn_is_compiling(void);
-<<<<<<< HEAD
-/* The parser's source of tokens. */
-VORN_API int vorn_parser_next_token(union vorn_parser_value* value);
-=======
 VORN_API int vorn_parser_next_token(vorn_parser_value* value);
->>>>>>> main
 VORN_API void vorn_stop_lexing(void);
 
 typedef bool (*vorn_auto_global_callback)(vorn_string* name);
@@ -149,6 +144,8 @@ VORN_API int do_bind_class(qval* key, vorn_string* lc_parent_name);
 VORN_API void vorn_report_redeclaration(const vorn_string* name, const vorn_function* existing, bool compile_time);
 VORN_API uint32_t vorn_build_delayed_early_binding_list(const vorn_op_array* op_array);
 VORN_API void vorn_do_delayed_early_binding(vorn_op_array* op_array, uint32_t first_opline);
+/* The map pointers of a new function or of a new copy of one. */
+VORN_API void vorn_init_function_pointers(vorn_op_array* op_array);
 VORN_API void vorn_initialize_class_data(vorn_class_entry* ce, bool nullify_handlers);
 VORN_API void vorn_internal_property_info_dtor(qval* slot);
 

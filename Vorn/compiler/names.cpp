@@ -1,7 +1,10 @@
 /* Names: reserved ones, modifiers, namespaces and imports, runtime definition keys, mangled property names.
 
    Functions that return a name give the caller a reference of its own. */
+#include <stdio.h>
+
 #include "Vorn/api/errors.h"
+#include "Vorn/base/operators.h"
 #include "Vorn/base/smart_str.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/objects/exceptions.h"

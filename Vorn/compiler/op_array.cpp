@@ -113,7 +113,7 @@ void init_op_array(vorn_op_array* op_array, uint8_t type, int initial_ops_size)
     op_array->static_variables_ptr = &op_array->static_variables;
     op_array->filename = vorn_string_hold(vorn_get_compiled_filename());
     op_array->cache_size = vorn_op_array_extension_handles * sizeof(void*);
-    if (vorn_extension_flags & VORN_EXTENSIONS_HAVE_OP_ARRAY_CTOR) call_extensions(op_array, hook::constructor);
+    if (vorn_extension_flags & VORN_EXTENSION_HAS_OP_ARRAY_CTOR) call_extensions(op_array, hook::constructor);
 }
 
 void destroy_op_array(vorn_op_array* op_array)
@@ -127,7 +127,7 @@ void destroy_op_array(vorn_op_array* op_array)
     if (!op_array->refcount || --*op_array->refcount) return;
 
     // The hooks see a whole op array, so they come before anything shared is freed.
-    if (vorn_extension_flags & VORN_EXTENSIONS_HAVE_OP_ARRAY_DTOR && op_array->fn_flags & VORN_FN_DONE) call_extensions(op_array, hook::destructor);
+    if (vorn_extension_flags & VORN_EXTENSION_HAS_OP_ARRAY_DTOR && op_array->fn_flags & VORN_FN_DONE) call_extensions(op_array, hook::destructor);
     _efree(op_array->refcount);
     if (op_array->vars) {
         for (uint32_t i = op_array->last_var; i-- > 0;) vorn_string_release(op_array->vars[i]);
