@@ -2,8 +2,11 @@
 
    A declaration that runs only when the program gets there is compiled into its table under a runtime definition key, which begins
    with a NUL; binding renames that entry. Linking a class can run the autoloader, so table entries are looked up again after it. */
+#include <stdlib.h>
+
 #include "Vorn/api/engine.h"
 #include "Vorn/api/errors.h"
+#include "Vorn/base/hash.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/objects/inheritance.h"
 

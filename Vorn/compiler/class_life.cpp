@@ -4,24 +4,11 @@
    parent belongs to the parent: only what a class declared itself is released with it. Releasing values can run script code. */
 #include <stdlib.h>
 
-#include "Vorn/base/hash.h"
 #include "Vorn/compiler/op_array.h"
+#include "Vorn/compiler/release.h"
 #include "Vorn/vm/typed.h"
 
 namespace {
-
-void release_if_set(vorn_string* string)
-{
-    if (string) vorn_string_release(string);
-}
-
-void release_attributes(vorn_array* attributes)
-{
-    if (!attributes || vorn_array_is_immutable(attributes) || --attributes->header.refcount) return;
-    bool persistent = attributes->header.type_info & VORN_PERSISTENT;
-    vorn_hash_destroy(attributes);
-    vorn_pefree(attributes, persistent);
-}
 
 /* References that leave the static properties of `ce` stop obeying their types. */
 void forget_static_type_sources(vorn_class_entry* ce, qval* members)

@@ -56,7 +56,10 @@ void print_value(const qval* value)
 struct printer {
     const vorn_op_array* op_array;
 
-    void print_slot(char kind, uint32_t var) { fprintf(stderr, "%c%d", kind, (int)(var / sizeof(qval)) - VORN_FRAME_SLOTS - (int)op_array->last_var); }
+    void print_slot(char kind, uint32_t var)
+    {
+        fprintf(stderr, "%c%d", kind, (int)(var / sizeof(qval)) - VORN_FRAME_SLOTS - (int)op_array->last_var);
+    }
 
     void print_operand(const vorn_op* opline, vorn_operand operand, uint8_t type)
     {

@@ -198,8 +198,7 @@ uint32_t vorn_add_literal(qval* value)
         op_array->literals = (qval*)_erealloc(op_array->literals, compiler_globals.context.literals_size * sizeof(qval));
     }
     qval* literal = &op_array->literals[index];
-    if (value->type == QVAL_TYPE_STRING)
-        qval_set_string(value, vorn_new_interned_string(value->str));
+    if (value->type == QVAL_TYPE_STRING) qval_set_string(value, vorn_new_interned_string(value->str));
     qval_copy_value(literal, value);
     literal->cache_slot = 0;
     return index;
@@ -395,8 +394,7 @@ vorn_brk_cont_element* vorn_get_next_brk_cont_element(void)
 {
     vorn_op_array_context& context = compiler_globals.context;
     context.last_brk_cont++;
-    context.brk_cont_array
-        = (vorn_brk_cont_element*)_erealloc(context.brk_cont_array, context.last_brk_cont * sizeof(vorn_brk_cont_element));
+    context.brk_cont_array = (vorn_brk_cont_element*)_erealloc(context.brk_cont_array, context.last_brk_cont * sizeof(vorn_brk_cont_element));
     return &context.brk_cont_array[context.last_brk_cont - 1];
 }
 

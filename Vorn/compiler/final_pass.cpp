@@ -5,6 +5,7 @@
    because only now all their targets are known. */
 #include "Vorn/api/errors.h"
 #include "Vorn/api/extensions.h"
+#include "Vorn/base/hash.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/compiler/structure.h"
 #include "Vorn/vm/execute.h"

@@ -11,8 +11,8 @@
 
 namespace {
 
-constexpr const char* reserved_class_names[] = { "bool", "false", "float", "int", "null", "parent", "self", "static", "string", "true", "void",
-    "iterable", "object", "mixed" };
+constexpr const char* reserved_class_names[]
+    = { "bool", "false", "float", "int", "null", "parent", "self", "static", "string", "true", "void", "iterable", "object", "mixed" };
 
 const char* last_backslash(const vorn_string* name) { return (const char*)memrchr(name->val, '\\', name->len); }
 const char* first_backslash(const vorn_string* name) { return (const char*)memchr(name->val, '\\', name->len); }
@@ -190,7 +190,10 @@ void vorn_check_import_conflict(uint32_t kind, const vorn_string* name, const vo
 {
     if (vorn_binary_strcasecmp(imported_name->val, imported_name->len, current_name->val, current_name->len) == 0) return;
     vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use%s %s as %s because the name is already in use",
-        kind == VORN_SYMBOL_FUNCTION ? " function" : kind == VORN_SYMBOL_CONST ? " const" : "", imported_name->val, name->val);
+        kind == VORN_SYMBOL_FUNCTION    ? " function"
+            : kind == VORN_SYMBOL_CONST ? " const"
+                                        : "",
+        imported_name->val, name->val);
 }
 
 void vorn_import_entry_dtor(qval* entry) { vorn_string_release((vorn_string*)entry->ptr); }

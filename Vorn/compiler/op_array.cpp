@@ -3,12 +3,14 @@
    Copies of a function (closures, inherited methods) share everything behind `refcount`; what each copy owns is its name, its
    static variables and, on request, its run-time cache. Op arrays, classes and members made by the compiler live in its arena,
    so only what they point at is released here. Releasing values can run script code. */
-#include "Vorn/compiler/op_array.h"
+#include <stdlib.h>
+
+#include <span>
 
 #include "Vorn/api/extensions.h"
-#include "Vorn/base/hash.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/compiler/compile.h"
+#include "Vorn/compiler/release.h"
 #include "Vorn/vm/typed.h"
 
 namespace {
@@ -23,19 +25,6 @@ constexpr uint32_t opcode_flags[VORN_OPCODE_COUNT] = {
 #include "Vorn/compiler/opcodes.def"
 #undef OP
 };
-
-void release_if_set(vorn_string* string)
-{
-    if (string) vorn_string_release(string);
-}
-
-void release_attributes(vorn_array* attributes)
-{
-    if (!attributes || vorn_array_is_immutable(attributes) || --attributes->header.refcount) return;
-    bool persistent = attributes->header.type_info & VORN_PERSISTENT;
-    vorn_hash_destroy(attributes);
-    vorn_pefree(attributes, persistent);
-}
 
 /* The entries of a user function's parameter table, the return type's and the variadic one's included. */
 void free_arg_info(vorn_op_array* op_array)

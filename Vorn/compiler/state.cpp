@@ -1,6 +1,7 @@
 /* The compiler's state: request life, the contexts that nested compiles save and put back, the file being compiled, and the
    variables that exist in every scope. */
 #include "Vorn/api/resources.h"
+#include "Vorn/base/hash.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/language/source.h"
 

@@ -53,8 +53,8 @@ void warn_about_confusable_type(const vorn_string* written, const vorn_string* r
         const char* tail = compiler_globals.file_context.current_namespace ? " or import the class with \"use\"" : "";
         if (type.meant)
             vorn_error(E_COMPILE_WARNING,
-                "\"%s\" will be interpreted as a class name. Did you mean \"%s\"? Write \"\\%s\"%s to suppress this warning", written->val, type.meant,
-                resolved->val, tail);
+                "\"%s\" will be interpreted as a class name. Did you mean \"%s\"? Write \"\\%s\"%s to suppress this warning", written->val,
+                type.meant, resolved->val, tail);
         else
             vorn_error(E_COMPILE_WARNING,
                 "\"%s\" is not a supported builtin type and will be interpreted as a class name. Write \"\\%s\"%s to suppress this warning",
@@ -130,7 +130,7 @@ vorn_type compile_union(vorn_ast* ast, bool use_arena)
     vorn_type type = {};
     for (vorn_ast* member : vorn_ast_list_children(ast)) {
         vorn_type single = vorn_compile_single_typename(member);
-        uint32_t mask = single.type_mask & ~VORN_TYPE_NAME;
+        uint32_t mask = single.type_mask & ~(uint32_t)VORN_TYPE_NAME;
         if (mask == VORN_TYPE_MAY_BE_ANY) vorn_error_noreturn(E_COMPILE_ERROR, "Type mixed can only be used as a standalone type");
         if (uint32_t twice = type.type_mask & mask) duplicate_type(type_of_mask(twice));
         type.type_mask |= mask;
@@ -141,7 +141,10 @@ vorn_type compile_union(vorn_ast* ast, bool use_arena)
     return type;
 }
 
-[[noreturn]] void refuse_type(const vorn_type& type, const char* format) { vorn_error_noreturn(E_COMPILE_ERROR, format, vorn_type_to_string(type)->val); }
+[[noreturn]] void refuse_type(const vorn_type& type, const char* format)
+{
+    vorn_error_noreturn(E_COMPILE_ERROR, format, vorn_type_to_string(type)->val);
+}
 
 void check_combination(const vorn_type& type, bool is_marked_nullable)
 {
@@ -159,8 +162,7 @@ void check_combination(const vorn_type& type, bool is_marked_nullable)
         vorn_error_noreturn(E_COMPILE_ERROR, "Void can only be used as a standalone type");
     if (has_class) return;
     if (mask == VORN_TYPE_MAY_BE_NULL) vorn_error_noreturn(E_COMPILE_ERROR, "Null can not be used as a standalone type");
-    if ((mask & ~VORN_TYPE_MAY_BE_NULL) == VORN_TYPE_MAY_BE_FALSE)
-        vorn_error_noreturn(E_COMPILE_ERROR, "False can not be used as a standalone type");
+    if ((mask & ~VORN_TYPE_MAY_BE_NULL) == VORN_TYPE_MAY_BE_FALSE) vorn_error_noreturn(E_COMPILE_ERROR, "False can not be used as a standalone type");
 }
 
 void append_item(smart_str* text, const char* item, size_t length)
@@ -186,7 +188,7 @@ vorn_type vorn_compile_single_typename(vorn_ast* ast)
     if (ast->kind == VORN_AST_TYPE) {
         uint32_t code = ast->attr & ~VORN_AST_NULLABLE;
         if (code == VORN_AST_TYPE_STATIC) vorn_ensure_valid_class_fetch_type(VORN_FETCH_CLASS_STATIC);
-        return type_of_mask(code == VORN_AST_TYPE_MIXED ? VORN_TYPE_MAY_BE_ANY : code == QVAL_TYPE_BOOL ? VORN_TYPE_MAY_BE_BOOL : 1u << code);
+        return type_of_mask(code == VORN_AST_TYPE_MIXED ? (uint32_t)VORN_TYPE_MAY_BE_ANY : 1u << code);
     }
     vorn_string* name = vorn_ast_get_str(ast);
     uint32_t mask = builtin_type_mask(name);
