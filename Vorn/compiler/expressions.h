@@ -11,25 +11,12 @@
 
 typedef struct znode znode;
 
-/* How a variable, element or property is going to be used. */
-enum {
-    VORN_FETCH_FOR_READ = 0,
-    VORN_FETCH_FOR_WRITE = 1,
-    VORN_FETCH_FOR_READ_WRITE = 2,
-    VORN_FETCH_FOR_ISSET = 3,
-    VORN_FETCH_FOR_ARGUMENT = 4, /* decided at run time by the function called */
-    VORN_FETCH_FOR_UNSET = 5,
-};
-
 /* --- Expressions (expressions.cpp, match_switch.cpp) */
 
 VORN_API void vorn_compile_expr(znode* result, vorn_ast* ast);
 VORN_API void vorn_compile_match(znode* result, vorn_ast* ast);
 /* The comma lists of `for`: the last operand, or true for an empty list. */
 VORN_API void vorn_compile_expr_list(znode* result, vorn_ast* ast);
-/* A temporary that a comparison has just written feeds the jump that follows it: marks that instruction so that both can
-   run as one. `branch` is VORN_SMART_BRANCH_JMPZ or _JMPNZ. */
-VORN_API void vorn_mark_smart_branch(const znode* condition, uint8_t branch);
 
 /* --- Constant expressions (constant_expressions.cpp) */
 
@@ -42,12 +29,8 @@ VORN_API bool vorn_is_allowed_in_const_expr(uint32_t kind);
 VORN_API bool vorn_try_ct_eval_array(qval* result, vorn_ast* ast);
 VORN_API bool vorn_binary_op_produces_error(uint32_t opcode, const qval* op1, const qval* op2);
 VORN_API bool vorn_unary_op_produces_error(uint32_t opcode, const qval* op);
-/* Each returns true and fills result when the operation folds. */
-VORN_API bool vorn_try_ct_eval_binary_op(qval* result, uint32_t opcode, qval* op1, qval* op2);
-VORN_API bool vorn_try_ct_eval_unary_op(qval* result, uint32_t opcode, qval* op);
-VORN_API bool vorn_try_ct_eval_unary_pm(qval* result, uint32_t kind, qval* op);
 
-/* --- Variables, assignments and references (variables.cpp, assignments.cpp); `mode` is one of VORN_FETCH_FOR_… */
+/* --- Variables, assignments and references (variables.cpp, assignments.cpp); `mode` is one of VORN_FETCH_READ … */
 
 VORN_API vorn_op* vorn_compile_var(znode* result, vorn_ast* ast, uint32_t mode, bool by_ref);
 /* Leaves element, property and static-property fetches on the delayed stack: vorn_delayed_compile_end emits them. */
@@ -68,9 +51,6 @@ VORN_API void vorn_compile_list_assign(znode* result, vorn_ast* list, znode* val
 VORN_API void vorn_compile_pre_incdec(znode* result, vorn_ast* ast);
 VORN_API void vorn_compile_post_incdec(znode* result, vorn_ast* ast);
 VORN_API void vorn_compile_isset_or_empty(znode* result, vorn_ast* ast);
-/* `target = operand` and `target =& operand` for an operand already compiled; the result is dropped. */
-VORN_API void vorn_emit_assign_znode(vorn_ast* target, const znode* value);
-VORN_API void vorn_emit_assign_ref_znode(vorn_ast* target, const znode* value);
 
 /* --- Calls (calls.cpp, special_functions.cpp); `function` is the function called when it is known, else null */
 
@@ -108,12 +88,33 @@ VORN_API void vorn_compile_group_use(vorn_ast* ast);
 VORN_API void vorn_compile_const_decl(vorn_ast* ast);
 VORN_API void vorn_compile_halt_compiler(vorn_ast* ast);
 
-/* A loop or switch opens a context that break and continue find their targets in; `loop_var` is the iterator or subject
-   that leaving early must free, or null. */
-VORN_API void vorn_begin_loop(uint8_t free_opcode, const znode* loop_var, bool is_switch);
-VORN_API void vorn_end_loop(uint32_t cont_addr, const znode* loop_var);
-
 /* Turns the goto at `opline` into a jump, keeping only the clean-up that leaves its loops. Called by the final pass. */
 VORN_API void vorn_resolve_goto_label(vorn_op_array* op_array, vorn_op* opline);
 /* Called by the parser for each top-level `declare` list, while the rest of the file is still unread. */
 VORN_API bool vorn_handle_encoding_declaration(vorn_ast* ast);
+
+#ifdef __cplusplus
+/* What the files of this header share. */
+namespace compile {
+
+/* Folding one operation; true when `result` was filled. The operands keep their references. */
+bool fold_binary(qval* result, uint32_t opcode, qval* left, qval* right);
+bool fold_unary(qval* result, uint32_t opcode, qval* operand);
+bool fold_sign(qval* result, uint32_t kind, qval* operand);
+bool fold_class_constant(qval* result, vorn_ast* class_ast, vorn_string* name);
+
+/* A temporary that a comparison has just written feeds the jump that follows: marks the comparison so that both can run as
+   one. `branch` is VORN_SMART_BRANCH_JMPZ or _JMPNZ. */
+void mark_smart_branch(const znode* condition, uint8_t branch);
+
+/* `target = value` and `target =& value` for an operand that is compiled already; the result is dropped. */
+void assign(vorn_ast* target, const znode* value);
+void assign_reference(vorn_ast* target, const znode* value);
+
+/* A loop or switch, in which break and continue find their targets. `free_opcode` releases its iterator or subject when it is
+   left early; VORN_NOP when there is none. */
+void begin_loop(uint8_t free_opcode, const znode* loop_variable, bool is_switch);
+void end_loop(uint32_t continue_target);
+
+} // namespace compile
+#endif

@@ -8,13 +8,11 @@
 
 #ifdef __cplusplus
 
-/* --- Variables. These return the null value to use in the variable's place. They are silent while an exception is pending. */
+/* --- Variables. */
 
-/// `offset`: the compiled variable's byte distance in the running frame.
+/// For the compiled variable at this byte distance in the running frame; silent while an exception is pending. Returns the null
+/// to read in its place.
 qval* vorn_warn_undefined_variable(uint32_t offset);
-/// The operand of the instruction saved in the running frame.
-qval* vorn_warn_undefined_op1_variable();
-qval* vorn_warn_undefined_op2_variable();
 
 /// "Using $this when not in object context"; the saved instruction's result becomes undefined when it has one.
 void vorn_invalid_this_error();
@@ -32,7 +30,7 @@ void vorn_illegal_offset_in_isset();
 void vorn_illegal_offset_in_unset();
 void vorn_cannot_add_element();
 /// array_key_exists() on something that is no array: the warnings of undefined operands, then the TypeError.
-void vorn_array_key_exists_error(vorn_execute_data* frame, const vorn_op* op, qval* key, qval* subject);
+void vorn_array_key_exists_error(vorn_execute_data* frame, const vorn_op* op);
 
 /* --- Containers that are no arrays. */
 

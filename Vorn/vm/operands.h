@@ -125,6 +125,26 @@ inline qval* value(vorn_execute_data* frame, const vorn_op* op, uint8_t type, vo
     return qval_deref(found);
 }
 
+/* Both operands of an instruction. All warnings come first: an error handler may free a value that was looked at before. */
+struct operand_pair {
+    qval* left;
+    qval* right;
+};
+inline operand_pair values(vorn_execute_data* frame, const vorn_op* op)
+{
+    const auto warned = [frame](uint8_t type, vorn_operand operand) {
+        const bool undefined = type == VORN_OPERAND_CV && vorn_frame_slot(frame, operand.var)->type == QVAL_TYPE_UNDEF;
+        if (undefined) vorn_warn_undefined_variable(operand.var);
+        return undefined;
+    };
+    const auto settled = [frame, op](bool undefined, uint8_t type, vorn_operand operand) {
+        qval* found = cell(frame, op, type, operand);
+        return undefined || found->type == QVAL_TYPE_UNDEF ? &executor_globals.null_qval : qval_deref(found);
+    };
+    const bool no_left = warned(op->op1_type, op->op1), no_right = warned(op->op2_type, op->op2);
+    return { settled(no_left, op->op1_type, op->op1), settled(no_right, op->op2_type, op->op2) };
+}
+
 inline void release(vorn_execute_data* frame, uint8_t type, vorn_operand operand)
 {
     if (type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR)) qval_release_plain(vorn_frame_slot(frame, operand.var));
