@@ -75,7 +75,7 @@ inline void link_call(vorn_execute_data* frame, const vorn_op* op, vorn_execute_
 
 [[gnu::always_inline]] inline vm_step enter(vorn_execute_data* call, const vorn_op* op)
 {
-    const vorn_op_array& callee = call->func->op_array;
+    vorn_op_array& callee = call->func->op_array;
     const uint32_t passed = vorn_frame_num_args(call);
     if (passed > callee.num_args) [[unlikely]]
         VM_TAIL enter_general(call, op);

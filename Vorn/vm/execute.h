@@ -82,9 +82,9 @@ static inline bool vorn_vm_stack_has_room(size_t size)
     return (size_t)((char*)executor_globals.vm_stack_end - (char*)executor_globals.vm_stack_top) >= size;
 }
 /* A frame for `func`, not linked anywhere. `object_or_class` is a vorn_object* when the call info holds QVAL_OBJECT. */
-static inline vorn_execute_data* vorn_vm_stack_push_call_frame(uint32_t call_info, vorn_function* func, uint32_t num_args, void* object_or_class)
+static inline vorn_execute_data* vorn_vm_stack_push_call_frame_ex(
+    uint32_t size, uint32_t call_info, vorn_function* func, uint32_t num_args, void* object_or_class)
 {
-    uint32_t size = vorn_vm_calc_used_stack(num_args, func);
     vorn_execute_data* call = (vorn_execute_data*)executor_globals.vm_stack_top;
     if (VORN_LIKELY(vorn_vm_stack_has_room(size)))
         executor_globals.vm_stack_top = (qval*)((char*)call + size);
@@ -97,6 +97,10 @@ static inline vorn_execute_data* vorn_vm_stack_push_call_frame(uint32_t call_inf
     call->This.type_info = call_info;
     call->This.num_args = num_args;
     return call;
+}
+static inline vorn_execute_data* vorn_vm_stack_push_call_frame(uint32_t call_info, vorn_function* func, uint32_t num_args, void* object_or_class)
+{
+    return vorn_vm_stack_push_call_frame_ex(vorn_vm_calc_used_stack(num_args, func), call_info, func, num_args, object_or_class);
 }
 /* Gives the page of a VORN_CALL_ALLOCATED frame back. */
 VORN_API void vorn_vm_stack_free_page(void);
@@ -134,6 +138,8 @@ VORN_API const vorn_internal_function vorn_pass_function;
 VORN_API void vorn_cleanup_unfinished_execution(vorn_execute_data* frame, uint32_t op_num, uint32_t catch_op_num);
 VORN_API void vorn_cleanup_live_vars(vorn_execute_data* frame, uint32_t op_num, uint32_t catch_op_num);
 VORN_API void vorn_cleanup_unfinished_calls(vorn_execute_data* frame, uint32_t op_num);
+/* The end of an @ expression: gives the error mask saved at its begin back. */
+VORN_API void vorn_end_silence(const qval* saved);
 /* An exception arrived before the instruction that now stands as opline_before_exception could run: gives up what it was to consume. */
 VORN_API void vorn_abandon_instruction(vorn_execute_data* frame);
 

@@ -5,7 +5,7 @@
 
 #include <cstring>
 
-#include "Vorn/api/call.h"
+#include "Vorn/api/classes.h"
 #include "Vorn/base/arena.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/vm/execute.h"

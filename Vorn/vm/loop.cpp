@@ -5,7 +5,7 @@
 
 #include <cstdlib>
 
-#include "Vorn/api/call.h"
+#include "Vorn/api/classes.h"
 #include "Vorn/api/engine.h"
 #include "Vorn/api/extensions.h"
 #include "Vorn/base/containers.h"
@@ -130,6 +130,7 @@ vm_step user_opcode(vorn_execute_data* frame, const vorn_op* op)
     case VORN_USER_OPCODE_LEAVE: VM_CONTINUE(frame, op);
     case VORN_USER_OPCODE_RETURN:
         if (frame->This.type_info & VORN_CALL_GENERATOR) {
+            executor_globals.current_execute_data = frame->prev_execute_data;
             vorn_generator_close(vorn_generator_of_frame(frame), true);
             VM_HALT(frame);
         }

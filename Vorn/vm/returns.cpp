@@ -4,7 +4,7 @@
    everything else goes through vorn_leave_helper, which knows all kinds of frames. Releasing variables runs destructors: by
    then the caller is the current frame, and the stack still covers the one that ends. */
 
-#include "Vorn/api/call.h"
+#include "Vorn/api/classes.h"
 #include "Vorn/api/errors.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/objects/closures.h"
