@@ -1,4 +1,21 @@
 /* The one header that a loadable module includes. It works in C11 and in C++; the engine is built on the same declarations. */
 #pragma once
 
-#include "Vorn/api/module.h"
+#include "Vorn/api/argument_errors.h"
+#include "Vorn/api/builders.h"
+#include "Vorn/api/call.h"
+#include "Vorn/api/classes.h"
+#include "Vorn/api/constants.h"
+#include "Vorn/api/engine.h"
+#include "Vorn/api/errors.h"
+#include "Vorn/api/ini.h"
+#include "Vorn/api/modules.h"
+#include "Vorn/api/parse.h"
+#include "Vorn/api/print.h"
+#include "Vorn/api/properties.h"
+#include "Vorn/api/register.h"
+#include "Vorn/api/resources.h"
+#include "Vorn/objects/exceptions.h"
+#include "Vorn/objects/handlers.h"
+#include "Vorn/objects/interfaces.h"
+#include "Vorn/objects/store.h"

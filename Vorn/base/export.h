@@ -9,13 +9,15 @@
 #ifdef __cplusplus
 #define VORN_API extern "C" __attribute__((visibility("default")))
 #define VORN_ASSERT_LAYOUT(condition) static_assert(condition, #condition)
+#define VORN_CONSTEXPR constexpr
 #else
 #define VORN_API extern __attribute__((visibility("default")))
 #define VORN_ASSERT_LAYOUT(condition) _Static_assert(condition, #condition)
+#define VORN_CONSTEXPR static inline
 #endif
 
 /* A function whose arguments from `first` on are checked against its format. The engine's own conversions (%H, %Z) are
    unknown to the compiler, so this is only for functions whose callers keep to the common ones. */
-#define VORN_FORMAT(format, first) __attribute__((format(printf, format, first)))
+#define VORN_FORMAT(position, first) __attribute__((__format__(__printf__, position, first)))
 #define VORN_LIKELY(condition) __builtin_expect(!!(condition), 1)
 #define VORN_UNLIKELY(condition) __builtin_expect(!!(condition), 0)

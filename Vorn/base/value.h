@@ -188,6 +188,8 @@ VORN_API void qval_copy_ctor_func(qval* cell);
 VORN_API void vorn_reference_destroy(vorn_reference* reference);
 VORN_API void vorn_empty_destroy(vorn_refcounted* payload);
 VORN_API void gc_possible_root(vorn_refcounted* payload);
+struct vorn_ini_entry;
+VORN_API void vorn_enable_gc_displayer(struct vorn_ini_entry* entry, int kind);
 
 /* --- Writing a cell whose old content is of no interest. The string, array and object forms take over the caller's reference. */
 
@@ -269,7 +271,10 @@ static inline void qval_copy(qval* target, const qval* source)
     qval_hold(source);
 }
 /* Copies the value itself when the source is a reference. */
-static inline void qval_copy_deref(qval* target, const qval* source) { qval_copy(target, source->type == QVAL_TYPE_REFERENCE ? &source->ref->val : source); }
+static inline void qval_copy_deref(qval* target, const qval* source)
+{
+    qval_copy(target, source->type == QVAL_TYPE_REFERENCE ? &source->ref->val : source);
+}
 
 /* Offers a payload that survived a release to the cycle collector. */
 static inline void vorn_check_possible_root(vorn_refcounted* payload)
@@ -303,7 +308,6 @@ static inline vorn_string* vorn_string_hold(vorn_string* string)
     if (!vorn_string_is_interned(string)) string->header.refcount++;
     return string;
 }
-
 
 static inline bool vorn_array_is_immutable(const vorn_array* array) { return (array->header.type_info & VORN_IMMUTABLE) != 0; }
 static inline vorn_array* vorn_array_hold(vorn_array* array)

@@ -63,7 +63,10 @@ VORN_ASSERT_LAYOUT(sizeof(vorn_arg_info) == 32);
 
 /* The same for native functions. Entry 0 is the return: its name slot holds the count of required parameters. */
 typedef struct vorn_internal_arg_info {
-    const char* name;
+    union {
+        const char* name;
+        uintptr_t required_num_args; /* entry 0; all ones: every parameter is required */
+    };
     vorn_type type; /* ptr is a C string: one class name, or several joined by "|" */
     const char* default_value;
 } vorn_internal_arg_info;

@@ -3,17 +3,11 @@
 
 #include <setjmp.h>
 
+#include "Vorn/base/arena.h"
 #include "Vorn/base/containers.h"
 #include "Vorn/objects/object.h"
 
 typedef struct vorn_ast vorn_ast;
-
-/* A chain of blocks from which memory is only ever taken; freed as a whole. */
-typedef struct vorn_arena {
-    char* ptr;
-    char* end;
-    struct vorn_arena* prev;
-} vorn_arena;
 
 typedef struct vorn_brk_cont_element {
     int32_t start;

@@ -1,0 +1,81 @@
+/* The engine's life: started once a process, activated and deactivated for each request. And its hooks to the outside world.
+
+   The engine itself opens no file and writes no byte: all of that goes through the callbacks given to vorn_startup. */
+#pragma once
+
+#include <stdio.h>
+
+#include "Vorn/api/errors.h"
+#include "Vorn/base/smart_str.h"
+#include "Vorn/language/source.h"
+
+typedef struct vorn_utility_functions {
+    vorn_error_callback error_function;
+    size_t (*printf_function)(const char* format, ...);
+    size_t (*write_function)(const char* bytes, size_t length);
+    FILE* (*fopen_function)(const char* filename, vorn_string** opened_path); /* may be null */
+    void (*message_handler)(int64_t message, const void* data); /* may be null, and so may all that follow but the two formatters */
+    qval* (*get_configuration_directive)(vorn_string* name);
+    void (*ticks_function)(int ticks);
+    void (*on_timeout)(int seconds);
+    int (*stream_open_function)(const char* filename, vorn_file_handle* handle);
+    void (*printf_to_smart_string_function)(smart_string* destination, const char* format, va_list arguments);
+    void (*printf_to_smart_str_function)(smart_str* destination, const char* format, va_list arguments);
+    char* (*getenv_function)(const char* name, size_t name_length);
+    vorn_string* (*resolve_path_function)(const char* filename, size_t length);
+} vorn_utility_functions;
+VORN_ASSERT_LAYOUT(sizeof(vorn_utility_functions) == 13 * 8);
+
+/* --- Hooks */
+VORN_API size_t (*vorn_printf)(const char* format, ...); /* both pass through the output buffers */
+VORN_API size_t (*vorn_write)(const char* bytes, size_t length);
+VORN_API void (*vorn_ticks_function)(int ticks);
+VORN_API void (*vorn_on_timeout)(int seconds);
+VORN_API char* (*vorn_getenv)(const char* name, size_t name_length);
+VORN_API vorn_string* (*vorn_resolve_path)(const char* filename, size_t length); /* null: not found */
+VORN_API void (*vorn_interrupt_function)(vorn_execute_data* frame);
+VORN_API int (*vorn_post_startup_cb)(void);
+VORN_API void (*vorn_post_shutdown_cb)(void);
+VORN_API int (*vorn_preload_autoload)(vorn_string* filename);
+
+enum { VORN_MESSAGE_FAILED_INCLUDE = 1, VORN_MESSAGE_FAILED_REQUIRE = 2, VORN_MESSAGE_FAILED_HIGHLIGHT = 3 };
+VORN_API void vorn_message_dispatcher(int64_t message, const void* data);
+/* What the configuration files say: a string cell, or null. */
+VORN_API qval* vorn_get_configuration_directive(vorn_string* name);
+
+/* --- Process */
+VORN_API void vorn_startup(const vorn_utility_functions* functions);
+VORN_API void vorn_register_engine_ini_entries(void);
+VORN_API int vorn_post_startup(void);
+VORN_API void vorn_shutdown(void);
+VORN_API const char* get_vorn_version(void);
+
+typedef struct vorn_utility_values {
+    uint8_t html_errors;
+} vorn_utility_values;
+VORN_API vorn_utility_values vorn_uv;
+VORN_API void vorn_set_uv(const vorn_utility_values* values);
+
+/* --- Request */
+VORN_API void vorn_activate(void);
+VORN_API void vorn_deactivate(void);
+VORN_API void vorn_executor_activate(void);
+VORN_API void vorn_executor_deactivate(void);
+VORN_API void vorn_call_destructors(void);
+VORN_API void vorn_executor_call_destructors(void);
+/* Runs the scripts one after the other; `type` is an include kind: 8 (require) makes a missing script a failure. 0 or -1. */
+VORN_API int vorn_execute_scripts(int type, qval* result, int count, ...);
+
+/* --- The time limit: CPU time, so sleeping is free */
+VORN_API void vorn_set_timeout(int64_t seconds, bool install_handler);
+VORN_API void vorn_unset_timeout(void);
+/* Raises the fatal error of a limit that has passed. */
+VORN_API __attribute__((noreturn)) void vorn_timeout(void);
+
+/* --- Slots that immutable functions and classes keep per request */
+VORN_API void* vorn_map_ptr_new(void); /* an odd offset */
+VORN_API void vorn_map_ptr_extend(size_t last);
+VORN_API void vorn_map_ptr_reset(void);
+
+VORN_API void free_estring(char** string);
+VORN_API vorn_class_entry* vorn_standard_class_def; /* stdClass */

@@ -1,0 +1,451 @@
+/* The request heap towards the system: mapping chunks, huge blocks, the memory limit, collection, and the life of a heap.
+
+   Request end drops everything at once and keeps about as many chunks as requests needed lately, so a steady load maps nothing. */
+#include <errno.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+#include <sys/mman.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "Vorn/api/errors.h"
+#include "Vorn/base/convert.h"
+#include "Vorn/base/heap.h"
+
+namespace heap {
+
+static bool huge_pages;
+static size_t system_page = VORN_MM_PAGE;
+
+[[noreturn, gnu::cold]] void corrupted()
+{
+    fprintf(stderr, "vorn_mm_heap corrupted\n");
+    exit(1);
+}
+
+[[noreturn, gnu::cold]] void exhausted(vorn_mm_heap* heap, const char* format, size_t first, size_t second)
+{
+    heap->overflow = 1;
+    guarded([&] { vorn_error_noreturn(E_ERROR, format, first, second); });
+    heap->overflow = 0;
+    vorn_bailout();
+}
+
+/* --- Mapping */
+
+static void* map_anywhere(size_t size)
+{
+    constexpr int protection = PROT_READ | PROT_WRITE, flags = MAP_PRIVATE | MAP_ANONYMOUS;
+    if (huge_pages && size == VORN_MM_CHUNK) {
+        void* address = mmap(nullptr, size, protection, flags | MAP_HUGETLB, -1, 0);
+        if (address != MAP_FAILED) return address;
+    }
+    void* address = mmap(nullptr, size, protection, flags, -1, 0);
+    if (address != MAP_FAILED) return address;
+    fprintf(stderr, "\nmmap() failed: [%d] %s\n", errno, strerror(errno));
+    return nullptr;
+}
+static void unmap_pages(void* address, size_t size)
+{
+    if (munmap(address, size) != 0) fprintf(stderr, "\nmunmap() failed: [%d] %s\n", errno, strerror(errno));
+}
+
+static void* map_aligned(size_t size)
+{
+    char* address = (char*)map_anywhere(size);
+    if (address && offset_in_chunk(address)) {
+        unmap_pages(address, size);
+        size_t surplus = VORN_MM_CHUNK - system_page;
+        address = (char*)map_anywhere(size + surplus);
+        if (!address) return nullptr;
+        size_t before = offset_in_chunk(address) ? VORN_MM_CHUNK - offset_in_chunk(address) : 0;
+        if (before) unmap_pages(address, before);
+        address += before;
+        if (surplus > before) unmap_pages(address + size, surplus - before);
+    }
+    if (address && huge_pages) madvise(address, size, MADV_HUGEPAGE);
+    return address;
+}
+
+void* map(vorn_mm_heap* heap, size_t size)
+{
+    return heap->storage ? heap->storage->chunk_alloc(heap->storage, size, VORN_MM_CHUNK) : map_aligned(size);
+}
+void unmap(vorn_mm_heap* heap, void* address, size_t size)
+{
+    if (heap->storage)
+        heap->storage->chunk_free(heap->storage, address, size);
+    else
+        unmap_pages(address, size);
+}
+
+/* --- Huge blocks */
+
+static size_t whole_pages(size_t size)
+{
+    size_t rounded = (size + system_page - 1) & ~(system_page - 1);
+    if (VORN_UNLIKELY(rounded < size)) vorn_error_noreturn(E_ERROR, "Possible integer overflow in memory allocation (%zu + %zu)", size, system_page);
+    return rounded;
+}
+
+static void check_limit(vorn_mm_heap* heap, size_t more, size_t asked)
+{
+    if (VORN_LIKELY(more <= heap->limit - heap->mapped)) return;
+    if (vorn_mm_gc(heap) && more <= heap->limit - heap->mapped) return;
+    if (!heap->overflow) exhausted(heap, limit_reached, heap->limit, asked);
+}
+
+void* alloc_huge(vorn_mm_heap* heap, size_t size)
+{
+    size_t mapped = whole_pages(size);
+    check_limit(heap, mapped, size);
+    void* address = map(heap, mapped);
+    if (VORN_UNLIKELY(!address)) {
+        if (vorn_mm_gc(heap)) address = map(heap, mapped);
+        if (!address) exhausted(heap, out_of_memory, heap->mapped, size);
+    }
+    mapped_more(heap, mapped);
+    vorn_mm_huge* node = (vorn_mm_huge*)alloc_small(heap, vorn_mm_bin_of(sizeof(vorn_mm_huge)));
+    *node = { address, mapped, heap->huge_blocks };
+    heap->huge_blocks = node;
+    grew(heap, mapped);
+    return address;
+}
+
+static vorn_mm_huge** find_huge(vorn_mm_heap* heap, const void* address)
+{
+    vorn_mm_huge** link = &heap->huge_blocks;
+    while (*link && (*link)->address != address) link = &(*link)->next;
+    if (!*link) corrupted();
+    return link;
+}
+
+size_t huge_size(vorn_mm_heap* heap, const void* pointer) { return (*find_huge(heap, pointer))->size; }
+
+void free_huge(vorn_mm_heap* heap, void* pointer)
+{
+    vorn_mm_huge** link = find_huge(heap, pointer);
+    vorn_mm_huge* node = *link;
+    size_t size = node->size;
+    *link = node->next;
+    free_small(heap, node, vorn_mm_bin_of(sizeof(vorn_mm_huge)));
+    unmap(heap, pointer, size);
+    heap->mapped -= size;
+    heap->size -= size;
+}
+
+static bool truncate_in_place(vorn_mm_heap* heap, void* address, size_t old_size, size_t size)
+{
+    if (heap->storage) return heap->storage->chunk_truncate && heap->storage->chunk_truncate(heap->storage, address, old_size, size);
+    unmap_pages((char*)address + size, old_size - size);
+    return true;
+}
+static bool extend_in_place(vorn_mm_heap* heap, void* address, size_t old_size, size_t size)
+{
+    if (heap->storage) return heap->storage->chunk_extend && heap->storage->chunk_extend(heap->storage, address, old_size, size);
+    return mremap(address, old_size, size, 0) != MAP_FAILED;
+}
+
+void* realloc_huge(vorn_mm_heap* heap, void* pointer, size_t size, size_t copy_size)
+{
+    vorn_mm_huge* node = *find_huge(heap, pointer);
+    size_t old_size = node->size;
+    if (size > VORN_MM_MAX_LARGE) {
+        size_t mapped = whole_pages(size);
+        if (mapped > old_size) check_limit(heap, mapped - old_size, size);
+        bool done = mapped == old_size
+            || (mapped < old_size ? truncate_in_place(heap, pointer, old_size, mapped) : extend_in_place(heap, pointer, old_size, mapped));
+        if (done) {
+            heap->mapped -= old_size;
+            heap->size -= old_size;
+            mapped_more(heap, mapped);
+            grew(heap, mapped);
+            node->size = mapped;
+            return pointer;
+        }
+    }
+    return move_block(heap, pointer, old_size, size, copy_size);
+}
+
+size_t room(void* pointer)
+{
+    vorn_mm_heap* heap = vorn_mm_current_heap;
+    if (VORN_LIKELY(!heap->custom_mode)) return _vorn_mm_block_size(heap, pointer);
+    return is_tracked(heap) ? tracked_size(pointer) : 0;
+}
+
+size_t with_reserve(size_t size)
+{
+    const vorn_mm_heap* heap = vorn_mm_current_heap;
+    return size <= VORN_MM_PAGE || heap->limit - heap->mapped < 3 * size ? size : size + size / 4;
+}
+
+/* --- Collection */
+
+/* The page-map word of the run that a free element lies in. */
+static uint32_t& run_word(vorn_mm_heap* heap, vorn_mm_free_slot* element)
+{
+    vorn_mm_chunk* chunk = chunk_of(element);
+    if (chunk->heap != heap) corrupted();
+    size_t page = offset_in_chunk(element) / VORN_MM_PAGE;
+    uint32_t word = chunk->page_map[page];
+    if ((word & inside_run) == inside_run) page -= word >> distance_shift & distance_mask;
+    return chunk->page_map[page];
+}
+static uint32_t free_elements(uint32_t word) { return word >> distance_shift & distance_mask; }
+
+/* Frees the runs whose elements have all been counted as free, resets the others; the number of pages freed. */
+static size_t free_whole_runs(vorn_mm_heap* heap, vorn_mm_chunk* chunk)
+{
+    size_t freed = 0;
+    for (uint32_t page = VORN_MM_FIRST_PAGE; page < chunk->free_tail;) {
+        uint32_t& word = chunk->page_map[page];
+        if (!(chunk->free_map[page / 64] >> page % 64 & 1)) {
+            page++;
+        } else if (!(word & small_run)) {
+            page += word & 0x3FF;
+        } else {
+            bin_shape shape = bins[word & 0x1F];
+            if (free_elements(word) == shape.elements) {
+                freed += shape.pages;
+                chunk->free_pages += shape.pages;
+                mark_free(chunk, page, shape.pages);
+                word = 0;
+                if (chunk->free_tail == page + shape.pages) chunk->free_tail = page;
+            } else {
+                word = small_run | (word & 0x1F);
+            }
+            page += shape.pages;
+        }
+    }
+    if (chunk != heap->main_chunk && chunk->free_pages == VORN_MM_PAGES - VORN_MM_FIRST_PAGE) delete_chunk(heap, chunk);
+    return freed;
+}
+}
+
+using namespace heap;
+
+size_t vorn_mm_gc(vorn_mm_heap* heap)
+{
+    if (heap->custom_mode) return 0;
+    for (unsigned bin = 0; bin < VORN_MM_BINS; bin++) {
+        bool whole_run = false;
+        for (vorn_mm_free_slot* element = heap->bin_free[bin]; element; element = element->next) {
+            uint32_t& word = run_word(heap, element);
+            uint32_t count = free_elements(word) + 1;
+            word = small_run | count << distance_shift | bin;
+            whole_run |= count == bins[bin].elements;
+        }
+        if (!whole_run) continue;
+        for (vorn_mm_free_slot** link = &heap->bin_free[bin]; *link;) {
+            if (free_elements(run_word(heap, *link)) == bins[bin].elements)
+                *link = (*link)->next;
+            else
+                link = &(*link)->next;
+        }
+    }
+    size_t freed = 0;
+    vorn_mm_chunk* chunk = heap->main_chunk;
+    do {
+        vorn_mm_chunk* next = chunk->next;
+        freed += free_whole_runs(heap, chunk);
+        chunk = next;
+    } while (chunk != heap->main_chunk);
+    return freed * VORN_MM_PAGE;
+}
+
+/* --- Limit and statistics */
+
+static void drop_cached_chunk(vorn_mm_heap* heap)
+{
+    vorn_mm_chunk* chunk = heap->cached_chunks;
+    heap->cached_chunks = chunk->next;
+    heap->cached_count--;
+    heap->mapped -= VORN_MM_CHUNK;
+    unmap(heap, chunk, VORN_MM_CHUNK);
+}
+
+void vorn_set_memory_limit(size_t limit) { vorn_mm_current_heap->limit = std::max(limit, (size_t)VORN_MM_CHUNK); }
+
+int vorn_set_memory_limit_ex(size_t limit)
+{
+    vorn_mm_heap* heap = vorn_mm_current_heap;
+    limit = std::max(limit, (size_t)VORN_MM_CHUNK);
+    if (limit < heap->mapped - (size_t)heap->cached_count * VORN_MM_CHUNK) return -1;
+    while (heap->mapped > limit) drop_cached_chunk(heap);
+    heap->limit = limit;
+    return 0;
+}
+
+size_t vorn_memory_usage(bool real) { return real ? vorn_mm_current_heap->mapped : vorn_mm_current_heap->size; }
+size_t vorn_memory_peak_usage(bool real) { return real ? vorn_mm_current_heap->mapped_peak : vorn_mm_current_heap->peak; }
+
+bool is_vorn_mm(void) { return !vorn_mm_current_heap->custom_mode; }
+bool vorn_mm_is_custom_heap(vorn_mm_heap* heap) { return heap->custom_mode != 0; }
+
+bool is_vorn_ptr(const void* pointer)
+{
+    vorn_mm_heap* heap = vorn_mm_current_heap;
+    if (heap->custom_mode) return false;
+    vorn_mm_chunk* chunk = heap->main_chunk;
+    do {
+        if (chunk == chunk_of(pointer)) return true;
+        chunk = chunk->next;
+    } while (chunk != heap->main_chunk);
+    for (vorn_mm_huge* block = heap->huge_blocks; block; block = block->next)
+        if (pointer >= block->address && pointer < (char*)block->address + block->size) return true;
+    return false;
+}
+
+/* --- Making and ending heaps */
+
+vorn_mm_heap* vorn_mm_get_heap(void) { return vorn_mm_current_heap; }
+vorn_mm_heap* vorn_mm_set_heap(vorn_mm_heap* heap) { return std::exchange(vorn_mm_current_heap, heap); }
+
+static void cannot_initialize() { fprintf(stderr, "\nCan't initialize heap: [%d] %s\n", errno, strerror(errno)); }
+
+static vorn_mm_heap* make_heap(vorn_mm_chunk* chunk, size_t limit)
+{
+    vorn_mm_heap* heap = &chunk->heap_slot;
+    chunk->heap = heap;
+    chunk->next = chunk->prev = chunk;
+    chunk->number = 0;
+    make_empty(chunk);
+    heap->mapped = heap->mapped_peak = VORN_MM_CHUNK;
+    heap->limit = limit;
+    heap->main_chunk = chunk;
+    heap->chunk_count = heap->chunk_peak = 1;
+    heap->chunk_average = 1.0;
+    return heap;
+}
+
+vorn_mm_heap* vorn_mm_startup(void)
+{
+    vorn_mm_chunk* chunk = (vorn_mm_chunk*)map_aligned(VORN_MM_CHUNK);
+    if (chunk) return make_heap(chunk, INT64_MAX);
+    cannot_initialize();
+    return nullptr;
+}
+
+/* The storage record lies outside the heap it serves, so that a reset does not take it away. */
+vorn_mm_heap* vorn_mm_startup_ex(const vorn_mm_storage* hooks, void* data, size_t data_size)
+{
+    vorn_mm_storage* storage = (vorn_mm_storage*)malloc(sizeof(vorn_mm_storage) + data_size);
+    if (storage) {
+        *storage = *hooks;
+        storage->data = data ? memcpy(storage + 1, data, data_size) : nullptr;
+        if (vorn_mm_chunk* chunk = (vorn_mm_chunk*)storage->chunk_alloc(storage, VORN_MM_CHUNK, VORN_MM_CHUNK)) {
+            memset((void*)chunk, 0, sizeof *chunk);
+            vorn_mm_heap* heap = make_heap(chunk, SIZE_MAX);
+            heap->storage = storage;
+            return heap;
+        }
+        ::free(storage);
+    }
+    cannot_initialize();
+    return nullptr;
+}
+vorn_mm_storage* vorn_mm_get_storage(vorn_mm_heap* heap) { return heap->storage; }
+
+void vorn_mm_set_custom_handlers(vorn_mm_heap* heap, void* (*alloc)(size_t), void (*free)(void*), void* (*realloc)(void*, size_t))
+{
+    heap->custom_mode = alloc || free || realloc;
+    if (!heap->custom_mode) return;
+    heap->custom_alloc = alloc;
+    heap->custom_free = free;
+    heap->custom_realloc = realloc;
+}
+void vorn_mm_get_custom_handlers(vorn_mm_heap* heap, void* (**alloc)(size_t), void (**free)(void*), void* (**realloc)(void*, size_t))
+{
+    *alloc = heap->custom_mode ? heap->custom_alloc : nullptr;
+    *free = heap->custom_mode ? heap->custom_free : nullptr;
+    *realloc = heap->custom_mode ? heap->custom_realloc : nullptr;
+}
+
+void vorn_mm_shutdown(vorn_mm_heap* heap, bool full, bool silent)
+{
+    if (heap == vorn_mm_current_heap) forget_waiting_payloads();
+    if (heap->custom_mode) {
+        if (is_tracked(heap)) forget_tracked_blocks(heap, silent);
+        heap->size = heap->peak = heap->mapped = heap->mapped_peak = 0;
+        if (full) ::free(heap);
+        return;
+    }
+    for (vorn_mm_huge* block = heap->huge_blocks; block; block = block->next) unmap(heap, block->address, block->size);
+    heap->huge_blocks = nullptr;
+    vorn_mm_chunk* main = heap->main_chunk;
+    while (main->next != main) {
+        vorn_mm_chunk* chunk = main->next;
+        main->next = chunk->next;
+        chunk->next = heap->cached_chunks;
+        heap->cached_chunks = chunk;
+        heap->cached_count++;
+    }
+    if (full) {
+        while (heap->cached_chunks) drop_cached_chunk(heap);
+        vorn_mm_storage* storage = heap->storage;
+        unmap(heap, main, VORN_MM_CHUNK);
+        ::free(storage);
+        return;
+    }
+    heap->chunk_average = (heap->chunk_average + heap->chunk_peak) / 2;
+    while (heap->cached_chunks && heap->cached_count + 0.9 > heap->chunk_average) drop_cached_chunk(heap);
+    for (vorn_mm_chunk* chunk = heap->cached_chunks; chunk; chunk = chunk->next) {
+        vorn_mm_chunk* next = chunk->next;
+        memset((void*)chunk, 0, sizeof *chunk);
+        chunk->next = next;
+    }
+    main->prev = main;
+    memset(main->free_map, 0, sizeof main->free_map);
+    memset(main->page_map, 0, sizeof main->page_map);
+    make_empty(main);
+    memset(heap->bin_free, 0, sizeof heap->bin_free);
+    heap->size = heap->peak = 0;
+    heap->mapped = heap->mapped_peak = ((size_t)heap->cached_count + 1) * VORN_MM_CHUNK;
+    heap->chunk_count = heap->chunk_peak = 1;
+    heap->delete_boundary = heap->delete_count = 0;
+}
+
+void shutdown_memory_manager(bool silent, bool full) { vorn_mm_shutdown(vorn_mm_current_heap, full, silent); }
+
+/* Deeply nested data is dumped, serialized and compared level by level. The kernel grows the stack up to whatever the limit is then. */
+static void raise_stack_limit()
+{
+    constexpr rlim_t wanted = 100 << 20;
+    rlimit limit;
+    if (getrlimit(RLIMIT_STACK, &limit) != 0 || limit.rlim_cur == RLIM_INFINITY || limit.rlim_cur >= wanted) return;
+    limit.rlim_cur = limit.rlim_max == RLIM_INFINITY ? wanted : std::min(wanted, limit.rlim_max);
+    setrlimit(RLIMIT_STACK, &limit);
+}
+
+void start_memory_manager(void)
+{
+    raise_stack_limit();
+    if (long page = sysconf(_SC_PAGESIZE); page > 0) system_page = (size_t)page;
+    auto setting = [](const char* name, int otherwise) {
+        const char* text = getenv(name);
+        return text ? vorn_atoi(text, 0) : otherwise;
+    };
+#ifdef QEL_CHECKED
+    constexpr int built_in = 0; /* the sanitizers watch blocks of the system allocator only */
+#else
+    constexpr int built_in = 1;
+#endif
+    if (setting("USE_VORN_ALLOC", built_in)) {
+        huge_pages = setting("USE_VORN_ALLOC_HUGE_PAGES", 0) != 0;
+        vorn_mm_current_heap = vorn_mm_startup();
+        if (!vorn_mm_current_heap) exit(1);
+        return;
+    }
+    vorn_mm_heap* heap = (vorn_mm_heap*)__vorn_calloc(1, sizeof(vorn_mm_heap));
+    heap->limit = INT64_MAX;
+    vorn_mm_current_heap = heap;
+    if (setting("USE_TRACKED_ALLOC", !built_in))
+        track_blocks(heap);
+    else
+        vorn_mm_set_custom_handlers(heap, __vorn_malloc, ::free, __vorn_realloc);
+}

@@ -1,0 +1,231 @@
+/* Counted strings: hashing, joining, growing, and the two tables of interned strings.
+
+   Strings interned while the process starts live as long as it does; from then on the hooks fill a table that dies with the request. */
+#include "Vorn/base/string.h"
+
+#include <stdlib.h>
+
+#include "Vorn/api/errors.h"
+#include "Vorn/base/hash.h"
+#include "Vorn/base/heap.h"
+
+/* h * 33 + byte for every byte (signed), from 5381; eight at a time the multiplications do not wait for each other. */
+uint64_t vorn_hash_func(const char* bytes, size_t length)
+{
+    constexpr uint64_t p2 = 33 * 33, p3 = p2 * 33, p4 = p3 * 33, p5 = p4 * 33, p6 = p5 * 33, p7 = p6 * 33, p8 = p7 * 33;
+    const signed char* b = (const signed char*)bytes;
+    uint64_t h = 5381;
+    for (; length >= 8; length -= 8, b += 8)
+        h = h * p8 + b[0] * p7 + b[1] * p6 + b[2] * p5 + b[3] * p4 + b[4] * p3 + b[5] * p2 + b[6] * (uint64_t)33 + (uint64_t)b[7];
+    if (length >= 4) {
+        h = h * p4 + b[0] * p3 + b[1] * p2 + b[2] * (uint64_t)33 + (uint64_t)b[3];
+        length -= 4;
+        b += 4;
+    }
+    while (length--) h = h * 33 + (uint64_t)*b++;
+    return h | 1ull << 63;
+}
+
+uint64_t vorn_string_hash_func(vorn_string* string) { return string->h = vorn_hash_func(string->val, string->len); }
+bool vorn_string_equal_val(const vorn_string* a, const vorn_string* b) { return memcmp(a->val, b->val, a->len) == 0; }
+
+vorn_string* vorn_string_concat2(const char* bytes1, size_t length1, const char* bytes2, size_t length2)
+{
+    return vorn_string_concat3(bytes1, length1, bytes2, length2, "", 0);
+}
+vorn_string* vorn_string_concat3(const char* bytes1, size_t length1, const char* bytes2, size_t length2, const char* bytes3, size_t length3)
+{
+    vorn_string* result = vorn_string_alloc(length1 + length2 + length3, false);
+    char* end = (char*)mempcpy(mempcpy(mempcpy(result->val, bytes1, length1), bytes2, length2), bytes3, length3);
+    *end = 0;
+    return result;
+}
+
+vorn_string* vorn_string_resize(vorn_string* string, size_t length)
+{
+    size_t kept = string->len < length ? string->len : length;
+    if (!vorn_string_is_unshared(string)) {
+        vorn_string* copy = vorn_string_alloc(length, false);
+        memcpy(copy->val, string->val, kept);
+        if (!vorn_string_is_interned(string)) string->header.refcount--;
+        return copy;
+    }
+    size_t size = vorn_string_block_size(length);
+    string = (vorn_string*)(string->header.type_info & VORN_PERSISTENT ? __vorn_realloc(string, size)
+                                                                       : _erealloc2(string, size, VORN_STRING_HEAD + kept));
+    string->len = length;
+    vorn_string_changed(string);
+    return string;
+}
+
+vorn_string* vorn_string_append(vorn_string* string, const char* bytes, size_t length)
+{
+    size_t old_length = string->len, new_length;
+    if (VORN_UNLIKELY(__builtin_add_overflow(old_length, length, &new_length)) || VORN_UNLIKELY(new_length > VORN_STRING_MAX_LENGTH))
+        vorn_error_noreturn(E_ERROR, "Integer overflow in memory allocation");
+    size_t size = vorn_string_block_size(new_length), old_size = vorn_string_block_size(old_length);
+    bool same_bin = size <= VORN_MM_MAX_SMALL && vorn_mm_bin_size_of(size) == vorn_mm_bin_size_of(old_size);
+    bool persistent = (string->header.type_info & VORN_PERSISTENT) != 0;
+    if (VORN_UNLIKELY(!same_bin) || VORN_UNLIKELY(vorn_mm_current_heap->custom_mode) || VORN_UNLIKELY(persistent)) {
+        size_t inside = (size_t)(bytes - string->val); /* beyond old_length: foreign bytes */
+        if (persistent)
+            string = (vorn_string*)__vorn_realloc(string, size);
+        else if (heap::room(string) < size)
+            string = (vorn_string*)_erealloc2(string, heap::with_reserve(size), VORN_STRING_HEAD + old_length);
+        if (inside <= old_length) bytes = string->val + inside;
+    }
+    memcpy(string->val + old_length, bytes, length);
+    string->val[new_length] = 0;
+    string->len = new_length;
+    vorn_string_changed(string);
+    return string;
+}
+
+/* --- Interning */
+
+vorn_string* vorn_empty_string;
+vorn_string* vorn_one_char_string[256];
+vorn_string** vorn_known_strings;
+
+namespace {
+
+vorn_array permanent_strings, request_strings;
+
+void drop_interned(qval* value) { vorn_string_free(value->str); }
+
+vorn_string* find(const vorn_array* table, const char* bytes, size_t length, uint64_t h)
+{
+    uint32_t position = ((const uint32_t*)table->buckets)[(int32_t)((uint32_t)h | table->table_mask)];
+    while (position != UINT32_MAX) {
+        const vorn_bucket* bucket = table->buckets + position;
+        if (bucket->h == h && vorn_string_equals_bytes(bucket->key, bytes, length)) return bucket->key;
+        position = bucket->val.next;
+    }
+    return nullptr;
+}
+vorn_string* find(const vorn_array* table, vorn_string* string) { return find(table, string->val, string->len, vorn_string_hash(string)); }
+
+vorn_string* add(vorn_array* table, vorn_string* string)
+{
+    qval value;
+    value.str = string;
+    value.type_info = QVAL_INTERNED_STRING;
+    string->header.refcount = 1;
+    vorn_hash_add_new(table, string, &value);
+    return string;
+}
+
+/* Makes the string itself the interned one when nobody else holds it, else a copy. */
+vorn_string* intern(vorn_array* table, vorn_string* string, bool permanent)
+{
+    uint32_t mark = permanent ? VORN_IMMUTABLE | VORN_PERMANENT : VORN_IMMUTABLE;
+    /* What is permanent must come from the system allocator. */
+    if (string->header.refcount > 1 || (permanent && !(string->header.type_info & VORN_PERSISTENT))) {
+        vorn_string* copy = vorn_string_init(string->val, string->len, permanent);
+        copy->h = string->h;
+        vorn_string_release(string);
+        string = copy;
+    }
+    string->header.type_info |= mark;
+    return add(table, string);
+}
+
+vorn_string* create(vorn_array* table, const char* bytes, size_t length, uint64_t h, bool persistent, uint32_t mark)
+{
+    vorn_string* string = vorn_string_init(bytes, length, persistent);
+    string->h = h;
+    string->header.type_info |= mark;
+    return add(table, string);
+}
+
+vorn_string* new_permanent(vorn_string* string)
+{
+    if (vorn_string_is_interned(string)) return string;
+    if (vorn_string* found = find(&permanent_strings, string)) {
+        vorn_string_release(string);
+        return found;
+    }
+    return intern(&permanent_strings, string, true);
+}
+vorn_string* init_permanent(const char* bytes, size_t length, bool)
+{
+    uint64_t h = vorn_hash_func(bytes, length);
+    if (vorn_string* found = find(&permanent_strings, bytes, length, h)) return found;
+    return create(&permanent_strings, bytes, length, h, true, VORN_IMMUTABLE | VORN_PERMANENT);
+}
+
+vorn_string* new_for_request(vorn_string* string)
+{
+    if (vorn_string_is_interned(string)) return string;
+    vorn_string* found = find(&permanent_strings, string);
+    if (!found) found = find(&request_strings, string);
+    if (!found) return intern(&request_strings, string, false);
+    vorn_string_release(string);
+    return found;
+}
+vorn_string* init_for_request(const char* bytes, size_t length, bool persistent)
+{
+    uint64_t h = vorn_hash_func(bytes, length);
+    if (vorn_string* found = find(&permanent_strings, bytes, length, h)) return found;
+    if (vorn_string* found = find(&request_strings, bytes, length, h)) return found;
+    return create(&request_strings, bytes, length, h, persistent, VORN_IMMUTABLE);
+}
+
+vorn_new_interned_string_func request_new = new_for_request;
+vorn_string_init_interned_func request_init = init_for_request;
+}
+
+vorn_new_interned_string_func vorn_new_interned_string = new_permanent;
+vorn_string_init_interned_func vorn_string_init_interned = init_permanent;
+
+vorn_string* vorn_interned_string_find_permanent(vorn_string* string) { return find(&permanent_strings, string); }
+
+void vorn_interned_strings_init(void)
+{
+    request_new = new_for_request;
+    request_init = init_for_request;
+    _vorn_hash_init(&permanent_strings, 1024, drop_interned, true);
+    vorn_hash_real_init_mixed(&permanent_strings);
+    _vorn_hash_init(&request_strings, 1024, drop_interned, false);
+    vorn_interned_strings_switch_storage(false);
+
+    vorn_empty_string = init_permanent("", 0, true);
+    for (int byte = 0; byte < 256; byte++) {
+        char character = (char)byte;
+        vorn_one_char_string[byte] = init_permanent(&character, 1, true);
+    }
+#define VORN_KNOWN_STRING_TEXT(name, text) text,
+    static constexpr const char* known[] = { VORN_KNOWN_STRINGS(VORN_KNOWN_STRING_TEXT) };
+#undef VORN_KNOWN_STRING_TEXT
+    vorn_known_strings = (vorn_string**)__vorn_malloc(sizeof(vorn_string*) * VORN_KNOWN_STRING_COUNT);
+    for (int i = 0; i < VORN_KNOWN_STRING_COUNT; i++) vorn_known_strings[i] = init_permanent(known[i], strlen(known[i]), true);
+}
+
+void vorn_interned_strings_activate(void)
+{
+    _vorn_hash_init(&request_strings, 1024, drop_interned, false);
+    vorn_hash_real_init_mixed(&request_strings);
+}
+void vorn_interned_strings_deactivate(void)
+{
+    vorn_hash_destroy(&request_strings);
+    _vorn_hash_init(&request_strings, 1024, drop_interned, false);
+}
+
+void vorn_interned_strings_switch_storage(bool request)
+{
+    vorn_new_interned_string = request ? request_new : new_permanent;
+    vorn_string_init_interned = request ? request_init : init_permanent;
+}
+void vorn_interned_strings_set_request_storage_handlers(vorn_new_interned_string_func handler, vorn_string_init_interned_func init_handler)
+{
+    request_new = handler;
+    request_init = init_handler;
+}
+
+void vorn_interned_strings_dtor(void)
+{
+    vorn_hash_destroy(&permanent_strings);
+    free(vorn_known_strings);
+    vorn_known_strings = nullptr;
+}

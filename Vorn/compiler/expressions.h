@@ -1,0 +1,120 @@
+/* From syntax trees to instructions: expressions, variables, calls and statements.
+
+   Every routine describes its outcome in a znode: a constant, a temporary, a variable, a compiled variable, or nothing.
+   A result may be null where the text says "or none": the caller then needs no value.
+   Traps: an instruction or literal pointer is valid only until the next emit, both vectors move when they grow. Constants
+   in a znode own a reference until they become a literal. Compile errors leave by a long jump: own only arena and
+   request-heap memory here. */
+#pragma once
+
+#include "Vorn/compiler/globals.h"
+
+typedef struct znode znode;
+
+/* --- Expressions (expressions.cpp, match_switch.cpp) */
+
+VORN_API void vorn_compile_expr(znode* result, vorn_ast* ast);
+VORN_API void vorn_compile_match(znode* result, vorn_ast* ast);
+/* The comma lists of `for`: the last operand, or true for an empty list. */
+VORN_API void vorn_compile_expr_list(znode* result, vorn_ast* ast);
+
+/* --- Constant expressions (constant_expressions.cpp) */
+
+/* Folds a tree in place as far as it goes without an error at run time. */
+VORN_API void vorn_eval_const_expr(vorn_ast** ast_ptr);
+/* The value of a default, constant or attribute argument: folded, or a CONSTANT_AST to be evaluated on first use. */
+VORN_API void vorn_const_expr_to_qval(qval* result, vorn_ast** ast_ptr);
+VORN_API void vorn_compile_const_expr(vorn_ast** ast_ptr);
+VORN_API bool vorn_is_allowed_in_const_expr(uint32_t kind);
+VORN_API bool vorn_try_ct_eval_array(qval* result, vorn_ast* ast);
+VORN_API bool vorn_binary_op_produces_error(uint32_t opcode, const qval* op1, const qval* op2);
+VORN_API bool vorn_unary_op_produces_error(uint32_t opcode, const qval* op);
+
+/* --- Variables, assignments and references (variables.cpp, assignments.cpp); `mode` is one of VORN_FETCH_READ … */
+
+VORN_API vorn_op* vorn_compile_var(znode* result, vorn_ast* ast, uint32_t mode, bool by_ref);
+/* Leaves element, property and static-property fetches on the delayed stack: vorn_delayed_compile_end emits them. */
+VORN_API vorn_op* vorn_delayed_compile_var(znode* result, vorn_ast* ast, uint32_t mode, bool by_ref);
+VORN_API vorn_op* vorn_compile_simple_var(znode* result, vorn_ast* ast, uint32_t mode, bool delayed);
+VORN_API vorn_op* vorn_compile_simple_var_no_cv(znode* result, vorn_ast* ast, uint32_t mode, bool delayed);
+VORN_API vorn_op* vorn_delayed_compile_dim(znode* result, vorn_ast* ast, uint32_t mode);
+VORN_API vorn_op* vorn_compile_dim(znode* result, vorn_ast* ast, uint32_t mode);
+VORN_API vorn_op* vorn_delayed_compile_prop(znode* result, vorn_ast* ast, uint32_t mode);
+VORN_API vorn_op* vorn_compile_prop(znode* result, vorn_ast* ast, uint32_t mode, bool by_ref);
+VORN_API vorn_op* vorn_compile_static_prop(znode* result, vorn_ast* ast, uint32_t mode, bool by_ref, bool delayed);
+VORN_API void vorn_compile_assign(znode* result, vorn_ast* ast);
+VORN_API void vorn_compile_assign_ref(znode* result, vorn_ast* ast);
+VORN_API void vorn_compile_compound_assign(znode* result, vorn_ast* ast);
+VORN_API void vorn_compile_assign_coalesce(znode* result, vorn_ast* ast);
+/* `list_style` is the attribute of the outer list: VORN_ARRAY_SYNTAX_…; result may be null. */
+VORN_API void vorn_compile_list_assign(znode* result, vorn_ast* list, znode* value, uint32_t list_style);
+VORN_API void vorn_compile_pre_incdec(znode* result, vorn_ast* ast);
+VORN_API void vorn_compile_post_incdec(znode* result, vorn_ast* ast);
+VORN_API void vorn_compile_isset_or_empty(znode* result, vorn_ast* ast);
+
+/* --- Calls (calls.cpp, special_functions.cpp); `function` is the function called when it is known, else null */
+
+VORN_API void vorn_compile_call(znode* result, vorn_ast* ast, uint32_t mode);
+VORN_API void vorn_compile_method_call(znode* result, vorn_ast* ast, uint32_t mode);
+VORN_API void vorn_compile_static_call(znode* result, vorn_ast* ast, uint32_t mode);
+VORN_API void vorn_compile_new(znode* result, vorn_ast* ast);
+/* A class operand: a constant name, an unused operand whose number is fetch_flags | fetch type, or a fetched class. */
+VORN_API void vorn_compile_class_ref(znode* result, vorn_ast* name_ast, uint32_t fetch_flags);
+VORN_API uint32_t vorn_compile_args(vorn_ast* ast, vorn_function* function, bool* may_have_extra_named_args);
+VORN_API void vorn_compile_call_common(znode* result, vorn_ast* args_ast, vorn_function* function);
+VORN_API void vorn_compile_dynamic_call(znode* result, znode* name_node, vorn_ast* args_ast);
+VORN_API void vorn_compile_ns_call(znode* result, znode* name_node, vorn_ast* args_ast);
+VORN_API void vorn_compile_assert(znode* result, vorn_ast* args_ast, vorn_string* name, vorn_function* function);
+/* 0 when the call was replaced by dedicated instructions or a constant, else -1. */
+VORN_API int vorn_try_compile_special_func(znode* result, vorn_string* lc_name, vorn_ast* args_ast, vorn_function* function);
+
+/* --- Statements (statements.cpp, loops.cpp, file_statements.cpp, match_switch.cpp, try_goto.cpp) */
+
+VORN_API void vorn_compile_stmt(vorn_ast* ast);
+VORN_API void vorn_compile_switch(vorn_ast* ast);
+VORN_API void vorn_compile_while(vorn_ast* ast);
+VORN_API void vorn_compile_do_while(vorn_ast* ast);
+VORN_API void vorn_compile_for(vorn_ast* ast);
+VORN_API void vorn_compile_foreach(vorn_ast* ast);
+VORN_API void vorn_compile_break_continue(vorn_ast* ast);
+VORN_API void vorn_compile_label(vorn_ast* ast);
+VORN_API void vorn_compile_goto(vorn_ast* ast);
+VORN_API void vorn_compile_try(vorn_ast* ast);
+VORN_API void vorn_compile_return(vorn_ast* ast);
+VORN_API void vorn_compile_declare(vorn_ast* ast);
+VORN_API void vorn_compile_namespace(vorn_ast* ast);
+VORN_API void vorn_compile_use(vorn_ast* ast);
+VORN_API void vorn_compile_group_use(vorn_ast* ast);
+VORN_API void vorn_compile_const_decl(vorn_ast* ast);
+VORN_API void vorn_compile_halt_compiler(vorn_ast* ast);
+
+/* Turns the goto at `opline` into a jump, keeping only the clean-up that leaves its loops. Called by the final pass. */
+VORN_API void vorn_resolve_goto_label(vorn_op_array* op_array, vorn_op* opline);
+/* Called by the parser for each top-level `declare` list, while the rest of the file is still unread. */
+VORN_API bool vorn_handle_encoding_declaration(vorn_ast* ast);
+
+#ifdef __cplusplus
+/* What the files of this header share. */
+namespace compile {
+
+/* Folding one operation; true when `result` was filled. The operands keep their references. */
+bool fold_binary(qval* result, uint32_t opcode, qval* left, qval* right);
+bool fold_unary(qval* result, uint32_t opcode, qval* operand);
+bool fold_sign(qval* result, uint32_t kind, qval* operand);
+bool fold_class_constant(qval* result, vorn_ast* class_ast, vorn_string* name);
+
+/* A temporary that a comparison has just written feeds the jump that follows: marks the comparison so that both can run as
+   one. `branch` is VORN_SMART_BRANCH_JMPZ or _JMPNZ. */
+void mark_smart_branch(const znode* condition, uint8_t branch);
+
+/* `target = value` and `target =& value` for an operand that is compiled already; the result is dropped. */
+void assign(vorn_ast* target, const znode* value);
+void assign_reference(vorn_ast* target, const znode* value);
+
+/* A loop or switch, in which break and continue find their targets. `free_opcode` releases its iterator or subject when it is
+   left early; VORN_NOP when there is none. */
+void begin_loop(uint8_t free_opcode, const znode* loop_variable, bool is_switch);
+void end_loop(uint32_t continue_target);
+
+} // namespace compile
+#endif

@@ -1,0 +1,81 @@
+/* The instruction set: opcode numbers, names and flags, and the layout of the machine's handler slots.
+
+   Everything comes from opcodes.def. An opcode owns a run of slots, one for each combination of what its rules tell apart;
+   the last rule named varies fastest. specification_words() says where each run starts, so whoever builds the table of handlers
+   and whoever picks a slot for an instruction agree by construction. */
+#pragma once
+
+#include "Vorn/compiler/function.h"
+
+enum {
+#define OP(number, name, flags, rules) name = number,
+#include "Vorn/compiler/opcodes.def"
+#undef OP
+    VORN_OPCODE_COUNT,
+    /* These exist only until the final pass turns them into jumps. */
+    VORN_GOTO = 253,
+    VORN_BREAK = 254,
+    VORN_CONTINUE = 255,
+};
+
+/* Null and 0 for numbers that are no opcode. */
+VORN_API const char* vorn_get_opcode_name(uint8_t opcode);
+VORN_API uint32_t vorn_get_opcode_flags(uint8_t opcode);
+
+#ifdef __cplusplus
+#include <array>
+
+namespace opcode_slots {
+
+enum rule : uint32_t {
+    none = 0,
+    shared = 0x1, /* uses the run of the opcode before it; never part of a specification word */
+    op1_kind = 0x10000, /* 5: CONST, TMP, VAR, UNUSED, CV */
+    op2_kind = 0x20000, /* 5 */
+    data_kind = 0x40000, /* 5: op1 of the OP_DATA instruction that follows */
+    result_used = 0x80000, /* 2 */
+    quick_argument = 0x100000, /* 2: the argument number in op2 is at most 12 */
+    smart_branch = 0x200000, /* 3: no, followed by JMPZ, followed by JMPNZ */
+    commutative = 0x800000, /* 1: operands are put in order first, the kind with the higher code becomes op1 */
+    isset_or_empty = 0x1000000, /* 2: the low bit of extended_value */
+    observer = 0x2000000, /* 2 */
+};
+
+constexpr uint32_t slot_count(uint32_t rules)
+{
+    uint32_t count = 1;
+    for (uint32_t five : { op1_kind, op2_kind, data_kind }) count *= rules & five ? 5 : 1;
+    for (uint32_t two : { result_used, quick_argument, isset_or_empty, observer }) count *= rules & two ? 2 : 1;
+    return rules & smart_branch ? count * 3 : count;
+}
+
+constexpr std::array<uint32_t, VORN_OPCODE_COUNT> rules = {
+#define OP(number, name, flags, rules) rules,
+#include "Vorn/compiler/opcodes.def"
+#undef OP
+};
+
+constexpr uint32_t generic_slots = 2547; /* from here on: variants for known value types */
+constexpr uint32_t null_slot = 3450; /* the handler of everything that is no valid instruction */
+constexpr uint32_t total_slots = 3451;
+
+/* One word an opcode, the first slot of its run in the low half and its rules above; the last word names the null handler. */
+constexpr std::array<uint32_t, VORN_OPCODE_COUNT + 1> specification_words()
+{
+    std::array<uint32_t, VORN_OPCODE_COUNT + 1> words{};
+    uint32_t next = 0;
+    for (uint32_t opcode = 0; opcode < VORN_OPCODE_COUNT; opcode++) {
+        if (rules[opcode] == shared) {
+            words[opcode] = words[opcode - 1];
+            continue;
+        }
+        words[opcode] = next | rules[opcode];
+        next += slot_count(rules[opcode]);
+    }
+    words[VORN_OPCODE_COUNT] = next == generic_slots ? null_slot : 0;
+    return words;
+}
+static_assert(specification_words()[VORN_OPCODE_COUNT] == null_slot, "the runs must end where the type-specialised slots begin");
+
+} // namespace opcode_slots
+#endif

@@ -1,0 +1,72 @@
+#include "Vorn/language/syntax_error.h"
+
+#include <string_view>
+
+#include "Vorn/base/smart_str.h"
+#include "Vorn/language/scanner.h"
+
+using namespace std::literals;
+
+namespace {
+
+constexpr size_t longest_text = 33, shortened_text = 30;
+
+vorn_string* to_string(std::string_view text) { return vorn_string_init(text.data(), text.size(), false); }
+
+bool is_quote(char character) { return character == '"' || character == '\''; }
+
+} // namespace
+
+vorn_string* vorn_syntax_error_text(vorn_string** descriptions, int count)
+{
+    smart_str message = {};
+    smart_str_appends(&message, "syntax error");
+    for (int i = 0; i < count; i++) {
+        smart_str_appends(&message, i == 0 ? ", unexpected " : i == 1 ? ", expecting " : " or ");
+        smart_str_append(&message, descriptions[i]);
+        vorn_string_release(descriptions[i]);
+    }
+    return smart_str_extract(&message);
+}
+
+vorn_string* vorn_describe_unexpected_token(const char* symbol_name, bool at_end)
+{
+    std::string_view name = symbol_name;
+    std::string_view text = { language_scanner_globals.token_start, language_scanner_globals.token_length };
+    if (at_end) return to_string("end of file");
+    if (name == "'\"'") return to_string("double-quote mark");
+    smart_str description = {};
+    if (name[0] == '\'') {
+        name = name == "'\\\\'" ? "\\"sv : name.substr(1, name.size() - 2);
+        smart_str_appends(&description, "token \"");
+        smart_str_appendl(&description, name.data(), name.size());
+        smart_str_appendc(&description, '"');
+        return smart_str_extract(&description);
+    }
+    if (name == "invalid character" && text.size() == 1) {
+        smart_str_append_printf(&description, "character 0x%02hhX", (unsigned char)text[0]);
+        return smart_str_extract(&description);
+    }
+
+    text = text.substr(0, text.find('\n'));
+    if (name == "quoted string") name = text.starts_with('"') ? "double-quoted string" : "single-quoted string";
+    if (text.size() >= 2) {
+        if (is_quote(text.front())) text.remove_prefix(1);
+        if (is_quote(text.back())) text.remove_suffix(1);
+    }
+    smart_str_appendl(&description, name.data(), name.size());
+    smart_str_appends(&description, " \"");
+    smart_str_appendl(&description, text.data(), text.size() > longest_text ? shortened_text : text.size());
+    smart_str_appends(&description, text.size() > longest_text ? "...\"" : "\"");
+    return smart_str_extract(&description);
+}
+
+vorn_string* vorn_describe_expected_token(const char* symbol_name)
+{
+    std::string_view name = symbol_name;
+    if (name == "'\\\\'") return to_string("\"\\\"");
+    vorn_string* description = to_string(name);
+    for (char* character = description->val; *character; character++)
+        if (*character == '\'') *character = '"';
+    return description;
+}

@@ -1,0 +1,157 @@
+/* Arithmetic, bitwise and boolean operators.
+
+   Each handler does plain numbers itself and touches nothing but the three cells; everything else goes to the operator function,
+   which knows the language's rules. */
+#include "Vorn/base/operators.h"
+#include "Vorn/vm/operands.h"
+
+namespace {
+using namespace vm;
+
+using operator_function = int (*)(qval* result, qval* left, qval* right);
+
+template <operator_function apply> [[gnu::noinline]] vm_step binary_slow(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    auto [left, right] = values(frame, op);
+    apply(result(frame, op), left, right);
+    release_operands(frame, op);
+    VM_RESUME(frame);
+}
+
+/// Overflow, and an integer with a float.
+template <class Operator, operator_function apply> [[gnu::noinline]] vm_step numeric_mixed(vorn_execute_data* frame, const vorn_op* op)
+{
+    const qval *left = cell(frame, op, op->op1_type, op->op1), *right = cell(frame, op, op->op2_type, op->op2);
+    if (operators::numbers<Operator>(result(frame, op), left, right)) VM_CONTINUE(frame, op + 1);
+    VM_BECOME(binary_slow<apply>);
+}
+
+/// +, - and *.
+template <class Operator, operator_function apply, kind A, kind B> vm_step numeric(vorn_execute_data* frame, const vorn_op* op)
+{
+    const qval *left = read<A>(frame, op, op->op1), *right = read<B>(frame, op, op->op2);
+    if (both_int(left, right)) [[likely]] {
+        if (int64_t exact; Operator::integers(left->lval, right->lval, &exact)) [[likely]] {
+            qval_set_int(result(frame, op), exact);
+            VM_CONTINUE(frame, op + 1);
+        }
+    } else if (both_double(left, right)) {
+        qval_set_double(result(frame, op), Operator::doubles(left->dval, right->dval));
+        VM_CONTINUE(frame, op + 1);
+    }
+    VM_BECOME(numeric_mixed<Operator, apply>);
+}
+
+template <kind A, kind B> vm_step divide(vorn_execute_data* frame, const vorn_op* op)
+{
+    const qval *left = read<A>(frame, op, op->op1), *right = read<B>(frame, op, op->op2);
+    if (both_int(left, right)) {
+        // 0 and -1 are the divisors the machine's division cannot take in every case.
+        if (static_cast<uint64_t>(right->lval) + 1 > 1) [[likely]] {
+            const int64_t quotient = left->lval / right->lval;
+            if (quotient * right->lval == left->lval)
+                qval_set_int(result(frame, op), quotient);
+            else
+                qval_set_double(result(frame, op), static_cast<double>(left->lval) / static_cast<double>(right->lval));
+            VM_CONTINUE(frame, op + 1);
+        }
+    } else if ((left->type == QVAL_TYPE_DOUBLE || left->type == QVAL_TYPE_LONG)
+        && (right->type == QVAL_TYPE_DOUBLE || right->type == QVAL_TYPE_LONG)) {
+        const double divisor = right->type == QVAL_TYPE_DOUBLE ? right->dval : static_cast<double>(right->lval);
+        if (divisor != 0) [[likely]] {
+            qval_set_double(result(frame, op), (left->type == QVAL_TYPE_DOUBLE ? left->dval : static_cast<double>(left->lval)) / divisor);
+            VM_CONTINUE(frame, op + 1);
+        }
+    }
+    VM_BECOME(binary_slow<div_function>);
+}
+
+/* Operators of two integers: `possible` tells which ones need no conversion and cannot fail. */
+struct modulo {
+    static bool possible(int64_t, int64_t b) { return b != 0; }
+    static int64_t apply(int64_t a, int64_t b) { return b == -1 ? 0 : a % b; }
+};
+struct shift_left {
+    static bool possible(int64_t, int64_t b) { return static_cast<uint64_t>(b) < 64; }
+    static int64_t apply(int64_t a, int64_t b) { return static_cast<int64_t>(static_cast<uint64_t>(a) << b); }
+};
+struct shift_right {
+    static bool possible(int64_t, int64_t b) { return static_cast<uint64_t>(b) < 64; }
+    static int64_t apply(int64_t a, int64_t b) { return a >> b; }
+};
+template <class Operator> struct always : Operator {
+    static bool possible(int64_t, int64_t) { return true; }
+};
+
+template <class Operator, operator_function apply, kind A, kind B> vm_step integral(vorn_execute_data* frame, const vorn_op* op)
+{
+    const qval *left = read<A>(frame, op, op->op1), *right = read<B>(frame, op, op->op2);
+    if (both_int(left, right) && Operator::possible(left->lval, right->lval)) [[likely]] {
+        qval_set_int(result(frame, op), Operator::apply(left->lval, right->lval));
+        VM_CONTINUE(frame, op + 1);
+    }
+    VM_BECOME(binary_slow<apply>);
+}
+
+VM_COLD vm_step bitwise_not_slow(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    bitwise_not_function(result(frame, op), value(frame, op, op->op1_type, op->op1));
+    release(frame, op->op1_type, op->op1);
+    VM_RESUME(frame);
+}
+
+template <kind A> vm_step bitwise_not(vorn_execute_data* frame, const vorn_op* op)
+{
+    const qval* operand = read<A>(frame, op, op->op1);
+    if (operand->type_info == QVAL_TYPE_LONG) [[likely]] {
+        qval_set_int(result(frame, op), ~operand->lval);
+        VM_CONTINUE(frame, op + 1);
+    }
+    VM_BECOME(bitwise_not_slow);
+}
+
+template <bool negated> [[gnu::noinline]] vm_step truth_slow(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    const bool truth = qval_is_true(value(frame, op, op->op1_type, op->op1));
+    release(frame, op->op1_type, op->op1);
+    qval_set_bool(result(frame, op), truth != negated);
+    VM_RESUME(frame);
+}
+
+/// (bool) and !.
+template <bool negated, kind A> vm_step truth(vorn_execute_data* frame, const vorn_op* op)
+{
+    const qval* operand = read<A>(frame, op, op->op1);
+    bool truth;
+    if (operand->type_info == QVAL_TYPE_LONG)
+        truth = operand->lval != 0;
+    else if (operand->type_info <= QVAL_TYPE_TRUE && operand->type_info != QVAL_TYPE_UNDEF) [[likely]]
+        truth = operand->type_info == QVAL_TYPE_TRUE;
+    else
+        VM_BECOME(truth_slow<negated>);
+    qval_set_bool(result(frame, op), truth != negated);
+    VM_CONTINUE(frame, op + 1);
+}
+
+constexpr bool is_binary(variant v) { return is_value(v.op1) && is_value(v.op2); }
+
+} // namespace
+
+VM_HANDLERS(VORN_ADD, is_binary(v), numeric<operators::add, add_function, in_frame(v.op1), in_frame(v.op2)>)
+VM_HANDLERS(VORN_SUB, is_binary(v), numeric<operators::sub, sub_function, in_frame(v.op1), in_frame(v.op2)>)
+VM_HANDLERS(VORN_MUL, is_binary(v), numeric<operators::mul, mul_function, in_frame(v.op1), in_frame(v.op2)>)
+VM_HANDLERS(VORN_DIV, is_binary(v), divide<in_frame(v.op1), in_frame(v.op2)>)
+VM_HANDLERS(VORN_POW, is_binary(v), binary_slow<pow_function>)
+VM_HANDLERS(VORN_MOD, is_binary(v), integral<modulo, mod_function, in_frame(v.op1), in_frame(v.op2)>)
+VM_HANDLERS(VORN_SL, is_binary(v), integral<shift_left, shift_left_function, in_frame(v.op1), in_frame(v.op2)>)
+VM_HANDLERS(VORN_SR, is_binary(v), integral<shift_right, shift_right_function, in_frame(v.op1), in_frame(v.op2)>)
+VM_HANDLERS(VORN_BW_OR, is_binary(v), integral<always<operators::bitwise_or>, bitwise_or_function, in_frame(v.op1), in_frame(v.op2)>)
+VM_HANDLERS(VORN_BW_AND, is_binary(v), integral<always<operators::bitwise_and>, bitwise_and_function, in_frame(v.op1), in_frame(v.op2)>)
+VM_HANDLERS(VORN_BW_XOR, is_binary(v), integral<always<operators::bitwise_xor>, bitwise_xor_function, in_frame(v.op1), in_frame(v.op2)>)
+VM_HANDLERS(VORN_BOOL_XOR, is_binary(v), binary_slow<boolean_xor_function>)
+VM_HANDLERS(VORN_BW_NOT, is_value(v.op1), bitwise_not<in_frame(v.op1)>)
+VM_HANDLERS(VORN_BOOL, is_value(v.op1), truth<false, in_frame(v.op1)>)
+VM_HANDLERS(VORN_BOOL_NOT, is_value(v.op1), truth<true, in_frame(v.op1)>)

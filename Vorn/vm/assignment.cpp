@@ -1,0 +1,176 @@
+/* Assignment to variables: =, =& and the compound forms. */
+#include "Vorn/api/errors.h"
+#include "Vorn/base/operators.h"
+#include "Vorn/compiler/op_array.h"
+#include "Vorn/vm/places.h"
+#include "Vorn/vm/properties.h"
+#include "Vorn/vm/typed.h"
+
+void vm::secure_indirect_target(vorn_execute_data* frame, const vorn_op* op)
+{
+    qval *slot = vorn_frame_slot(frame, op->op1.var), *cell = slot->indirect;
+    if (cell->type != QVAL_TYPE_REFERENCE) {
+        // A typed property must go on being respected by whoever gets hold of its reference.
+        const vorn_op* fetch = op - 1;
+        while (!(fetch->result_type == VORN_OPERAND_VAR && fetch->result.var == op->op1.var)) fetch--;
+        vorn_property_info* property = nullptr;
+        if (fetch->opcode == VORN_FETCH_OBJ_W || fetch->opcode == VORN_FETCH_OBJ_RW || fetch->opcode == VORN_FETCH_OBJ_UNSET) {
+            const qval* object = fetch->op1_type == VORN_OPERAND_UNUSED ? &frame->This : qval_deref(vorn_frame_slot(frame, fetch->op1.var));
+            if (object->type == QVAL_TYPE_OBJECT) property = vorn_get_typed_property_info_for_slot(object->obj, cell);
+        }
+        vorn_reference* reference = make_reference(cell);
+        if (property) vorn_ref_add_type_source(&reference->sources, property);
+    }
+    cell->ref->header.refcount++;
+    qval_set_reference(slot, cell->ref);
+}
+
+namespace {
+using namespace vm;
+
+/* --- = */
+
+VM_COLD vm_step assign_slow(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    secure_target(frame, op);
+    {
+        qval value;
+        take_value(&value, frame, op, op->op2_type, op->op2);
+        assign(write<FRAME>(frame, op->op1), &value, vorn_frame_is_strict(frame), used_result(frame, op));
+    }
+    release(frame, op->op1_type, op->op1);
+    VM_RESUME(frame);
+}
+
+/// The variable holds something that has to be released, or a reference.
+template <kind B, bool with_result> [[gnu::noinline]] vm_step assign_over(vorn_execute_data* frame, const vorn_op* op)
+{
+    qval* source = read<B>(frame, op, op->op2);
+    if (B == CV && source->type == QVAL_TYPE_UNDEF) [[unlikely]]
+        VM_BECOME(assign_slow);
+    if (with_result)
+        begin(frame, op);
+    else
+        save(frame, op);
+    {
+        qval value;
+        store<B>(&value, source);
+        assign(read<CV>(frame, op, op->op1), &value, vorn_frame_is_strict(frame), with_result ? result(frame, op) : nullptr);
+    }
+    VM_RESUME(frame);
+}
+
+template <kind B, bool with_result> vm_step assign_variable(vorn_execute_data* frame, const vorn_op* op)
+{
+    qval *variable = read<CV>(frame, op, op->op1), *source = read<B>(frame, op, op->op2);
+    const bool special
+        = (B == VAR && source->type == QVAL_TYPE_REFERENCE) || (B == CV && (source->type == QVAL_TYPE_UNDEF || source->type == QVAL_TYPE_REFERENCE));
+    if (qval_is_counted(variable) || special) [[unlikely]]
+        VM_BECOME(assign_over<B, with_result>);
+    qval_copy_value(variable, source);
+    if constexpr (!is_temporary(B)) qval_hold(variable);
+    if constexpr (with_result) qval_copy(result(frame, op), variable);
+    VM_CONTINUE(frame, op + 1);
+}
+
+/* --- =& */
+
+VM_COLD void assign_reference_to_temporary(vorn_execute_data* frame, const vorn_op* op)
+{
+    vorn_throw_error(nullptr, "Cannot assign by reference to an array dimension of an object");
+    if (result_is_used(op)) qval_set_null(result(frame, op));
+}
+
+vm_step assign_ref(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    qval *variable = write<FRAME>(frame, op->op1), *source = write<FRAME>(frame, op->op2);
+    if (op->op1_type == VORN_OPERAND_VAR && variable == vorn_frame_slot(frame, op->op1.var)) [[unlikely]] {
+        assign_reference_to_temporary(frame, op);
+    } else if (op->extended_value == 1 && source->type != QVAL_TYPE_REFERENCE) {
+        secure_target(frame, op);
+        variable = vorn_wrong_assign_to_variable_reference(write<FRAME>(frame, op->op1), source);
+        if (result_is_used(op)) qval_copy(result(frame, op), variable);
+    } else {
+        vorn_reference* reference = make_reference(source);
+        qval old;
+        qval_copy_value(&old, variable);
+        reference->header.refcount++;
+        qval_set_reference(variable, reference);
+        if (result_is_used(op)) qval_copy(result(frame, op), variable);
+        qval_release(&old);
+    }
+    release_operands(frame, op);
+    VM_RESUME(frame);
+}
+
+/* --- +=, .= and so on: the operator is the extended value */
+
+/// A string that nobody else holds grows in place, so that a loop of `.=` takes linear time.
+inline void append(qval* variable, const vorn_string* tail)
+{
+    vorn_string* string = variable->str;
+    if (vorn_string_is_unshared(string)) {
+        variable->str = vorn_string_append(string, tail->val, tail->len);
+    } else {
+        qval_set_new_string(variable, vorn_string_concat2(string->val, string->len, tail->val, tail->len));
+        vorn_string_release(string);
+    }
+}
+
+[[gnu::noinline]] vm_step assign_op_slow(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    secure_target(frame, op);
+    const auto variable = [frame, op] { return write<FRAME>(frame, op->op1); };
+    if (op->op1_type == VORN_OPERAND_CV && variable()->type == QVAL_TYPE_UNDEF) {
+        vorn_warn_undefined_variable(op->op1.var);
+        if (variable()->type == QVAL_TYPE_UNDEF) qval_set_null(variable());
+    }
+    qval* operand = value(frame, op, op->op2_type, op->op2);
+    assign_computed(frame, op, variable(), operand, variable);
+    release_operands(frame, op);
+    VM_RESUME(frame);
+}
+
+template <kind B> [[gnu::noinline]] vm_step append_string(vorn_execute_data* frame, const vorn_op* op)
+{
+    qval *variable = write<FRAME>(frame, op->op1), *tail = read<B>(frame, op, op->op2);
+    if (variable->type == QVAL_TYPE_REFERENCE && !vorn_reference_is_typed(variable->ref)) variable = &variable->ref->val;
+    if (variable->type != QVAL_TYPE_STRING || tail->type != QVAL_TYPE_STRING) VM_BECOME(assign_op_slow);
+    append(variable, tail->str);
+    if constexpr (is_temporary(B)) vorn_string_release(tail->str);
+    if (result_is_used(op)) qval_copy(result(frame, op), variable);
+    VM_CONTINUE(frame, op + 1);
+}
+
+template <kind A, kind B> vm_step assign_op(vorn_execute_data* frame, const vorn_op* op)
+{
+    qval* variable = write<A>(frame, op->op1);
+    const qval* operand = read<B>(frame, op, op->op2);
+    const uint32_t operation = op->extended_value;
+    if (both_int(variable, operand)) {
+        int64_t exact;
+        if (operation == VORN_ADD       ? __builtin_add_overflow(variable->lval, operand->lval, &exact)
+                : operation == VORN_SUB ? __builtin_sub_overflow(variable->lval, operand->lval, &exact)
+                                        : operation != VORN_MUL || __builtin_mul_overflow(variable->lval, operand->lval, &exact)) [[unlikely]]
+            VM_BECOME(assign_op_slow);
+        variable->lval = exact;
+    } else if (both_double(variable, operand) && operation <= VORN_MUL) {
+        variable->dval = operation == VORN_ADD ? variable->dval + operand->dval
+            : operation == VORN_SUB            ? variable->dval - operand->dval
+                                               : variable->dval * operand->dval;
+    } else {
+        if (operation == VORN_CONCAT) VM_BECOME(append_string<tmp_or_var(B)>);
+        VM_BECOME(assign_op_slow);
+    }
+    if (result_is_used(op)) qval_copy_value(result(frame, op), variable);
+    VM_CONTINUE(frame, op + 1);
+}
+
+} // namespace
+
+VM_HANDLERS(VORN_ASSIGN, is_variable(v.op1) && is_value(v.op2), v.op1 == CV ? assign_variable<v.op2, v.result_used> : assign_slow)
+VM_HANDLERS(VORN_ASSIGN_REF, is_variable(v.op1) && is_variable(v.op2), assign_ref)
+VM_HANDLERS(VORN_ASSIGN_OP, is_variable(v.op1) && is_value(v.op2), assign_op<v.op1, tmp_or_var(v.op2)>)

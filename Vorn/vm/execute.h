@@ -1,0 +1,168 @@
+/* Running compiled code: the machine's entry points, its stack, call frames, and the checks of arguments and returns.
+
+   A frame is pushed while a call is being prepared (frame->call), runs, and goes when its function returns. Script code never
+   recurses in C++: only native code that calls back enters execute_ex again, on a frame marked VORN_CALL_TOP. */
+#pragma once
+
+#include "Vorn/api/globals.h"
+#include "Vorn/compiler/op_array.h"
+#include "Vorn/objects/gc.h"
+
+/* --- The machine */
+
+/* Runs the frame, and all that are entered from it, until a VORN_CALL_TOP frame is left or a generator suspends. */
+VORN_API void execute_ex(vorn_execute_data* frame);
+/* Runs a compiled file or eval'd code at top level, in the variables of the current frame or else the global ones. */
+VORN_API void vorn_execute(vorn_op_array* op_array, qval* return_value);
+/* How frames of user code, and native functions, are run. Engine extensions may replace them; the second is usually null. */
+VORN_API void (*vorn_execute_ex)(vorn_execute_data* frame);
+VORN_API void (*vorn_execute_internal)(vorn_execute_data* frame, qval* return_value);
+VORN_API void execute_internal(vorn_execute_data* frame, qval* return_value);
+
+VORN_API void vorn_vm_init(void);
+VORN_API void vorn_vm_shutdown(void);
+VORN_API int vorn_vm_kind(void);
+VORN_API const vorn_op* vorn_get_halt_op(void);
+VORN_API const void* vorn_get_opcode_handler_func(const vorn_op* op);
+VORN_API qval* vorn_get_qval_ptr(const vorn_op* op, int operand_type, const vorn_operand* operand, vorn_execute_data* frame);
+
+/* Gives a finished instruction its handler; may exchange the operands of a commutative one. */
+VORN_API void vorn_vm_set_opcode_handler(vorn_op* op);
+/* The masks tell which types the values can have: 1 << type tag, 0x400 for references. */
+VORN_API void vorn_vm_set_opcode_handler_ex(vorn_op* op, uint32_t op1_types, uint32_t op2_types, uint32_t result_types);
+/* For op arrays kept outside of the process: the handler as a slot number, and back. */
+VORN_API void vorn_serialize_opcode_handler(vorn_op* op);
+VORN_API void vorn_deserialize_opcode_handler(vorn_op* op);
+/* Runs one instruction; -1 when it left the machine. */
+VORN_API int vorn_vm_call_opcode_handler(vorn_execute_data* frame);
+
+/* What a user handler answers: go on at frame->opline, return from the function, run the opcode's own handler, run the new
+   current frame, go on leaving it; a larger value runs the handler of the opcode in its low 8 bits. */
+enum {
+    VORN_USER_OPCODE_CONTINUE = 0,
+    VORN_USER_OPCODE_RETURN = 1,
+    VORN_USER_OPCODE_DISPATCH = 2,
+    VORN_USER_OPCODE_ENTER = 3,
+    VORN_USER_OPCODE_LEAVE = 4,
+    VORN_USER_OPCODE_DISPATCH_TO = 0x100,
+};
+typedef int (*vorn_user_opcode_handler)(vorn_execute_data* frame);
+/* Null restores the opcode. Instructions that have their handler already keep it. */
+VORN_API int vorn_set_user_opcode_handler(uint8_t opcode, vorn_user_opcode_handler handler);
+VORN_API vorn_user_opcode_handler vorn_get_user_opcode_handler(uint8_t opcode);
+
+/* --- The stack */
+
+VORN_API void vorn_vm_stack_init(void);
+VORN_API void vorn_vm_stack_init_ex(size_t page_size);
+VORN_API void vorn_vm_stack_destroy(void);
+/* Room for `size` bytes on a page of its own. */
+VORN_API void* vorn_vm_stack_extend(size_t size);
+/* Moves a call being prepared to a page with room for `additional_args` more slots. */
+VORN_API vorn_execute_data* vorn_vm_stack_copy_call_frame(vorn_execute_data* call, uint32_t passed_args, uint32_t additional_args);
+
+/* Bytes of a frame that is called with this many arguments. */
+static inline uint32_t vorn_vm_calc_used_stack(uint32_t num_args, const vorn_function* func)
+{
+    uint32_t slots = VORN_FRAME_SLOTS + num_args;
+    if (func->type != VORN_INTERNAL_FUNCTION)
+        slots += func->op_array.last_var + func->op_array.T - (func->op_array.num_args < num_args ? func->op_array.num_args : num_args);
+    return slots * (uint32_t)sizeof(qval);
+}
+static inline bool vorn_vm_stack_has_room(size_t size)
+{
+    return (size_t)((char*)executor_globals.vm_stack_end - (char*)executor_globals.vm_stack_top) >= size;
+}
+/* A frame for `func`, not linked anywhere. `object_or_class` is a vorn_object* when the call info holds QVAL_OBJECT. */
+static inline vorn_execute_data* vorn_vm_stack_push_call_frame(uint32_t call_info, vorn_function* func, uint32_t num_args, void* object_or_class)
+{
+    uint32_t size = vorn_vm_calc_used_stack(num_args, func);
+    vorn_execute_data* call = (vorn_execute_data*)executor_globals.vm_stack_top;
+    if (VORN_LIKELY(vorn_vm_stack_has_room(size)))
+        executor_globals.vm_stack_top = (qval*)((char*)call + size);
+    else {
+        call = (vorn_execute_data*)vorn_vm_stack_extend(size);
+        call_info |= VORN_CALL_ALLOCATED;
+    }
+    call->func = func;
+    call->This.ptr = object_or_class;
+    call->This.type_info = call_info;
+    call->This.num_args = num_args;
+    return call;
+}
+/* Gives the page of a VORN_CALL_ALLOCATED frame back. */
+VORN_API void vorn_vm_stack_free_page(void);
+static inline void vorn_vm_stack_free_call_frame(vorn_execute_data* call)
+{
+    if (VORN_UNLIKELY(call->This.type_info & VORN_CALL_ALLOCATED))
+        vorn_vm_stack_free_page();
+    else
+        executor_globals.vm_stack_top = (qval*)call;
+}
+/* Releases the arguments of a native call, as plain values. Can run script code. */
+VORN_API void vorn_vm_stack_free_args(vorn_execute_data* call);
+
+/* --- Frames */
+
+/* Make a pushed frame current and ready to run: of a function, of top-level code, or whichever the frame's call info says. */
+VORN_API void vorn_init_func_execute_data(vorn_execute_data* frame, vorn_op_array* op_array, qval* return_value);
+VORN_API void vorn_init_code_execute_data(vorn_execute_data* frame, vorn_op_array* op_array, qval* return_value);
+VORN_API void vorn_init_execute_data(vorn_execute_data* frame, vorn_op_array* op_array, qval* return_value);
+/* Creates the run-time cache of a function that has none yet in this request. */
+VORN_API void vorn_init_func_run_time_cache(vorn_op_array* op_array);
+/* By lower-case name; null when there is none. The function is ready to be called. */
+VORN_API vorn_function* vorn_fetch_function(vorn_string* name);
+VORN_API vorn_function* vorn_fetch_function_str(const char* name, size_t length);
+VORN_API void vorn_clean_and_cache_symbol_table(vorn_array* symbol_table);
+VORN_API void vorn_free_compiled_variables(vorn_execute_data* frame);
+VORN_API qval* vorn_get_compiled_variable_value(const vorn_execute_data* frame, uint32_t variable);
+/* A native function that does nothing, for calls of which only the arguments matter. */
+VORN_API const vorn_internal_function vorn_pass_function;
+
+/* --- Unwinding */
+
+/* Release what an abandoned region of a frame holds: calls being prepared at instruction `op_num`, and the temporaries alive there
+   but not at `catch_op_num` (0: all). Run script code. */
+VORN_API void vorn_cleanup_unfinished_execution(vorn_execute_data* frame, uint32_t op_num, uint32_t catch_op_num);
+VORN_API void vorn_cleanup_live_vars(vorn_execute_data* frame, uint32_t op_num, uint32_t catch_op_num);
+VORN_API void vorn_cleanup_unfinished_calls(vorn_execute_data* frame, uint32_t op_num);
+
+/* --- Arguments */
+
+/* The slot that a named argument must fill, or null after an error. May move the call. `cache` is two words. */
+VORN_API qval* vorn_handle_named_arg(vorn_execute_data** call, vorn_string* name, uint32_t* arg_num, void** cache);
+/* Fills the parameters that named arguments left out; -1 after an error. */
+VORN_API int vorn_handle_undef_args(vorn_execute_data* call);
+VORN_API void vorn_free_extra_named_params(vorn_array* extra_named_params);
+/* Moves arguments beyond the declared ones behind the temporaries. */
+VORN_API void vorn_copy_extra_args(vorn_execute_data* frame);
+
+/* How parameter `arg_num` (from 1) wants its argument: 0, VORN_SEND_BY_REFERENCE, VORN_SEND_PREFER_REFERENCE. */
+enum { VORN_SEND_BY_REFERENCE = 1, VORN_SEND_PREFER_REFERENCE = 2 };
+static inline uint32_t vorn_arg_send_mode(const vorn_function* func, uint32_t arg_num)
+{
+    if (VORN_LIKELY(arg_num <= 12)) return (*(const uint32_t*)func >> (2 * arg_num + 6)) & 3;
+    if (arg_num > func->common.num_args) {
+        if (!(func->common.fn_flags & VORN_FN_VARIADIC)) return 0;
+        arg_num = func->common.num_args + 1;
+    }
+    return (func->common.arg_info[arg_num - 1].type.type_mask >> 24) & 3;
+}
+
+/* --- Declared types */
+
+/* Whether a value that has none of the types of the mask may still pass, converted in place. */
+VORN_API bool vorn_verify_scalar_type_hint(uint32_t type_mask, qval* value, bool strict, bool is_internal_arg);
+VORN_API bool vorn_value_instanceof_static(const qval* value);
+/* The whole check. `cache` has a word for each class the type names. Converts the value in place where allowed; can run script code. */
+VORN_API bool vorn_check_type(const vorn_type* type, qval* value, void** cache, bool strict, bool is_internal_arg);
+
+VORN_API void vorn_verify_arg_error(const vorn_function* func, const vorn_arg_info* arg_info, uint32_t arg_num, qval* value);
+VORN_API void vorn_verify_return_error(const vorn_function* func, qval* value);
+VORN_API void vorn_missing_arg_error(vorn_execute_data* frame);
+VORN_API void vorn_cannot_pass_by_reference(uint32_t arg_num);
+VORN_API void vorn_param_must_be_ref_error(const vorn_function* func, uint32_t arg_num);
+VORN_API void vorn_deprecated_function(const vorn_function* func);
+
+/* --- Calls being prepared, for the cycle collector: the values that they hold, for a frame that stopped at `op_num`. */
+VORN_API void vorn_unfinished_calls_gc(vorn_execute_data* frame, vorn_execute_data* call, uint32_t op_num, vorn_get_gc_buffer* buffer);

@@ -1,0 +1,81 @@
+/* Writing to variables and elements when script code may run on the way: in warnings, conversions, operators, destructors.
+
+   A VAR operand that was fetched for writing holds the bare address of a cell inside an array or object, which script code can
+   free or move. Such an instruction goes in this order: secure_target(), then its key, then its value, each with its warnings,
+   then it looks the cell up, and nothing runs between that and the store. */
+#pragma once
+
+#include "Vorn/base/operators.h"
+#include "Vorn/compiler/op_array.h"
+#include "Vorn/vm/operands.h"
+#include "Vorn/vm/typed.h"
+
+namespace vm {
+
+/* Puts a reference in the place of the bare address, so that the operand owns a share of the cell. If the cell is gone
+   afterwards, the write goes nowhere. The operand is released as usual at the end. */
+void secure_indirect_target(vorn_execute_data* frame, const vorn_op* op);
+inline void secure_target(vorn_execute_data* frame, const vorn_op* op)
+{
+    if (op->op1_type == VORN_OPERAND_VAR && vorn_frame_slot(frame, op->op1.var)->type == QVAL_TYPE_INDIRECT) secure_indirect_target(frame, op);
+}
+
+/* An operand's value as a count of the caller's own: temporaries are used up, references give their value, an undefined
+   variable warns and is null. */
+inline void take_value(qval* target, vorn_execute_data* frame, const vorn_op* op, uint8_t type, vorn_operand operand)
+{
+    qval* found = cell(frame, op, type, operand);
+    switch (type) {
+    case VORN_OPERAND_TMP: qval_copy_value(target, found); break;
+    case VORN_OPERAND_VAR: store<VAR>(target, found); break;
+    case VORN_OPERAND_CV:
+        if (found->type == QVAL_TYPE_UNDEF) found = vorn_warn_undefined_variable(operand.var);
+        [[fallthrough]];
+    default: qval_copy_deref(target, found);
+    }
+}
+
+inline qval* used_result(vorn_execute_data* frame, const vorn_op* op) { return result_is_used(op) ? result(frame, op) : nullptr; }
+
+/* Whether `left op= right` can be computed in the left cell itself: nothing in it runs script code. */
+inline bool computes_in_place(uint32_t operation, const qval* left, const qval* right)
+{
+    const uint8_t simple = operation == VORN_CONCAT ? QVAL_TYPE_STRING : QVAL_TYPE_DOUBLE;
+    if (left->type == QVAL_TYPE_ARRAY) return operation == VORN_ADD && right->type == QVAL_TYPE_ARRAY;
+    return left->type <= simple && right->type <= simple;
+}
+
+/* `cell op= operand` with the operator in op->extended_value, and the outcome into a used result. find_again() gives the cell
+   after the operator has run script code, or null when it is gone. */
+template <typename Find> void assign_computed(vorn_execute_data* frame, const vorn_op* op, qval* cell, qval* operand, Find&& find_again)
+{
+    qval* outcome = used_result(frame, op);
+    if (cell->type == QVAL_TYPE_REFERENCE && vorn_reference_is_typed(cell->ref)) {
+        qval held;
+        qval_copy(&held, cell);
+        vorn_binary_assign_op_typed_ref(held.ref, operand, op, frame);
+        if (outcome) qval_copy(outcome, &held.ref->val);
+        qval_release(&held);
+        return;
+    }
+    const binary_op_type compute = get_binary_op(op->extended_value);
+    cell = qval_deref(cell);
+    if (computes_in_place(op->extended_value, cell, operand)) {
+        compute(cell, cell, operand);
+        if (outcome) qval_copy(outcome, cell);
+        return;
+    }
+    qval left, right, computed;
+    qval_copy(&left, cell);
+    qval_copy(&right, operand);
+    qval_set_undef(&computed);
+    const bool done = compute(&computed, &left, &right) == 0;
+    qval_release(&right);
+    qval_release(&left);
+    if (qval* target = done ? find_again() : nullptr)
+        assign(target, &computed, vorn_frame_is_strict(frame), outcome);
+    else
+        qval_release(&computed);
+}
+
+} // namespace vm

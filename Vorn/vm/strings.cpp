@@ -1,0 +1,171 @@
+/* Concatenation, interpolated strings and echo.
+
+   An interpolated string of several parts is a rope: an array of string pointers laid over temporary slots of the frame, each
+   owning its string, joined by one allocation at the end. A part that is no string is converted when its turn comes. */
+#include "Vorn/api/engine.h"
+#include "Vorn/base/operators.h"
+#include "Vorn/vm/operands.h"
+
+namespace {
+using namespace vm;
+
+/* --- `.` */
+
+[[gnu::noinline]] vm_step concat_slow(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    auto [left, right] = values(frame, op);
+    concat_function(result(frame, op), left, right);
+    release_operands(frame, op);
+    VM_RESUME(frame);
+}
+
+inline vorn_string* join(const vorn_string* left, const vorn_string* right)
+{
+    return vorn_string_concat2(left->val, left->len, right->val, right->len);
+}
+
+template <kind K> inline void release_string(vorn_string* string)
+{
+    if constexpr (is_temporary(K)) vorn_string_release(string);
+}
+
+template <kind A, kind B> vm_step concat(vorn_execute_data* frame, const vorn_op* op)
+{
+    qval *left = read<A>(frame, op, op->op1), *right = read<B>(frame, op, op->op2);
+    if ((A != CONST && left->type != QVAL_TYPE_STRING) || (B != CONST && right->type != QVAL_TYPE_STRING)) [[unlikely]]
+        VM_BECOME(concat_slow);
+    vorn_string *first = left->str, *second = right->str;
+    qval* target = result(frame, op);
+    if (B != CONST && second->len == 0) {
+        store<A>(target, left);
+        release_string<B>(second);
+    } else if (A != CONST && first->len == 0) {
+        store<B>(target, right);
+        release_string<A>(first);
+    } else if (is_temporary(A) && vorn_string_is_unshared(first)) {
+        qval_set_new_string(target, vorn_string_append(first, second->val, second->len));
+        release_string<B>(second);
+    } else {
+        qval_set_new_string(target, join(first, second));
+        release_string<A>(first);
+        release_string<B>(second);
+    }
+    VM_CONTINUE(frame, op + 1);
+}
+
+/* --- Interpolation */
+
+/// The operand as a string of the caller's own; a temporary is used up.
+vorn_string* take_string(vorn_execute_data* frame, const vorn_op* op, uint8_t type, vorn_operand operand)
+{
+    qval* part = cell(frame, op, type, operand);
+    if (part->type == QVAL_TYPE_STRING) return type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR) ? part->str : vorn_string_hold(part->str);
+    save(frame, op);
+    vorn_string* string = qval_get_string_func(value(frame, op, type, operand));
+    release(frame, type, operand);
+    return string;
+}
+
+/// Two parts. The left one is taken first: converting the right one can run script code.
+[[gnu::noinline]] vm_step fast_concat_slow(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    vorn_string* left = take_string(frame, op, op->op1_type, op->op1);
+    vorn_string* right = take_string(frame, op, op->op2_type, op->op2);
+    qval_set_new_string(result(frame, op), join(left, right));
+    vorn_string_release(left);
+    vorn_string_release(right);
+    VM_RESUME(frame);
+}
+
+template <kind A, kind B> vm_step fast_concat(vorn_execute_data* frame, const vorn_op* op)
+{
+    if (read<A>(frame, op, op->op1)->type == QVAL_TYPE_STRING && read<B>(frame, op, op->op2)->type == QVAL_TYPE_STRING) [[likely]]
+        VM_BECOME(concat<A, B>);
+    VM_BECOME(fast_concat_slow);
+}
+
+inline vorn_string** rope_at(vorn_execute_data* frame, vorn_operand start)
+{
+    return reinterpret_cast<vorn_string**>(vorn_frame_slot(frame, start.var));
+}
+
+/// `element` is a converted part of a rope that an exception may have to give up: unwinding releases it up to the instruction before.
+template <bool first> [[gnu::noinline]] vm_step rope_part_slow(vorn_execute_data* frame, const vorn_op* op)
+{
+    vorn_string* string = take_string(frame, op, op->op2_type, op->op2);
+    if constexpr (first)
+        rope_at(frame, op->result)[0] = string;
+    else
+        rope_at(frame, op->op1)[op->extended_value] = string;
+    VM_RESUME(frame);
+}
+
+template <bool first, kind B> vm_step rope_part(vorn_execute_data* frame, const vorn_op* op)
+{
+    qval* part = read<B>(frame, op, op->op2);
+    if (B != CONST && part->type != QVAL_TYPE_STRING) [[unlikely]]
+        VM_BECOME(rope_part_slow<first>);
+    if constexpr (!is_temporary(B)) qval_hold(part);
+    if constexpr (first)
+        rope_at(frame, op->result)[0] = part->str;
+    else
+        rope_at(frame, op->op1)[op->extended_value] = part->str;
+    VM_CONTINUE(frame, op + 1);
+}
+
+vm_step rope_end(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    vorn_string** parts = rope_at(frame, op->op1);
+    const uint32_t last = op->extended_value;
+    parts[last] = take_string(frame, op, op->op2_type, op->op2);
+    if (executor_globals.exception) [[unlikely]] {
+        for (uint32_t i = 0; i <= last; i++) vorn_string_release(parts[i]);
+        VM_UNWIND(frame);
+    }
+    size_t length = 0;
+    for (uint32_t i = 0; i <= last; i++) length += parts[i]->len;
+    vorn_string* joined = vorn_string_alloc(length, false);
+    char* end = joined->val;
+    for (uint32_t i = 0; i <= last; i++) {
+        end = static_cast<char*>(mempcpy(end, parts[i]->val, parts[i]->len));
+        vorn_string_release(parts[i]);
+    }
+    *end = 0;
+    qval_set_new_string(result(frame, op), joined);
+    VM_CONTINUE(frame, op + 1);
+}
+
+/* --- echo */
+
+vm_step echo(vorn_execute_data* frame, const vorn_op* op)
+{
+    save(frame, op);
+    qval* text = cell(frame, op, op->op1_type, op->op1);
+    if (text->type == QVAL_TYPE_STRING) {
+        if (text->str->len) vorn_write(text->str->val, text->str->len);
+    } else {
+        const bool undefined = op->op1_type == VORN_OPERAND_CV && text->type == QVAL_TYPE_UNDEF;
+        vorn_string* string = qval_get_string_func(text);
+        if (string->len)
+            vorn_write(string->val, string->len);
+        else if (undefined)
+            vorn_warn_undefined_variable(op->op1.var);
+        vorn_string_release(string);
+    }
+    release(frame, op->op1_type, op->op1);
+    VM_RESUME(frame);
+}
+
+constexpr bool is_binary(variant v) { return is_value(v.op1) && is_value(v.op2); }
+
+} // namespace
+
+VM_HANDLERS(VORN_CONCAT, is_binary(v), concat<tmp_or_var(v.op1), tmp_or_var(v.op2)>)
+VM_HANDLERS(VORN_FAST_CONCAT, is_binary(v), fast_concat<tmp_or_var(v.op1), tmp_or_var(v.op2)>)
+VM_HANDLERS(VORN_ROPE_INIT, is_value(v.op2), rope_part<true, tmp_or_var(v.op2)>)
+VM_HANDLERS(VORN_ROPE_ADD, is_value(v.op2), rope_part<false, tmp_or_var(v.op2)>)
+VM_HANDLERS(VORN_ROPE_END, is_value(v.op2), rope_end)
+VM_HANDLERS(VORN_ECHO, is_value(v.op1), echo)
