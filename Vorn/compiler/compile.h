@@ -219,6 +219,8 @@ VORN_API void vorn_compile_params(vorn_ast* ast, vorn_ast* return_type_ast, uint
 VORN_API void vorn_set_function_arg_flags(vorn_function* function);
 VORN_API void vorn_compile_class_decl(znode* result, vorn_ast* ast, bool toplevel);
 VORN_API void vorn_compile_implements(vorn_ast* ast);
+/* What a method __toString adds to the interfaces of a class that is being compiled. */
+VORN_API void vorn_add_stringable_interface(vorn_class_entry* ce);
 VORN_API void vorn_compile_use_trait(vorn_ast* ast);
 VORN_API void vorn_compile_prop_decl(vorn_ast* ast, vorn_ast* type_ast, uint32_t flags, vorn_ast* attributes);
 VORN_API void vorn_compile_prop_group(vorn_ast* ast);
