@@ -50,6 +50,13 @@ VORN_API int vorn_binary_strcasecmp(const char* first, size_t first_length, cons
 VORN_API int vorn_binary_strncasecmp(const char* first, size_t first_length, const char* second, size_t second_length, size_t limit);
 VORN_API int vorn_binary_strcasecmp_l(const char* first, size_t first_length, const char* second, size_t second_length);
 VORN_API int vorn_binary_strncasecmp_l(const char* first, size_t first_length, const char* second, size_t second_length, size_t limit);
+/* Equal but for ASCII letter case: how the language compares names. */
+static inline bool vorn_string_equals_bytes_ci(const vorn_string* string, const char* bytes, size_t length)
+{
+    return string->len == length && vorn_binary_strcasecmp(string->val, length, bytes, length) == 0;
+}
+#define vorn_string_equals_ci(first, second) vorn_string_equals_bytes_ci(first, (second)->val, (second)->len)
+#define vorn_string_equals_literal_ci(string, literal) vorn_string_equals_bytes_ci(string, literal, sizeof(literal) - 1)
 VORN_API int vorn_binary_qval_strcmp(qval* first, qval* second);
 VORN_API int vorn_binary_qval_strncmp(qval* first, qval* second, qval* limit);
 VORN_API int vorn_binary_qval_strcasecmp(qval* first, qval* second);

@@ -35,6 +35,9 @@ typedef struct vorn_label {
     uint32_t opline_num;
 } vorn_label;
 
+/* Attribute bit of a fetch or call that is the inner part of a longer chain: `?->` in it skips the whole chain. */
+enum { VORN_SHORT_CIRCUITING_INNER = 0x8000 };
+
 /* Which class a class operand names, in its low bits; the rest says how to look it up. */
 enum {
     VORN_FETCH_CLASS_DEFAULT = 0,
@@ -141,6 +144,8 @@ VORN_API int do_bind_class(qval* key, vorn_string* lc_parent_name);
 VORN_API void vorn_report_redeclaration(const vorn_string* name, const vorn_function* existing, bool compile_time);
 VORN_API uint32_t vorn_build_delayed_early_binding_list(const vorn_op_array* op_array);
 VORN_API void vorn_do_delayed_early_binding(vorn_op_array* op_array, uint32_t first_opline);
+/* The map pointers of a new function or of a new copy of one. */
+VORN_API void vorn_init_function_pointers(vorn_op_array* op_array);
 VORN_API void vorn_initialize_class_data(vorn_class_entry* ce, bool nullify_handlers);
 VORN_API void vorn_internal_property_info_dtor(qval* slot);
 
@@ -154,15 +159,14 @@ VORN_API vorn_op* vorn_emit_op_tmp(znode* result, uint8_t opcode, const znode* o
 /* Literals take over the reference; the index of the (first) literal is returned. */
 VORN_API uint32_t vorn_add_literal(qval* value);
 VORN_API uint32_t vorn_add_literal_string(vorn_string* string);
+/* Function, method and class names: as written, then in lower case. */
 VORN_API uint32_t vorn_add_func_name_literal(vorn_string* name);
 VORN_API uint32_t vorn_add_ns_func_name_literal(vorn_string* name);
-/* A class name: as written, then lower-case. */
-VORN_API uint32_t vorn_add_class_name_literal(vorn_string* name);
 VORN_API uint32_t vorn_add_const_name_literal(vorn_string* name, bool unqualified);
 
 VORN_API uint32_t vorn_lookup_cv(vorn_string* name);
 VORN_API vorn_string* vorn_get_compiled_variable_name(const vorn_op_array* op_array, uint32_t offset);
-/* 0 when the variable can live in the frame, else -1. */
+/* The variable named by `ast`, a variable node or just its name. 0 when it can live in the frame, else -1. */
 VORN_API int vorn_try_compile_cv(znode* result, vorn_ast* ast);
 VORN_API vorn_brk_cont_element* vorn_get_next_brk_cont_element(void);
 
@@ -215,6 +219,8 @@ VORN_API void vorn_compile_params(vorn_ast* ast, vorn_ast* return_type_ast, uint
 VORN_API void vorn_set_function_arg_flags(vorn_function* function);
 VORN_API void vorn_compile_class_decl(znode* result, vorn_ast* ast, bool toplevel);
 VORN_API void vorn_compile_implements(vorn_ast* ast);
+/* What a method __toString adds to the interfaces of a class that is being compiled. */
+VORN_API void vorn_add_stringable_interface(vorn_class_entry* ce);
 VORN_API void vorn_compile_use_trait(vorn_ast* ast);
 VORN_API void vorn_compile_prop_decl(vorn_ast* ast, vorn_ast* type_ast, uint32_t flags, vorn_ast* attributes);
 VORN_API void vorn_compile_prop_group(vorn_ast* ast);

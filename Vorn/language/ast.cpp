@@ -160,11 +160,11 @@ vorn_ast* vorn_ast_create_decl(uint32_t kind, uint32_t flags, uint32_t start_lin
 vorn_ast* vorn_ast_with_attributes(vorn_ast* ast, vorn_ast* attributes)
 {
     switch (ast->kind) {
-        case VORN_AST_CLASS_CONST_GROUP: ast->child[1] = attributes; break;
-        case VORN_AST_PROP_GROUP: ast->child[2] = attributes; break;
-        case VORN_AST_PARAM: ast->child[3] = attributes; break;
-        case VORN_AST_CLASS: vorn_ast_get_decl(ast)->child[3] = attributes; break;
-        default: vorn_ast_get_decl(ast)->child[4] = attributes; break;
+    case VORN_AST_CLASS_CONST_GROUP: ast->child[1] = attributes; break;
+    case VORN_AST_PROP_GROUP: ast->child[2] = attributes; break;
+    case VORN_AST_PARAM: ast->child[3] = attributes; break;
+    case VORN_AST_CLASS: vorn_ast_get_decl(ast)->child[3] = attributes; break;
+    default: vorn_ast_get_decl(ast)->child[4] = attributes; break;
     }
     return ast;
 }

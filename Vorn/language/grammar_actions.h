@@ -45,10 +45,7 @@ vorn_ast* with_attr(vorn_ast* ast, uint32_t attr)
 }
 
 vorn_ast* binary(uint32_t opcode, vorn_ast* left, vorn_ast* right) { return with_attr(node(VORN_AST_BINARY_OP, left, right), opcode); }
-vorn_ast* assign_op(uint32_t opcode, vorn_ast* variable, vorn_ast* value)
-{
-    return with_attr(node(VORN_AST_ASSIGN_OP, variable, value), opcode);
-}
+vorn_ast* assign_op(uint32_t opcode, vorn_ast* variable, vorn_ast* value) { return with_attr(node(VORN_AST_ASSIGN_OP, variable, value), opcode); }
 vorn_ast* unary(uint32_t opcode, vorn_ast* operand) { return with_attr(node(VORN_AST_UNARY_OP, operand), opcode); }
 vorn_ast* cast(uint32_t type, vorn_ast* operand) { return with_attr(node(VORN_AST_CAST, operand), type); }
 vorn_ast* include(uint32_t how, vorn_ast* operand) { return with_attr(node(VORN_AST_INCLUDE_OR_EVAL, operand), how); }

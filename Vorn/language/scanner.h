@@ -89,5 +89,5 @@ VORN_API int lex_scan(qval* value, vorn_parser_value* parser_value);
 /* A keyword used as a name, as a string value. -1 with an exception pending when the token is "<?=". */
 VORN_API int vorn_lex_tstring(qval* value, vorn_identifier_ref identifier);
 
+/* Parses the text the scanner stands at into compiler_globals.ast. 0, or not 0 with an exception pending. */
 VORN_API int vornparse(void);
-VORN_API void vornerror(const char* message);

@@ -32,8 +32,6 @@ VORN_API vorn_array* vorn_std_get_properties_for(vorn_object* object, int purpos
 VORN_API vorn_array* vorn_get_properties_for(qval* object, int purpose);
 VORN_API void vorn_release_properties(vorn_array* properties);
 
-VORN_API vorn_function* vorn_class_root_method(vorn_function* method);
-
 /* The class that first declared a method: what protected access is measured against. */
 static inline vorn_class_entry* vorn_function_root_class(const vorn_function* function)
 {

@@ -22,11 +22,24 @@ VORN_ASSERT_LAYOUT(sizeof(vorn_object) == 56);
 VORN_ASSERT_LAYOUT(offsetof(vorn_object, properties_table) == 40);
 
 /* How a property or an element is being fetched. */
-enum { VORN_FETCH_READ = 0, VORN_FETCH_WRITE = 1, VORN_FETCH_READ_WRITE = 2, VORN_FETCH_ISSET = 3, VORN_FETCH_ARGUMENT = 4, VORN_FETCH_UNSET_MODE = 5 };
+enum {
+    VORN_FETCH_READ = 0,
+    VORN_FETCH_WRITE = 1,
+    VORN_FETCH_READ_WRITE = 2,
+    VORN_FETCH_ISSET = 3,
+    VORN_FETCH_ARGUMENT = 4,
+    VORN_FETCH_UNSET_MODE = 5
+};
 /* What has_property and has_dimension test. */
 enum { VORN_PROPERTY_NOT_NULL = 0, VORN_PROPERTY_NOT_EMPTY = 1, VORN_PROPERTY_EXISTS = 2 };
 /* Why get_properties_for is asked. */
-enum { VORN_PROPERTIES_FOR_DEBUG = 0, VORN_PROPERTIES_FOR_ARRAY_CAST = 1, VORN_PROPERTIES_FOR_SERIALIZE = 2, VORN_PROPERTIES_FOR_VAR_EXPORT = 3, VORN_PROPERTIES_FOR_JSON = 4 };
+enum {
+    VORN_PROPERTIES_FOR_DEBUG = 0,
+    VORN_PROPERTIES_FOR_ARRAY_CAST = 1,
+    VORN_PROPERTIES_FOR_SERIALIZE = 2,
+    VORN_PROPERTIES_FOR_VAR_EXPORT = 3,
+    VORN_PROPERTIES_FOR_JSON = 4
+};
 
 /* Three words of the run-time cache: class, offset (slot distance, or dynamic position), typed property or null. May be null. */
 typedef void** vorn_property_cache;
@@ -111,6 +124,7 @@ enum {
     VORN_CLASS_RESOLVED_INTERFACES = 0x40000,
     VORN_CLASS_UNRESOLVED_VARIANCE = 0x80000,
     VORN_CLASS_NEARLY_LINKED = 0x100000,
+    VORN_CLASS_NOT_INSTANTIABLE = 0x53, /* interface, trait, or abstract in either way */
 };
 
 struct vorn_property_info {

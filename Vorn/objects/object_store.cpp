@@ -6,6 +6,7 @@
 #include "Vorn/objects/store.h"
 
 #include "Vorn/api/call.h"
+#include "Vorn/api/classes.h"
 #include "Vorn/api/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/string.h"
@@ -52,8 +53,8 @@ void release_guard(qval* guard)
         return false;
     }
     vorn_class_entry* scope = vorn_get_executed_scope();
-    bool allowed = destructor->common.fn_flags & VORN_ACC_PRIVATE ? scope == object->ce
-                                                                  : vorn_check_protected(vorn_function_root_class(destructor), scope);
+    bool allowed
+        = destructor->common.fn_flags & VORN_ACC_PRIVATE ? scope == object->ce : vorn_check_protected(vorn_function_root_class(destructor), scope);
     if (!allowed)
         vorn_throw_error(nullptr, "Call to %s %s::__destruct() from %s%s", visibility, object->ce->name->val, scope ? "scope " : "global scope",
             scope ? scope->name->val : "");

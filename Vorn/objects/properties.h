@@ -5,6 +5,7 @@
    Trap: any of these can run script code. */
 #pragma once
 
+#include "Vorn/base/hash.h"
 #include "Vorn/objects/object.h"
 
 /* What the lookup answers for a name that the scope must not touch. */
@@ -43,3 +44,22 @@ VORN_API bool vorn_std_unset_static_property(vorn_class_entry* ce, vorn_string* 
 VORN_API vorn_class_entry* vorn_property_scope(void);
 /* "public", "protected" or "private". */
 VORN_API const char* vorn_visibility_name(uint32_t flags);
+
+#ifdef __cplusplus
+
+/// The value under a dynamic name, or null. The cache's second word remembers the bucket; a stale one is noticed and replaced.
+inline qval* vorn_find_dynamic_property(const vorn_array* table, vorn_string* name, void** cache)
+{
+    if (cache) {
+        uint64_t distance = (uint64_t)(-(intptr_t)cache[1] - 2);
+        if (distance < (uint64_t)table->used * sizeof(vorn_bucket)) {
+            auto* bucket = (vorn_bucket*)((char*)table->buckets + distance);
+            if (bucket->val.type != QVAL_TYPE_UNDEF && bucket->key == name) return &bucket->val;
+        }
+    }
+    qval* value = vorn_hash_find(table, name);
+    if (value && cache) cache[1] = (void*)(-2 - ((char*)value - (char*)table->buckets));
+    return value;
+}
+
+#endif

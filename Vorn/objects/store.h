@@ -48,10 +48,6 @@ static inline void vorn_object_release(vorn_object* object)
 
 /* --- Creation without a call, for the machine. */
 
-enum {
-    VORN_CLASS_NOT_INSTANTIABLE = VORN_CLASS_INTERFACE | VORN_CLASS_TRAIT | VORN_CLASS_IMPLICIT_ABSTRACT | VORN_CLASS_EXPLICIT_ABSTRACT,
-};
-
 /* A new object with its default values, or null when the class or the heap needs the long way (object_init_ex). */
 static inline vorn_object* vorn_object_create_fast(vorn_class_entry* ce)
 {

@@ -22,3 +22,55 @@ VORN_API int vorn_fetch_static_property_address_ex(
     qval** cell, vorn_property_info** property, uint32_t cache_slot, int fetch_type, vorn_execute_data* frame, const vorn_op* op);
 
 VORN_API void vorn_clone_visibility_error(const vorn_function* clone, const vorn_class_entry* scope);
+
+#ifdef __cplusplus
+#include "Vorn/base/hash.h"
+#include "Vorn/vm/places.h"
+
+namespace vm {
+
+/* What an instruction on `$object->name` works on. The container's value and the name are held, because all that follows can run
+   script code; close() lets go of them. */
+struct property_access {
+    qval container; /* references followed; undefined when the variable is */
+    vorn_string* name;
+    void** cache; /* null unless the name is a constant */
+
+    /* False when the name could not become a string: an exception is pending and nothing is held. */
+    bool open(vorn_execute_data* frame, const vorn_op* op, uint32_t cache_offset);
+    void close()
+    {
+        vorn_string_release(name);
+        qval_release_plain(&container);
+    }
+    bool has_object() const { return container.type == QVAL_TYPE_OBJECT; }
+    vorn_object* object() const { return container.obj; }
+    /* The property when `cell` is one of the object's typed slots. */
+    vorn_property_info* typed(qval* cell) const
+    {
+        if (cache && cache[0] == object()->ce) return (vorn_property_info*)cache[2];
+        return vorn_get_typed_property_info_for_slot(object(), cell);
+    }
+    /* The cell to change in place; `buffer` when the object gave no more than a value; the error cell with an exception pending. */
+    qval* cell_for(int mode, qval* buffer) const;
+    /* "Attempt to … property", after "Undefined variable" when `reads` is set. */
+    void not_an_object(vorn_execute_data* frame, const vorn_op* op, bool reads);
+};
+
+/* Whether a typed property may be fetched for writing with these flags of the instruction; binds its reference for the first. */
+enum { FETCH_FOR_REFERENCE = 1, FETCH_FOR_ARRAY_WRITE = 2, FETCH_FLAGS = 3 };
+bool may_fetch_typed(vorn_property_info* property, qval* cell, uint32_t flags);
+
+/* Puts the variable's reference into an untyped place. */
+inline void bind_reference(qval* place, qval* source)
+{
+    vorn_reference* reference = make_reference(source);
+    qval old;
+    qval_copy_value(&old, place);
+    reference->header.refcount++;
+    qval_set_reference(place, reference);
+    qval_release(&old);
+}
+
+} // namespace vm
+#endif

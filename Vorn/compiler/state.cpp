@@ -1,0 +1,177 @@
+/* The compiler's state: request life, the contexts that nested compiles save and put back, the file being compiled, and the
+   variables that exist in every scope. */
+#include "Vorn/api/resources.h"
+#include "Vorn/base/hash.h"
+#include "Vorn/compiler/compile.h"
+#include "Vorn/language/source.h"
+
+vorn_compiler_globals compiler_globals;
+
+namespace {
+
+constexpr size_t arena_block = 64 * 1024;
+
+void destroy_table(vorn_array*& table)
+{
+    if (!table) return;
+    vorn_hash_destroy(table);
+    _efree(table);
+    table = nullptr;
+}
+
+vorn_auto_global* find_auto_global(vorn_string* name) { return (vorn_auto_global*)vorn_hash_find_ptr(compiler_globals.auto_globals, name); }
+
+void run_callback(vorn_auto_global* variable) { variable->armed = variable->callback && variable->callback(variable->name); }
+
+bool name_auto_global(vorn_auto_global* variable)
+{
+    if (!variable) return false;
+    if (variable->armed) run_callback(variable);
+    return true;
+}
+
+} // namespace
+
+void vorn_compiler_activate(void)
+{
+    compiler_globals.arena = vorn_arena_create(arena_block);
+    compiler_globals.context = {};
+    compiler_globals.active_op_array = nullptr;
+    compiler_globals.active_class_entry = nullptr;
+    compiler_globals.compiled_filename = nullptr;
+    compiler_globals.in_compilation = false;
+    compiler_globals.memoized_exprs = nullptr;
+    compiler_globals.memoize_mode = 0;
+    compiler_globals.delayed_variance_obligations = nullptr;
+    compiler_globals.delayed_autoloads = nullptr;
+    vorn_stack_init(&compiler_globals.loop_var_stack, sizeof(vorn_loop_var));
+    vorn_stack_init(&compiler_globals.delayed_oplines_stack, sizeof(vorn_op));
+    vorn_stack_init(&compiler_globals.short_circuiting_opnums, sizeof(uint32_t));
+    vorn_init_rsrc_list();
+    vorn_llist_init(
+        &compiler_globals.open_files, sizeof(vorn_file_handle), [](void* handle) { vorn_file_handle_dtor((vorn_file_handle*)handle); }, false);
+}
+
+void vorn_compiler_deactivate(void)
+{
+    vorn_restore_compiled_filename(nullptr);
+    vorn_stack_destroy(&compiler_globals.loop_var_stack);
+    vorn_stack_destroy(&compiler_globals.delayed_oplines_stack);
+    vorn_stack_destroy(&compiler_globals.short_circuiting_opnums);
+    vorn_arena_destroy(compiler_globals.arena);
+    compiler_globals.arena = nullptr;
+    destroy_table(compiler_globals.delayed_variance_obligations);
+    destroy_table(compiler_globals.delayed_autoloads);
+}
+
+/* --- Contexts */
+
+void vorn_op_array_context_begin(vorn_op_array_context* saved)
+{
+    *saved = compiler_globals.context;
+    compiler_globals.context = {};
+    compiler_globals.context.opcodes_size = 64;
+    compiler_globals.context.fast_call_var = (uint32_t)-1;
+    compiler_globals.context.try_catch_offset = -1;
+    compiler_globals.context.current_brk_cont = -1;
+}
+
+void vorn_op_array_context_end(vorn_op_array_context* saved)
+{
+    if (compiler_globals.context.brk_cont_array) _efree(compiler_globals.context.brk_cont_array);
+    destroy_table(compiler_globals.context.labels);
+    compiler_globals.context = *saved;
+}
+
+void vorn_label_dtor(qval* slot) { _efree(slot->ptr); }
+
+void vorn_file_context_begin(vorn_file_context* saved)
+{
+    *saved = compiler_globals.file_context;
+    compiler_globals.file_context = {};
+    _vorn_hash_init(&compiler_globals.file_context.seen_symbols, 8, nullptr, false);
+}
+
+void vorn_file_context_end(vorn_file_context* saved)
+{
+    vorn_end_namespace();
+    vorn_hash_destroy(&compiler_globals.file_context.seen_symbols);
+    compiler_globals.file_context = *saved;
+}
+
+void vorn_end_namespace(void)
+{
+    vorn_file_context& file = compiler_globals.file_context;
+    file.in_namespace = false;
+    vorn_reset_import_tables();
+    if (file.current_namespace) vorn_string_release(file.current_namespace);
+    file.current_namespace = nullptr;
+}
+
+void vorn_reset_import_tables(void)
+{
+    destroy_table(compiler_globals.file_context.imports);
+    destroy_table(compiler_globals.file_context.imports_function);
+    destroy_table(compiler_globals.file_context.imports_const);
+}
+
+/* --- Where the compiler is */
+
+vorn_string* vorn_set_compiled_filename(vorn_string* name) { return compiler_globals.compiled_filename = vorn_string_hold(name); }
+
+void vorn_restore_compiled_filename(vorn_string* name)
+{
+    if (compiler_globals.compiled_filename) vorn_string_release(compiler_globals.compiled_filename);
+    compiler_globals.compiled_filename = name;
+}
+
+vorn_string* vorn_get_compiled_filename(void) { return compiler_globals.compiled_filename; }
+int vorn_get_compiled_lineno(void) { return compiler_globals.compiled_lineno; }
+bool vorn_is_compiling(void) { return compiler_globals.in_compilation; }
+
+int vorn_parser_next_token(vorn_parser_value* value)
+{
+    // The newline that ended the last token belongs to its line, the next one begins behind it.
+    if (compiler_globals.increment_lineno) {
+        compiler_globals.compiled_lineno++;
+        compiler_globals.increment_lineno = false;
+    }
+    qval unused;
+    return lex_scan(&unused, value);
+}
+
+void vorn_stop_lexing(void)
+{
+    vorn_language_scanner_globals& scanner = language_scanner_globals;
+    if (scanner.on_event) scanner.on_event(VORN_ON_STOP, 0, 0, nullptr, 0, scanner.on_event_context);
+    scanner.cursor = scanner.limit;
+}
+
+/* --- Auto-globals */
+
+int vorn_register_auto_global(vorn_string* name, bool jit, vorn_auto_global_callback callback)
+{
+    vorn_array* table = compiler_globals.auto_globals;
+    if (vorn_hash_exists(table, name)) return -1;
+    auto* variable = (vorn_auto_global*)vorn_pemalloc(sizeof(vorn_auto_global), table->header.type_info & VORN_PERSISTENT);
+    *variable = { name, callback, jit, false };
+    vorn_hash_add_ptr(table, name, variable);
+    return 0;
+}
+
+void vorn_activate_auto_globals(void)
+{
+    for (auto& bucket : elements(compiler_globals.auto_globals)) {
+        auto* variable = (vorn_auto_global*)bucket.val.ptr;
+        if (variable->jit)
+            variable->armed = true;
+        else
+            run_callback(variable);
+    }
+}
+
+bool vorn_is_auto_global(vorn_string* name) { return name_auto_global(find_auto_global(name)); }
+bool vorn_is_auto_global_str(const char* name, size_t length)
+{
+    return name_auto_global((vorn_auto_global*)vorn_hash_str_find_ptr(compiler_globals.auto_globals, name, length));
+}

@@ -1,0 +1,90 @@
+/* Questions about syntax trees that several parts of the compiler ask before they emit anything. */
+#include "Vorn/api/errors.h"
+#include "Vorn/base/convert.h"
+#include "Vorn/compiler/compile.h"
+
+namespace {
+
+/* The name of `$name`; null when the name is computed. */
+qval* constant_variable_name(vorn_ast* ast)
+{
+    return ast->kind == VORN_AST_VAR && ast->child[0]->kind == VORN_AST_QVAL ? vorn_ast_get_qval(ast->child[0]) : nullptr;
+}
+
+} // namespace
+
+bool vorn_ast_is_short_circuited(const vorn_ast* ast)
+{
+    for (;;) {
+        switch (ast->kind) {
+        case VORN_AST_NULLSAFE_PROP:
+        case VORN_AST_NULLSAFE_METHOD_CALL: return true;
+        case VORN_AST_DIM:
+        case VORN_AST_PROP:
+        case VORN_AST_STATIC_PROP:
+        case VORN_AST_METHOD_CALL:
+        case VORN_AST_STATIC_CALL: ast = ast->child[0]; break;
+        default: return false;
+        }
+    }
+}
+
+void vorn_ensure_writable_variable(const vorn_ast* ast)
+{
+    switch (ast->kind) {
+    case VORN_AST_CALL: vorn_error_noreturn(E_COMPILE_ERROR, "Can't use function return value in write context");
+    case VORN_AST_METHOD_CALL:
+    case VORN_AST_NULLSAFE_METHOD_CALL:
+    case VORN_AST_STATIC_CALL: vorn_error_noreturn(E_COMPILE_ERROR, "Can't use method return value in write context");
+    }
+    if (vorn_ast_is_short_circuited(ast)) vorn_error_noreturn(E_COMPILE_ERROR, "Can't use nullsafe operator in write context");
+}
+
+bool vorn_propagate_list_refs(vorn_ast* list)
+{
+    bool has_refs = false;
+    for (vorn_ast* element : vorn_ast_list_children(list)) {
+        if (!element || element->kind != VORN_AST_ARRAY_ELEM) continue;
+        if (element->child[0]->kind == VORN_AST_ARRAY) element->attr = vorn_propagate_list_refs(element->child[0]);
+        has_refs |= element->attr != 0;
+    }
+    return has_refs;
+}
+
+bool vorn_is_assign_to_self(vorn_ast* var_ast, vorn_ast* expr_ast)
+{
+    qval* value_name = constant_variable_name(expr_ast);
+    if (!value_name) return false;
+    while (var_ast->kind >= VORN_AST_DIM && var_ast->kind <= VORN_AST_STATIC_PROP) var_ast = var_ast->child[0];
+    qval* base_name = constant_variable_name(var_ast);
+    if (!base_name) return false;
+
+    vorn_string *first_copy, *second_copy;
+    bool same = vorn_string_equals(qval_get_tmp_string(value_name, &first_copy), qval_get_tmp_string(base_name, &second_copy));
+    vorn_string_drop(first_copy);
+    vorn_string_drop(second_copy);
+    return same;
+}
+
+void vorn_find_implicit_binds(vorn_closure_info* info, vorn_ast* ast)
+{
+    if (!ast) return;
+    if (qval* name = constant_variable_name(ast)) {
+        if (name->type != QVAL_TYPE_STRING || vorn_is_auto_global(name->str) || vorn_string_equals_literal(name->str, "this")) return;
+        vorn_hash_add_empty_element(&info->uses, name->str);
+        return;
+    }
+    if (ast->kind == VORN_AST_VAR) info->varvars_used = true;
+
+    if (ast->kind == VORN_AST_CLOSURE) {
+        // A closure takes only what its own list names.
+        if (vorn_ast* uses = vorn_ast_get_decl(ast)->child[1])
+            for (vorn_ast* use : vorn_ast_list_children(uses)) vorn_hash_add_empty_element(&info->uses, vorn_ast_get_str(use));
+    } else if (ast->kind == VORN_AST_ARROW_FUNC) {
+        vorn_find_implicit_binds(info, vorn_ast_get_decl(ast)->child[2]);
+    } else if (vorn_ast_is_list(ast)) {
+        for (vorn_ast* child : vorn_ast_list_children(ast)) vorn_find_implicit_binds(info, child);
+    } else if (ast->kind >= 256) {
+        for (uint32_t i = 0; i < vorn_ast_num_children(ast); i++) vorn_find_implicit_binds(info, ast->child[i]);
+    }
+}

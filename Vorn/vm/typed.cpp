@@ -1,0 +1,562 @@
+/* Values that must respect the types of properties: checks with conversion, references that typed properties share, and the
+   assignments, operators and increments on them.
+
+   A value fits a property unchanged, or after the conversion that the mode of the running code allows. All properties that hold one
+   reference must agree on one converted value.
+   Trap: conversions, operators and releases run script code. A reference is held meanwhile; a property's object is held by the
+   instruction. */
+#include "Vorn/vm/typed.h"
+
+#include "Vorn/api/classes.h"
+#include "Vorn/api/errors.h"
+#include "Vorn/api/parse.h"
+#include "Vorn/api/properties.h"
+#include "Vorn/base/operators.h"
+#include "Vorn/compiler/compile.h"
+#include "Vorn/vm/execute.h"
+#include "Vorn/vm/operands.h"
+#include "Vorn/vm/variables.h"
+
+namespace {
+
+/* --- The texts name a property three times over: class, name, type. */
+
+struct property_text {
+    const char* ce;
+    const char* name;
+    vorn_string* type;
+    explicit property_text(const vorn_property_info* info)
+        : ce(info->ce->name->val)
+        , type(vorn_type_to_string(info->type))
+    {
+        const char* class_name;
+        size_t length;
+        vorn_unmangle_property_name_ex(info->name, &class_name, &name, &length);
+    }
+    void release() { vorn_string_release(type); }
+};
+
+vorn_property_info_list* source_list(uintptr_t sources) { return (vorn_property_info_list*)(sources & ~(uintptr_t)1); }
+
+/* The source number `index`, or null behind the last. Read afresh at every step: script code may bind and unbind. */
+vorn_property_info* source_at(const vorn_reference* reference, uint64_t index)
+{
+    uintptr_t sources = reference->sources;
+    if (!(sources & 1)) return index ? nullptr : (vorn_property_info*)sources;
+    return index < source_list(sources)->count ? source_list(sources)->sources[index] : nullptr;
+}
+
+vorn_reference* hold(vorn_reference* reference)
+{
+    reference->header.refcount++;
+    return reference;
+}
+void drop(vorn_reference* reference)
+{
+    if (--reference->header.refcount == 0) rc_dtor_func(&reference->header);
+}
+
+void replace(qval* cell, const qval* value)
+{
+    qval old;
+    qval_copy_value(&old, cell);
+    qval_copy_value(cell, value);
+    qval_release(&old);
+}
+
+/* --- Does a value fit? */
+
+vorn_class_entry* resolve_class(const vorn_property_info* info, vorn_type* type)
+{
+    if (type->type_mask & VORN_TYPE_CLASS_ENTRY) return (vorn_class_entry*)type->ptr;
+    auto* name = (vorn_string*)type->ptr;
+    vorn_class_entry* ce;
+    if (name->len == 4 && !vorn_binary_strcasecmp(name->val, 4, "self", 4))
+        ce = info->ce->ce_flags & VORN_CLASS_TRAIT ? nullptr : info->ce;
+    else if (name->len == 6 && !vorn_binary_strcasecmp(name->val, 6, "parent", 6))
+        ce = info->ce->parent;
+    else
+        ce = vorn_lookup_class_ex(name, nullptr, VORN_FETCH_CLASS_NO_AUTOLOAD);
+    if (!ce) return nullptr;
+    /* Later checks compare pointers. */
+    vorn_string_release(name);
+    type->ptr = ce;
+    type->type_mask = (type->type_mask & ~(uint32_t)VORN_TYPE_CLASS_KINDS) | VORN_TYPE_CLASS_ENTRY;
+    return ce;
+}
+
+bool object_fits(vorn_property_info* info, const vorn_class_entry* object_class)
+{
+    if (!(info->type.type_mask & VORN_TYPE_LIST)) {
+        const vorn_class_entry* ce = resolve_class(info, &info->type);
+        return ce && instanceof_function(object_class, ce);
+    }
+    auto* list = (vorn_type_list*)info->type.ptr;
+    for (uint32_t i = 0; i < list->num_types; i++) {
+        const vorn_class_entry* ce = resolve_class(info, &list->types[i]);
+        if (ce && instanceof_function(object_class, ce)) return true;
+    }
+    return false;
+}
+
+bool fits_unchanged(const vorn_property_info* property, qval* value)
+{
+    auto* info = const_cast<vorn_property_info*>(property);
+    uint32_t mask = info->type.type_mask;
+    if (mask & (1u << value->type)) return true;
+    if (value->type == QVAL_TYPE_OBJECT && mask & VORN_TYPE_CLASS_KINDS && object_fits(info, value->obj->ce)) return true;
+    return mask & VORN_TYPE_MAY_BE_ITERABLE && vorn_is_iterable(value);
+}
+
+/* Could a conversion help, going by the types alone? */
+bool may_convert(uint32_t mask, const qval* value, bool strict)
+{
+    if (strict) return mask & VORN_TYPE_MAY_BE_DOUBLE && value->type == QVAL_TYPE_LONG;
+    return value->type != QVAL_TYPE_NULL
+        && (mask & (VORN_TYPE_MAY_BE_LONG | VORN_TYPE_MAY_BE_DOUBLE | VORN_TYPE_MAY_BE_STRING)
+            || (mask & VORN_TYPE_MAY_BE_BOOL) == VORN_TYPE_MAY_BE_BOOL);
+}
+
+bool convert(const vorn_property_info* info, qval* value, bool strict)
+{
+    return vorn_verify_scalar_type_hint(info->type.type_mask, value, strict, false);
+}
+
+/* --- Operators on a typed place: compute aside, check, then store. `verify(qval*)` may convert what it accepts. */
+
+template <typename Verify> void assign_op_typed(qval* cell, qval* value, const vorn_op* op, Verify verify)
+{
+    if (op->extended_value == VORN_CONCAT && cell->type == QVAL_TYPE_STRING) {
+        concat_function(cell, cell, value); /* a string stays one */
+        return;
+    }
+    qval outcome;
+    qval_set_undef(&outcome);
+    if (get_binary_op((int)op->extended_value)(&outcome, cell, value) == 0 && verify(&outcome))
+        replace(cell, &outcome);
+    else
+        qval_release(&outcome);
+}
+
+template <typename Overflow, typename Verify> void incdec_typed(qval* cell, qval* copy, const vorn_op* op, Overflow overflow, Verify verify)
+{
+    if (copy) qval_copy(copy, cell);
+    bool was_int = cell->type == QVAL_TYPE_LONG;
+    qval outcome;
+    qval_copy(&outcome, cell);
+    if (op->opcode & 1)
+        decrement_function(&outcome);
+    else
+        increment_function(&outcome);
+
+    if (was_int && outcome.type == QVAL_TYPE_DOUBLE) {
+        overflow(&outcome);
+    } else if (executor_globals.exception || !verify(&outcome)) {
+        qval_release(&outcome);
+        if (copy) {
+            qval_release(copy);
+            qval_set_undef(copy);
+        }
+        return;
+    }
+    replace(cell, &outcome);
+}
+
+[[gnu::cold]] int64_t reference_overflow(const vorn_property_info* info, const vorn_op* op)
+{
+    bool down = op->opcode & 1;
+    property_text text(info);
+    vorn_type_error("Cannot %s a reference held by property %s::$%s of type %s past its %s value", down ? "decrement" : "increment", text.ce,
+        text.name, text.type->val, down ? "minimal" : "maximal");
+    text.release();
+    return down ? INT64_MIN : INT64_MAX;
+}
+
+} // namespace
+
+/* --- Type sources */
+
+void vorn_ref_add_type_source(uintptr_t* sources, vorn_property_info* property)
+{
+    constexpr size_t head = offsetof(vorn_property_info_list, sources);
+    if (!*sources) {
+        *sources = (uintptr_t)property;
+        return;
+    }
+    vorn_property_info_list* list;
+    if (!(*sources & 1)) {
+        list = (vorn_property_info_list*)_emalloc(head + 4 * sizeof(vorn_property_info*));
+        list->count = 1;
+        list->capacity = 4;
+        list->sources[0] = (vorn_property_info*)*sources;
+    } else {
+        list = source_list(*sources);
+        if (list->count == list->capacity) {
+            list->capacity *= 2;
+            list = (vorn_property_info_list*)_erealloc(list, head + list->capacity * sizeof(vorn_property_info*));
+        }
+    }
+    list->sources[list->count++] = property;
+    *sources = (uintptr_t)list | 1;
+}
+
+void vorn_ref_del_type_source(uintptr_t* sources, const vorn_property_info* property)
+{
+    if (!(*sources & 1)) {
+        *sources = 0;
+        return;
+    }
+    vorn_property_info_list* list = source_list(*sources);
+    if (list->count == 1) {
+        _efree(list);
+        *sources = 0;
+        return;
+    }
+    uint64_t i = 0;
+    while (i < list->count && list->sources[i] != property) i++;
+    if (i == list->count) return;
+    list->sources[i] = list->sources[--list->count];
+    if (list->count >= 4 && list->count * 4 == list->capacity) {
+        list->capacity = list->count * 2;
+        list = (vorn_property_info_list*)_erealloc(list, offsetof(vorn_property_info_list, sources) + list->capacity * sizeof(vorn_property_info*));
+        *sources = (uintptr_t)list | 1;
+    }
+}
+
+/* --- Checks */
+
+bool vorn_verify_weak_scalar_type_hint(uint32_t type_mask, qval* value)
+{
+    int64_t integer;
+    double number;
+    bool truth;
+    if (type_mask & VORN_TYPE_MAY_BE_LONG) {
+        if (type_mask & VORN_TYPE_MAY_BE_DOUBLE && value->type == QVAL_TYPE_STRING) {
+            uint8_t kind = is_numeric_str_function(value->str, &integer, &number);
+            if (kind) {
+                qval converted;
+                if (kind == QVAL_TYPE_LONG)
+                    qval_set_int(&converted, integer);
+                else
+                    qval_set_double(&converted, number);
+                replace(value, &converted);
+                return true;
+            }
+        } else if (vorn_parse_arg_long_weak(value, &integer)) {
+            qval converted;
+            qval_set_int(&converted, integer);
+            replace(value, &converted);
+            return true;
+        }
+        if (executor_globals.exception) return false;
+    }
+    if (type_mask & VORN_TYPE_MAY_BE_DOUBLE && vorn_parse_arg_double_weak(value, &number)) {
+        qval converted;
+        qval_set_double(&converted, number);
+        replace(value, &converted);
+        return true;
+    }
+    if (type_mask & VORN_TYPE_MAY_BE_STRING) {
+        vorn_string* text;
+        if (vorn_parse_arg_str_weak(value, &text)) return true; /* the cell holds it */
+        if (executor_globals.exception) return false;
+    }
+    if ((type_mask & VORN_TYPE_MAY_BE_BOOL) == VORN_TYPE_MAY_BE_BOOL && vorn_parse_arg_bool_weak(value, &truth)) {
+        qval converted;
+        qval_set_bool(&converted, truth);
+        replace(value, &converted);
+        return true;
+    }
+    return false;
+}
+
+bool vorn_verify_property_type(const vorn_property_info* property, qval* value, bool strict)
+{
+    if (fits_unchanged(property, value) || convert(property, value, strict)) [[likely]]
+        return true;
+    vorn_verify_property_type_error(property, value);
+    return false;
+}
+
+bool vorn_verify_prop_assignable_by_ref(const vorn_property_info* property, qval* value, bool strict)
+{
+    if (value->type != QVAL_TYPE_REFERENCE) return vorn_verify_property_type(property, value, strict);
+    vorn_reference* reference = value->ref;
+    if (!reference->sources) return vorn_verify_property_type(property, &reference->val, strict);
+    if (fits_unchanged(property, &reference->val)) return true;
+
+    /* What a typed property holds already is never converted for another one's sake. */
+    if (may_convert(property->type.type_mask, &reference->val, strict)) {
+        hold(reference);
+        qval copy;
+        qval_copy(&copy, &reference->val);
+        bool converts = convert(property, &copy, strict);
+        const vorn_property_info* source = source_at(reference, 0);
+        if (converts && source)
+            vorn_throw_ref_type_error_type(source, property, &reference->val);
+        else
+            vorn_verify_property_type_error(property, &reference->val);
+        qval_release(&copy);
+        drop(reference);
+    } else {
+        vorn_verify_property_type_error(property, &reference->val);
+    }
+    return false;
+}
+
+bool vorn_verify_ref_assignable_qval(vorn_reference* reference, qval* value, bool strict)
+{
+    const vorn_property_info* first = nullptr;
+    qval converted;
+    qval_set_undef(&converted);
+    bool accepted = true;
+    for (uint64_t i = 0; accepted; i++) {
+        const vorn_property_info* source = source_at(reference, i);
+        if (!source) break;
+        if (fits_unchanged(source, value)) {
+            if (!first) {
+                first = source;
+            } else if (converted.type != QVAL_TYPE_UNDEF) {
+                vorn_throw_conflicting_coercion_error(first, source, value);
+                accepted = false;
+            }
+            continue;
+        }
+        accepted = false;
+        if (source->type.type_mask & VORN_TYPE_MAY_BE_ITERABLE || !may_convert(source->type.type_mask, value, strict)) {
+            vorn_throw_ref_type_error_qval(source, value);
+            break;
+        }
+        if (first && converted.type == QVAL_TYPE_UNDEF) {
+            vorn_throw_conflicting_coercion_error(first, source, value);
+            break;
+        }
+        qval copy;
+        qval_copy(&copy, value);
+        if (!convert(source, &copy, strict)) {
+            if (!executor_globals.exception) vorn_throw_ref_type_error_qval(source, value);
+            qval_release(&copy);
+        } else if (!first) {
+            first = source;
+            converted = copy;
+            accepted = true;
+        } else {
+            accepted = vorn_is_identical(&converted, &copy);
+            if (!accepted) vorn_throw_conflicting_coercion_error(first, source, value);
+            qval_release(&copy);
+        }
+    }
+    if (accepted && converted.type != QVAL_TYPE_UNDEF)
+        replace(value, &converted);
+    else
+        qval_release(&converted);
+    return accepted;
+}
+
+bool vorn_verify_ref_array_assignable(vorn_reference* reference)
+{
+    uint64_t i = 0;
+    while (const vorn_property_info* source = source_at(reference, i++)) {
+        if (vorn_type_is_set(source->type) && !(source->type.type_mask & (VORN_TYPE_MAY_BE_ARRAY | VORN_TYPE_MAY_BE_ITERABLE))) {
+            vorn_throw_auto_init_in_ref_error(source);
+            return false;
+        }
+    }
+    return true;
+}
+
+/* --- Assignment */
+
+void vorn_assign_owned_to_typed_ref(vorn_reference* reference, qval* value, bool strict, qval* result)
+{
+    hold(reference);
+    bool accepted = vorn_verify_ref_assignable_qval(reference, value, strict);
+    if (result) qval_copy(result, accepted ? value : &reference->val);
+    if (accepted)
+        replace(&reference->val, value);
+    else
+        qval_release(value);
+    drop(reference);
+}
+
+qval* vorn_assign_to_typed_ref(qval* variable, qval* value, uint8_t value_type, bool strict)
+{
+    vorn_reference* reference = variable->ref;
+    qval copy;
+    qval_copy_deref(&copy, value);
+    vorn_assign_owned_to_typed_ref(reference, &copy, strict, nullptr);
+    if (value_type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR)) qval_release(value);
+    return &reference->val;
+}
+
+qval* vorn_assign_to_typed_prop(vorn_property_info* property, qval* slot, qval* value, vorn_execute_data* frame)
+{
+    qval copy;
+    qval_copy_deref(&copy, value);
+    bool strict = vorn_frame_is_strict(frame);
+    if (!vorn_verify_property_type(property, &copy, strict)) {
+        qval_release(&copy);
+        return &executor_globals.null_qval;
+    }
+    slot->uninitialised = 0;
+    assign(slot, &copy, strict);
+    return qval_deref(slot);
+}
+
+/* --- Operators, ++ and -- */
+
+void vorn_binary_assign_op_typed_ref(vorn_reference* reference, qval* value, const vorn_op* op, vorn_execute_data* frame)
+{
+    hold(reference);
+    assign_op_typed(
+        &reference->val, value, op, [=](qval* outcome) { return vorn_verify_ref_assignable_qval(reference, outcome, vorn_frame_is_strict(frame)); });
+    drop(reference);
+}
+
+void vorn_binary_assign_op_typed_prop(vorn_property_info* property, qval* slot, qval* value, const vorn_op* op, vorn_execute_data* frame)
+{
+    assign_op_typed(
+        qval_deref(slot), value, op, [=](qval* outcome) { return vorn_verify_property_type(property, outcome, vorn_frame_is_strict(frame)); });
+}
+
+void vorn_incdec_typed_ref(vorn_reference* reference, qval* copy, const vorn_op* op, vorn_execute_data* frame)
+{
+    hold(reference);
+    incdec_typed(
+        &reference->val, copy, op,
+        [=](qval* outcome) {
+            uint64_t i = 0;
+            while (const vorn_property_info* source = source_at(reference, i++))
+                if (!(source->type.type_mask & VORN_TYPE_MAY_BE_DOUBLE)) return qval_set_int(outcome, reference_overflow(source, op));
+        },
+        [=](qval* outcome) { return vorn_verify_ref_assignable_qval(reference, outcome, vorn_frame_is_strict(frame)); });
+    drop(reference);
+}
+
+void vorn_incdec_typed_prop(vorn_property_info* property, qval* slot, qval* copy, const vorn_op* op, vorn_execute_data* frame)
+{
+    incdec_typed(
+        qval_deref(slot), copy, op,
+        [=](qval* outcome) {
+            if (!(property->type.type_mask & VORN_TYPE_MAY_BE_DOUBLE)) qval_set_int(outcome, vorn_incdec_typed_property_overflow(property, op));
+        },
+        [=](qval* outcome) { return vorn_verify_property_type(property, outcome, vorn_frame_is_strict(frame)); });
+}
+
+namespace {
+
+void incdec(qval* cell, qval* old_value, vorn_property_info* property, vorn_execute_data* frame, const vorn_op* op)
+{
+    if (cell->type == QVAL_TYPE_REFERENCE) {
+        if (cell->ref->sources) return vorn_incdec_typed_ref(cell->ref, old_value, op, frame);
+        cell = &cell->ref->val;
+    }
+    if (property) return vorn_incdec_typed_prop(property, cell, old_value, op, frame);
+    if (old_value) qval_copy(old_value, cell);
+    if (op->opcode & 1)
+        decrement_function(cell);
+    else
+        increment_function(cell);
+}
+
+} // namespace
+
+void vorn_pre_incdec_property_qval(qval* cell, vorn_property_info* property, vorn_execute_data* frame, const vorn_op* op)
+{
+    incdec(cell, nullptr, property, frame, op);
+    if (vm::result_is_used(op)) qval_copy_deref(vm::result(frame, op), cell);
+}
+
+void vorn_post_incdec_property_qval(qval* cell, vorn_property_info* property, vorn_execute_data* frame, const vorn_op* op)
+{
+    incdec(cell, vm::result(frame, op), property, frame, op);
+}
+
+/* --- Binding by reference */
+
+qval* vorn_bind_typed_property_ref(vorn_property_info* property, qval* slot, qval* source, vorn_execute_data* frame)
+{
+    if (!vorn_verify_prop_assignable_by_ref(property, source, vorn_frame_is_strict(frame))) return &executor_globals.error_qval;
+    vorn_reference* reference = make_reference(source);
+    if (slot->type == QVAL_TYPE_REFERENCE) {
+        if (slot->ref == reference) return slot;
+        vorn_ref_del_type_source(&slot->ref->sources, property);
+    }
+    qval old;
+    qval_copy_value(&old, slot);
+    hold(reference);
+    qval_set_reference(slot, reference);
+    slot->uninitialised = 0;
+    vorn_ref_add_type_source(&reference->sources, property);
+    qval_release(&old);
+    return slot;
+}
+
+/* --- Errors */
+
+void vorn_verify_property_type_error(const vorn_property_info* property, const qval* value)
+{
+    if (executor_globals.exception) return;
+    property_text text(property);
+    vorn_type_error("Cannot assign %s to property %s::$%s of type %s", vorn_qval_type_name(value), text.ce, text.name, text.type->val);
+    text.release();
+}
+
+void vorn_throw_ref_type_error_type(const vorn_property_info* source, const vorn_property_info* property, const qval* value)
+{
+    property_text held(source), wanted(property);
+    vorn_type_error("Reference with value of type %s held by property %s::$%s of type %s is not compatible with property %s::$%s of type %s",
+        vorn_qval_type_name(value), held.ce, held.name, held.type->val, wanted.ce, wanted.name, wanted.type->val);
+    held.release();
+    wanted.release();
+}
+
+void vorn_throw_ref_type_error_qval(const vorn_property_info* property, const qval* value)
+{
+    property_text text(property);
+    vorn_type_error(
+        "Cannot assign %s to reference held by property %s::$%s of type %s", vorn_qval_type_name(value), text.ce, text.name, text.type->val);
+    text.release();
+}
+
+void vorn_throw_conflicting_coercion_error(const vorn_property_info* first, const vorn_property_info* second, const qval* value)
+{
+    property_text one(first), other(second);
+    vorn_type_error("Cannot assign %s to reference held by property %s::$%s of type %s and property %s::$%s of type %s, as this would result in an "
+                    "inconsistent type conversion",
+        vorn_qval_type_name(value), one.ce, one.name, one.type->val, other.ce, other.name, other.type->val);
+    one.release();
+    other.release();
+}
+
+void vorn_throw_auto_init_in_prop_error(const vorn_property_info* property)
+{
+    property_text text(property);
+    vorn_type_error("Cannot auto-initialize an %s inside property %s::$%s of type %s", "array", text.ce, text.name, text.type->val);
+    text.release();
+}
+
+void vorn_throw_auto_init_in_ref_error(const vorn_property_info* property)
+{
+    property_text text(property);
+    vorn_type_error(
+        "Cannot auto-initialize an %s inside a reference held by property %s::$%s of type %s", "array", text.ce, text.name, text.type->val);
+    text.release();
+}
+
+void vorn_throw_access_uninit_prop_by_ref_error(const vorn_property_info* property)
+{
+    property_text text(property);
+    vorn_throw_error(nullptr, "Cannot access uninitialized non-nullable property %s::$%s by reference", text.ce, text.name);
+    text.release();
+}
+
+int64_t vorn_incdec_typed_property_overflow(const vorn_property_info* property, const vorn_op* op)
+{
+    bool down = op->opcode & 1;
+    property_text text(property);
+    vorn_type_error("Cannot %s property %s::$%s of type %s past its %s value", down ? "decrement" : "increment", text.ce, text.name, text.type->val,
+        down ? "minimal" : "maximal");
+    text.release();
+    return down ? INT64_MIN : INT64_MAX;
+}
