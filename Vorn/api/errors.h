@@ -48,7 +48,7 @@ VORN_API __attribute__((noreturn, cold)) void vorn_error_at_noreturn(int type, c
 VORN_API void vorn_error_zstr(int type, vorn_string* message);
 VORN_API void vorn_error_vformat(int type, const char* file, uint32_t line, const char* format, va_list arguments);
 VORN_API void vorn_error_dispatch(int type, const char* file, uint32_t line, vorn_string* message);
-/* The place an error of this type is reported at; file null and line 0 when it has none. */
+/* The place an error of this type is reported at; "Unknown" and 0 when it has none. */
 VORN_API void vorn_get_error_location(int type, const char** file, uint32_t* line);
 
 /* A null class means Error. Outside of execution, and while compiling, these raise a fatal error instead. */

@@ -166,7 +166,7 @@ template <size_t N> struct text {
     }
 };
 
-constexpr unsigned max_parameters = 12;
+constexpr unsigned max_parameters = 12, max_default_length = 16;
 
 enum class default_kind : uint8_t { required, unknown, null, literal, string, expression };
 
@@ -175,6 +175,8 @@ struct parameter {
     uint16_t classes = 0, name = 0, default_text = 0; // offsets into signature::names; 0: none
     default_kind kind = default_kind::required;
     int64_t literal = 0; // int, bool, or the bits of a float
+    char bytes[max_default_length] = {}; // of a string
+    uint8_t length = 0;
 };
 
 /// Names stand in `names` one behind the other, each closed by a zero byte; the function's own name comes first.
@@ -301,9 +303,27 @@ template <size_t N> struct signature_reader {
             target.kind = default_kind::literal;
             target.literal = value == "true";
         } else if (value[0] == '"')
-            target.kind = default_kind::string;
+            read_string(value.substr(1, value.size() - 2), target);
         else
             read_number(value, target);
+    }
+    constexpr void read_string(std::string_view value, parameter& target)
+    {
+        target.kind = default_kind::string;
+        for (size_t i = 0; i < value.size(); i++) {
+            char c = value[i];
+            if (c == '\\') {
+                constexpr std::string_view letters = "nrtv0\\\"$", meanings("\n\r\t\v\0\\\"$", 8);
+                size_t which = letters.find(value[++i]);
+                if (which == letters.npos) malformed_signature();
+                c = meanings[which];
+            }
+            if (target.length == max_default_length) {
+                target.kind = default_kind::expression; // too long to be carried along
+                return;
+            }
+            target.bytes[target.length++] = c;
+        }
     }
     constexpr void read_number(std::string_view value, parameter& target)
     {
@@ -400,7 +420,9 @@ constexpr uint32_t without_zero_bytes = 0x10000000, anything = 0x20000000;
 struct argument_rule {
     uint32_t accepts = 0;
     bool has_literal = false;
+    uint8_t length = 0;
     int64_t literal = 0;
+    char bytes[max_default_length] = {};
 };
 
 struct argument_counts {
@@ -436,8 +458,6 @@ using class_memory = vorn_class_entry*;
 /// Counts, checks and converts the arguments in their slots, left to right; false after throwing. Runs script code.
 [[gnu::cold, gnu::noinline]] bool prepare_arguments(
     vorn_execute_data* frame, const argument_counts& counts, const argument_rule* rules, class_memory* classes, callable* callables);
-/// The default text of a string parameter as the bytes it stands for.
-std::string_view omitted_text(const vorn_execute_data* frame, unsigned index);
 void return_text(qval* result, std::string_view text);
 
 /// What a parameter of C++ type T accepts: fits() compares with the text, get() reads the checked slot.
@@ -519,8 +539,12 @@ template <typename T> constexpr bool fits(const parameter& source)
 
 template <typename T> constexpr argument_rule rule_for(const parameter& source)
 {
-    argument_rule rule{ source.type & (VORN_TYPE_MASK | VORN_ARG_SEND_MODE),
-        source.kind == default_kind::literal || source.kind == default_kind::string, source.kind == default_kind::string ? 1 : source.literal };
+    argument_rule rule;
+    rule.accepts = source.type & (VORN_TYPE_MASK | VORN_ARG_SEND_MODE);
+    rule.has_literal = source.kind == default_kind::literal || source.kind == default_kind::string;
+    rule.literal = source.literal;
+    rule.length = source.length;
+    for (unsigned i = 0; i < source.length && rule.has_literal; i++) rule.bytes[i] = source.bytes[i];
     if (source.kind == default_kind::null && plain_type(rule.accepts)) rule.accepts |= VORN_TYPE_MAY_BE_NULL;
     if (std::is_same_v<T, vorn_resource*>)
         rule.accepts |= VORN_TYPE_MAY_BE_RESOURCE | (source.kind == default_kind::null ? VORN_TYPE_MAY_BE_NULL : 0);
@@ -573,8 +597,8 @@ template <typename T, argument_rule Rule, bool Required, unsigned Index>
                 return reference{ nullptr };
             else if constexpr (is_optional<T> && !Rule.has_literal)
                 return std::nullopt;
-            else if constexpr (Rule.literal && (std::is_same_v<T, std::string_view> || std::is_same_v<T, std::optional<std::string_view>>))
-                return omitted_text(frame, Index);
+            else if constexpr (std::is_same_v<T, std::string_view> || std::is_same_v<T, std::optional<std::string_view>>)
+                return std::string_view(Rule.bytes, Rule.length);
             else if constexpr (!Required)
                 return received<T>::from_literal(Rule.literal);
         }

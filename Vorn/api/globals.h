@@ -54,6 +54,7 @@ typedef struct vorn_executor_globals {
 
     int32_t user_error_handler_error_reporting;
     qval user_error_handler;
+    int32_t user_error_handler_level; /* set_error_handler adds one, restore_error_handler takes one away */
     qval user_exception_handler;
     vorn_stack user_error_handlers_error_reporting;
     vorn_stack user_error_handlers;

@@ -56,8 +56,8 @@ VORN_API FILE* (*vorn_fopen)(const char* filename, vorn_string** opened_path);
 VORN_API vorn_op_array* compile_file(vorn_file_handle* handle, int type);
 VORN_API vorn_op_array* compile_filename(int type, qval* filename);
 VORN_API vorn_op_array* compile_string(qval* source, const char* description);
-/* Parses only. The caller destroys the tree and frees the arena, which is handed over on failure too. */
-VORN_API vorn_ast* vorn_compile_string_to_ast(vorn_string* source, vorn_arena** arena, vorn_string* description);
+/* Parses only. The caller destroys the tree and frees the arena, which is null when there is no tree. */
+VORN_API vorn_ast* vorn_compile_string_to_ast(vorn_string* source, vorn_arena** arena, const char* description);
 /* "FILE(LINE) : WHAT" of the running code: the file name under which strings of code are compiled. */
 VORN_API char* vorn_make_compiled_string_description(const char* what);
 
@@ -72,6 +72,7 @@ typedef struct vorn_lexical_state {
     vorn_language_scanner_globals scanner;
     vorn_string* filename;
     uint32_t lineno;
+    uint8_t increment_lineno;
     vorn_ast* ast;
     vorn_arena* ast_arena;
 } vorn_lexical_state;
@@ -79,6 +80,7 @@ typedef struct vorn_lexical_state {
 VORN_API void vorn_save_lexical_state(vorn_lexical_state* state);
 VORN_API void vorn_restore_lexical_state(vorn_lexical_state* state);
 VORN_API int open_file_for_scanning(vorn_file_handle* handle);
-VORN_API void vorn_prepare_string_for_scanning(qval* source, vorn_string* description);
+/* Gives the cell a string of its own with room for the padding; release it after the scan. */
+VORN_API void vorn_prepare_string_for_scanning(qval* source, const char* description);
 /* The cursor's distance from the start of the text as it was before any conversion; -1 when that cannot be found out. */
 VORN_API ptrdiff_t vorn_get_scanned_file_offset(void);

@@ -1,0 +1,778 @@
+/* The ordered hash table: storage, the two forms, storing, finding, deleting.
+
+   One body serves all kinds of keys: a key type knows its hash, whether a bucket carries it, and how it becomes a bucket's key.
+   A new bucket is the head of its chain, so chains run from high positions to low ones. Deleting marks the position; only rehashing
+   compacts. While a value's destructor runs, the table is complete and no longer shows that value. */
+#include "Vorn/base/hash.h"
+
+#include "Vorn/api/errors.h"
+#include "Vorn/base/convert.h"
+#include "Vorn/objects/gc.h"
+
+namespace {
+
+constexpr uint32_t no_position = UINT32_MAX, packed_mask = (uint32_t)-2, smallest_size = 8, largest_size = 0x80000000u;
+constexpr uint32_t empty_slots[2] = { no_position, no_position };
+
+uint32_t& slot(const vorn_array* table, uint64_t h) { return ((uint32_t*)table->buckets)[(int32_t)((uint32_t)h | table->table_mask)]; }
+
+bool is_persistent(const vorn_array* table) { return (table->header.type_info & VORN_PERSISTENT) != 0; }
+bool is_uninitialised(const vorn_array* table) { return (table->flags & VORN_ARRAY_UNINITIALIZED) != 0; }
+bool has_counted_keys(const vorn_array* table) { return !(table->flags & (VORN_ARRAY_PACKED | VORN_ARRAY_STATIC_KEYS)); }
+
+[[noreturn, gnu::cold, gnu::noinline]] void too_large(uint32_t size, size_t element)
+{
+    vorn_error_noreturn(E_ERROR, "Possible integer overflow in memory allocation (%u * %zu + %zu)", size, element, sizeof(vorn_bucket));
+}
+uint32_t sized(uint32_t request)
+{
+    if (request <= smallest_size) return smallest_size;
+    if (VORN_UNLIKELY(request >= largest_size)) too_large(request, sizeof(vorn_bucket));
+    return 2u << (31 - __builtin_clz(request - 1));
+}
+
+/* --- Storage blocks: the slots, then the buckets */
+
+size_t slot_bytes(uint32_t mask) { return (size_t)(uint32_t) - (int32_t)mask * sizeof(uint32_t); }
+size_t block_bytes(uint32_t mask, uint32_t size) { return slot_bytes(mask) + (size_t)size * sizeof(vorn_bucket); }
+void* block(const vorn_array* table) { return (char*)table->buckets - slot_bytes(table->table_mask); }
+
+vorn_bucket* new_block(uint32_t mask, uint32_t size, bool persistent)
+{
+    void* memory = size == smallest_size && !persistent ? _emalloc(320) : vorn_pemalloc(block_bytes(mask, size), persistent);
+    return (vorn_bucket*)((char*)memory + slot_bytes(mask));
+}
+void free_block(vorn_array* table)
+{
+    if (table->table_size == smallest_size && !is_persistent(table))
+        vorn_efree_size(block(table), 320);
+    else
+        vorn_pefree(block(table), is_persistent(table));
+}
+void clear_slots(const vorn_array* table) { memset(block(table), 0xFF, slot_bytes(table->table_mask)); }
+
+void init_packed(vorn_array* table)
+{
+    table->buckets = new_block(packed_mask, table->table_size, is_persistent(table));
+    table->table_mask = packed_mask;
+    table->flags = VORN_ARRAY_PACKED | VORN_ARRAY_STATIC_KEYS;
+    clear_slots(table);
+}
+void init_hashed(vorn_array* table)
+{
+    table->table_mask = -2 * table->table_size;
+    table->buckets = new_block(table->table_mask, table->table_size, is_persistent(table));
+    table->flags = VORN_ARRAY_STATIC_KEYS;
+    clear_slots(table);
+}
+
+/* Moves the buckets into a fresh hashed block of the given size. */
+void move_to_hashed(vorn_array* table, uint32_t size)
+{
+    uint32_t mask = -2 * size;
+    vorn_bucket* buckets = new_block(mask, size, is_persistent(table));
+    memcpy(buckets, table->buckets, (size_t)table->used * sizeof(vorn_bucket));
+    free_block(table);
+    table->buckets = buckets;
+    table->table_mask = mask;
+    table->table_size = size;
+    table->flags &= (uint8_t)~VORN_ARRAY_PACKED;
+    vorn_hash_rehash(table);
+}
+
+void resize_packed(vorn_array* table, uint32_t size)
+{
+    size_t bytes = block_bytes(packed_mask, size), in_use = block_bytes(packed_mask, table->used);
+    void* memory = is_persistent(table) ? __vorn_realloc(block(table), bytes) : _erealloc2(block(table), bytes, in_use);
+    table->buckets = (vorn_bucket*)((char*)memory + slot_bytes(packed_mask));
+    table->table_size = size;
+}
+[[gnu::noinline]] void grow_packed(vorn_array* table)
+{
+    if (VORN_UNLIKELY(table->table_size >= largest_size)) too_large(table->table_size * 2, sizeof(vorn_bucket));
+    resize_packed(table, table->table_size * 2);
+}
+/* Makes room in a full hashed table: compacts it when more than a 32nd of the positions is deleted, else doubles it. */
+[[gnu::noinline]] void grow_hashed(vorn_array* table)
+{
+    if (table->used > table->element_count + (table->element_count >> 5)) {
+        vorn_hash_rehash(table);
+        return;
+    }
+    if (VORN_UNLIKELY(table->table_size >= largest_size)) too_large(table->table_size * 2, sizeof(vorn_bucket) + sizeof(uint32_t));
+    move_to_hashed(table, table->table_size * 2);
+}
+
+/* --- Keys */
+
+struct string_key {
+    vorn_string* string;
+    uint64_t h;
+    explicit string_key(vorn_string* key)
+        : string(key)
+        , h(vorn_string_hash(key))
+    {
+    }
+    bool is(const vorn_bucket* bucket) const
+    {
+        return bucket->key == string
+            || (bucket->h == h && bucket->key && bucket->key->len == string->len && memcmp(bucket->key->val, string->val, string->len) == 0);
+    }
+    vorn_string* take(vorn_array* table) const
+    {
+        if (!vorn_string_is_interned(string)) {
+            string->header.refcount++;
+            table->flags &= (uint8_t)~VORN_ARRAY_STATIC_KEYS;
+        }
+        return string;
+    }
+};
+
+struct bytes_key {
+    const char* bytes;
+    size_t length;
+    uint64_t h;
+    bytes_key(const char* key, size_t key_length)
+        : bytes(key)
+        , length(key_length)
+        , h(vorn_hash_func(key, key_length))
+    {
+    }
+    bool is(const vorn_bucket* bucket) const { return bucket->h == h && bucket->key && vorn_string_equals_bytes(bucket->key, bytes, length); }
+    vorn_string* take(vorn_array* table) const
+    {
+        vorn_string* string = vorn_string_init(bytes, length, is_persistent(table));
+        string->h = h;
+        table->flags &= (uint8_t)~VORN_ARRAY_STATIC_KEYS;
+        return string;
+    }
+};
+
+struct integer_key {
+    uint64_t h;
+    bool is(const vorn_bucket* bucket) const { return bucket->h == h && !bucket->key; }
+    vorn_string* take(vorn_array* table) const
+    {
+        if ((int64_t)h >= table->next_free_key) table->next_free_key = (int64_t)h < INT64_MAX ? (int64_t)h + 1 : INT64_MAX;
+        return nullptr;
+    }
+};
+
+/* A position in a chain; `link` is what leads to it: the slot or the predecessor's chain word. */
+template <class Key> vorn_bucket* find(const vorn_array* table, const Key& key, uint32_t** link = nullptr)
+{
+    vorn_bucket* buckets = table->buckets;
+    uint32_t* from = &slot(table, key.h);
+    while (*from != no_position) {
+        vorn_bucket* bucket = buckets + *from;
+        if (key.is(bucket)) {
+            if (link) *link = from;
+            return bucket;
+        }
+        from = &bucket->val.next;
+    }
+    return nullptr;
+}
+
+/* --- Storing */
+
+enum class store { add, update, update_indirect, add_new };
+
+void destroy_value(const vorn_array* table, qval* value)
+{
+    if (VORN_LIKELY(table->destructor == qval_ptr_dtor))
+        qval_release(value);
+    else if (table->destructor)
+        table->destructor(value);
+}
+
+/* Puts a value into a cell of the table. The old one is destroyed last: script code that this runs finds the new value, and what it does to
+   the table cannot hurt the store. */
+template <class Key> qval* replace(vorn_array* table, vorn_bucket* bucket, const Key& key, bool follow, const qval* value)
+{
+    qval* cell = follow ? qval_follow_indirect(&bucket->val) : &bucket->val;
+    qval old;
+    qval_copy_value(&old, cell);
+    qval_copy_value(cell, value);
+    if (!table->destructor || (!qval_is_counted(&old) && table->destructor == qval_ptr_dtor)) return cell;
+    bool own_cell = cell == &bucket->val;
+    uint32_t position = (uint32_t)(bucket - table->buckets);
+    destroy_value(table, &old);
+    if (!own_cell) return cell;
+    bucket = table->buckets + position;
+    if (VORN_UNLIKELY(position >= table->used) || bucket->val.type == QVAL_TYPE_UNDEF || !key.is(bucket)) bucket = find(table, key);
+    return bucket ? &bucket->val : nullptr;
+}
+
+template <class Key> qval* append_bucket(vorn_array* table, const Key& key, const qval* value)
+{
+    uint32_t position = table->used++;
+    table->element_count++;
+    vorn_bucket* bucket = table->buckets + position;
+    bucket->h = key.h;
+    bucket->key = key.take(table);
+    uint32_t& head = slot(table, key.h);
+    bucket->val.next = head;
+    head = position;
+    qval_copy_value(&bucket->val, value);
+    return &bucket->val;
+}
+
+template <store mode, class Key> qval* store_hashed(vorn_array* table, const Key& key, const qval* value)
+{
+    if constexpr (mode != store::add_new) {
+        if (vorn_bucket* bucket = find(table, key))
+            return mode == store::add ? nullptr : replace(table, bucket, key, mode == store::update_indirect, value);
+    }
+    if (VORN_UNLIKELY(table->used >= table->table_size)) {
+        qval copy = *value; /* it may lie in this table */
+        grow_hashed(table);
+        return append_bucket(table, key, &copy);
+    }
+    return append_bucket(table, key, value);
+}
+
+[[gnu::noinline]] void become_hashed(vorn_array* table)
+{
+    if (is_uninitialised(table)) {
+        init_hashed(table);
+        return;
+    }
+    vorn_hash_packed_to_hash(table);
+    if (table->used >= table->table_size) grow_hashed(table);
+}
+
+template <store mode, class Key> qval* store_string(vorn_array* table, const Key& key, const qval* value)
+{
+    if (VORN_UNLIKELY(table->flags & (VORN_ARRAY_UNINITIALIZED | VORN_ARRAY_PACKED))) {
+        qval copy = *value;
+        become_hashed(table);
+        return append_bucket(table, key, &copy);
+    }
+    return store_hashed<mode>(table, key, value);
+}
+
+/* Stores behind the last position of a packed table; those in between become holes. */
+qval* store_packed(vorn_array* table, uint64_t key, const qval* value)
+{
+    vorn_bucket* bucket = table->buckets + key;
+    for (vorn_bucket* hole = table->buckets + table->used; hole < bucket; hole++) hole->val.type_info = QVAL_TYPE_UNDEF;
+    bucket->h = key;
+    bucket->key = nullptr;
+    qval_copy_value(&bucket->val, value);
+    table->used = (uint32_t)key + 1;
+    table->next_free_key = (int64_t)key + 1;
+    table->element_count++;
+    return &bucket->val;
+}
+
+template <store mode> qval* store_index(vorn_array* table, uint64_t key, const qval* value)
+{
+    if (vorn_hash_is_packed(table)) {
+        if (key < table->used) {
+            vorn_bucket* bucket = table->buckets + key;
+            if (bucket->val.type != QVAL_TYPE_UNDEF)
+                return mode == store::update ? replace(table, bucket, integer_key{ key }, false, value) : nullptr;
+            qval copy = *value;
+            become_hashed(table);
+            return append_bucket(table, integer_key{ key }, &copy);
+        }
+        if (VORN_LIKELY(key < table->table_size)) return store_packed(table, key, value);
+        qval copy = *value;
+        if (key >> 1 < table->table_size && table->table_size >> 1 < table->element_count) {
+            grow_packed(table);
+            return store_packed(table, key, &copy);
+        }
+        if (table->used >= table->table_size) grow_packed(table);
+        vorn_hash_packed_to_hash(table);
+        return append_bucket(table, integer_key{ key }, &copy);
+    }
+    if (VORN_UNLIKELY(is_uninitialised(table))) {
+        if (key < table->table_size) {
+            init_packed(table);
+            return store_packed(table, key, value);
+        }
+        init_hashed(table);
+        return append_bucket(table, integer_key{ key }, value);
+    }
+    return store_hashed<mode>(table, integer_key{ key }, value);
+}
+
+uint64_t free_key(const vorn_array* table) { return table->next_free_key == INT64_MIN ? 0 : (uint64_t)table->next_free_key; }
+
+/* --- Deleting */
+
+/* Deletes the element at a position that has already left its chain. Can run script code. */
+void remove(vorn_array* table, vorn_bucket* bucket)
+{
+    uint32_t position = (uint32_t)(bucket - table->buckets);
+    table->element_count--;
+    if (table->internal_pointer == position || VORN_UNLIKELY(vorn_hash_has_iterators(table))) {
+        uint32_t next = position + 1;
+        while (next < table->used && table->buckets[next].val.type == QVAL_TYPE_UNDEF) next++;
+        if (table->internal_pointer == position) table->internal_pointer = next;
+        vorn_hash_iterators_update(table, position, next);
+    }
+    if (table->used - 1 == position) {
+        do table->used--;
+        while (table->used > 0 && table->buckets[table->used - 1].val.type == QVAL_TYPE_UNDEF);
+        if (table->internal_pointer > table->used) table->internal_pointer = table->used;
+    }
+    if (bucket->key) vorn_string_release(bucket->key);
+    qval value;
+    qval_copy_value(&value, &bucket->val);
+    bucket->val.type_info = QVAL_TYPE_UNDEF;
+    destroy_value(table, &value);
+}
+
+template <class Key> int del(vorn_array* table, const Key& key)
+{
+    uint32_t* link;
+    vorn_bucket* bucket = find(table, key, &link);
+    if (!bucket) return -1;
+    *link = bucket->val.next;
+    remove(table, bucket);
+    return 0;
+}
+
+/* Empties the cell behind an INDIRECT element instead of deleting the element. */
+template <class Key> int del_indirect(vorn_array* table, const Key& key)
+{
+    vorn_bucket* bucket = find(table, key);
+    if (!bucket) return -1;
+    if (bucket->val.type != QVAL_TYPE_INDIRECT) return del(table, key);
+    qval *cell = bucket->val.indirect, value;
+    if (cell->type == QVAL_TYPE_UNDEF) return -1;
+    qval_copy_value(&value, cell);
+    cell->type_info = QVAL_TYPE_UNDEF;
+    table->flags |= VORN_ARRAY_HAS_EMPTY_INDIRECT;
+    destroy_value(table, &value);
+    return 0;
+}
+
+#ifdef QEL_CHECKED
+/* Every live element is counted and is found in the chain of its hash, behind the heads of higher positions only. */
+void check(const vorn_array* table)
+{
+    uint32_t live = 0;
+    for (uint32_t position = 0; position < table->used; position++) {
+        const vorn_bucket* bucket = table->buckets + position;
+        if (bucket->val.type == QVAL_TYPE_UNDEF) continue;
+        live++;
+        bool sound = bucket->h == position && !bucket->key;
+        if (!vorn_hash_is_packed(table)) {
+            uint32_t link = slot(table, bucket->h);
+            while (link != no_position && link > position) link = table->buckets[link].val.next;
+            sound = link == position;
+        }
+        if (!sound) __builtin_trap();
+    }
+    if (live != table->element_count || table->used > table->table_size) __builtin_trap();
+}
+#else
+void check(const vorn_array*) { }
+#endif
+
+/* --- Destroying all elements; the storage stays. Can run script code. */
+void destroy_elements(vorn_array* table)
+{
+    check(table);
+    bool counted_keys = has_counted_keys(table);
+    vorn_bucket *bucket = table->buckets, *end = bucket + table->used;
+    if (table->destructor == qval_ptr_dtor) {
+        for (; bucket < end; bucket++) {
+            if (bucket->val.type == QVAL_TYPE_UNDEF) continue;
+            qval_release(&bucket->val);
+            if (counted_keys && bucket->key) vorn_string_release(bucket->key);
+        }
+    } else if (table->destructor || counted_keys) {
+        for (; bucket < end; bucket++) {
+            if (bucket->val.type == QVAL_TYPE_UNDEF) continue;
+            if (table->destructor) table->destructor(&bucket->val);
+            if (counted_keys && bucket->key) vorn_string_release(bucket->key);
+        }
+    }
+}
+
+void unlink(vorn_array* table, vorn_bucket* bucket)
+{
+    if (vorn_hash_is_packed(table)) return;
+    uint32_t position = (uint32_t)(bucket - table->buckets);
+    uint32_t* link = &slot(table, bucket->h);
+    while (*link != position) link = &table->buckets[*link].val.next;
+    *link = bucket->val.next;
+}
+}
+
+extern "C" const vorn_array vorn_empty_array = {
+    .header = { 2, VORN_IMMUTABLE_ARRAY_INFO },
+    .flags = VORN_ARRAY_UNINITIALIZED,
+    .iterators_count = 0,
+    .unused = 0,
+    .table_mask = packed_mask,
+    .buckets = (vorn_bucket*)(empty_slots + 2),
+    .used = 0,
+    .element_count = 0,
+    .table_size = smallest_size,
+    .internal_pointer = 0,
+    .next_free_key = 0,
+    .destructor = qval_ptr_dtor,
+};
+
+/* --- Making, growing, changing form */
+
+void _vorn_hash_init(vorn_array* table, uint32_t size, vorn_destructor destructor, bool persistent)
+{
+    *table = {
+        .header = { 1, persistent ? VORN_PERSISTENT_ARRAY_INFO : VORN_ARRAY_INFO },
+        .flags = VORN_ARRAY_UNINITIALIZED,
+        .iterators_count = 0,
+        .unused = 0,
+        .table_mask = packed_mask,
+        .buckets = (vorn_bucket*)(empty_slots + 2),
+        .used = 0,
+        .element_count = 0,
+        .table_size = sized(size),
+        .internal_pointer = 0,
+        .next_free_key = INT64_MIN,
+        .destructor = destructor,
+    };
+}
+vorn_array* _vorn_new_array_0(void) { return _vorn_new_array(smallest_size); }
+vorn_array* _vorn_new_array(uint32_t size)
+{
+    vorn_array* array = (vorn_array*)_emalloc(sizeof(vorn_array));
+    _vorn_hash_init(array, size, qval_ptr_dtor, false);
+    return array;
+}
+vorn_array* vorn_new_pair(qval* first, qval* second)
+{
+    vorn_array* array = vorn_new_packed_array(2);
+    qval_copy_value(vorn_packed_next(array), first);
+    qval_copy_value(vorn_packed_next(array), second);
+    return array;
+}
+
+void vorn_hash_real_init(vorn_array* table, bool packed) { packed ? init_packed(table) : init_hashed(table); }
+void vorn_hash_real_init_packed(vorn_array* table) { init_packed(table); }
+void vorn_hash_real_init_mixed(vorn_array* table) { init_hashed(table); }
+void vorn_hash_packed_to_hash(vorn_array* table) { move_to_hashed(table, table->table_size); }
+
+void vorn_hash_to_packed(vorn_array* table)
+{
+    vorn_bucket* buckets = new_block(packed_mask, table->table_size, is_persistent(table));
+    memcpy(buckets, table->buckets, (size_t)table->used * sizeof(vorn_bucket));
+    free_block(table);
+    table->buckets = buckets;
+    table->table_mask = packed_mask;
+    table->flags |= VORN_ARRAY_PACKED | VORN_ARRAY_STATIC_KEYS;
+    clear_slots(table);
+}
+
+void vorn_hash_extend(vorn_array* table, uint32_t size, bool packed)
+{
+    if (size == 0) return;
+    if (is_uninitialised(table)) {
+        if (size > table->table_size) table->table_size = sized(size);
+        vorn_hash_real_init(table, packed);
+    } else if (size > table->table_size) {
+        if (vorn_hash_is_packed(table))
+            resize_packed(table, sized(size));
+        else
+            move_to_hashed(table, sized(size));
+    }
+}
+
+void vorn_hash_rehash(vorn_array* table)
+{
+    if (is_uninitialised(table)) return;
+    clear_slots(table);
+    vorn_bucket* buckets = table->buckets;
+    uint32_t used = table->used, to = 0;
+    auto link = [&](uint32_t position) {
+        uint32_t& head = slot(table, buckets[position].h);
+        buckets[position].val.next = head;
+        head = position;
+    };
+    while (to < used && buckets[to].val.type != QVAL_TYPE_UNDEF) link(to++);
+    if (to == used) return;
+
+    /* Iterators follow the element they stand on; one on a deleted position goes to the next live element. */
+    bool has_iterators = vorn_hash_has_iterators(table);
+    uint32_t iterator = has_iterators ? vorn_hash_iterators_lower_pos(table, to) : used;
+    for (uint32_t from = to + 1; from < used; from++) {
+        if (buckets[from].val.type == QVAL_TYPE_UNDEF) continue;
+        buckets[to] = buckets[from];
+        link(to);
+        if (table->internal_pointer == from) table->internal_pointer = to;
+        for (; iterator <= from && iterator < used; iterator = vorn_hash_iterators_lower_pos(table, iterator + 1))
+            _vorn_hash_iterators_update(table, iterator, to);
+        to++;
+    }
+    table->used = to;
+    if (table->internal_pointer > to) table->internal_pointer = to;
+    if (has_iterators) _vorn_hash_iterators_update(table, used, to);
+}
+
+void vorn_hash_discard(vorn_array* table, uint32_t used)
+{
+    while (table->used > used) {
+        vorn_bucket* bucket = table->buckets + --table->used;
+        if (bucket->val.type == QVAL_TYPE_UNDEF) continue;
+        table->element_count--;
+        slot(table, bucket->h) = bucket->val.next;
+    }
+}
+
+/* --- Copying */
+
+/* A copy of a value of `source` into another table. A reference that nobody else shares is only its value there, unless that is the source
+   array itself. False: the value is an INDIRECT one that leads nowhere. */
+static inline bool copy_element(const vorn_array* source, qval* target, const qval* value)
+{
+    if (value->type == QVAL_TYPE_INDIRECT) value = value->indirect;
+    if (value->type == QVAL_TYPE_UNDEF) return false;
+    if (qval_is_counted(value)) {
+        if (value->type == QVAL_TYPE_REFERENCE && value->ref->header.refcount == 1) {
+            const qval* inner = &value->ref->val;
+            if (inner->type != QVAL_TYPE_ARRAY || inner->arr != source) value = inner;
+        }
+        qval_hold(value);
+    }
+    qval_copy_value(target, value);
+    return true;
+}
+
+vorn_array* vorn_array_dup(vorn_array* source)
+{
+    vorn_array* target = _vorn_new_array_0();
+    target->next_free_key = source->next_free_key;
+    if (source->element_count == 0) return target;
+
+    check(source);
+    uint32_t used = source->used;
+    target->flags = source->flags & (VORN_ARRAY_PACKED | VORN_ARRAY_STATIC_KEYS);
+    target->table_mask = source->table_mask;
+    target->table_size = source->table_size;
+    target->used = used;
+    target->element_count = source->element_count;
+    target->internal_pointer = source->internal_pointer < used ? source->internal_pointer : 0;
+    target->buckets = new_block(target->table_mask, target->table_size, false);
+    if (vorn_array_is_immutable(source)) {
+        memcpy(block(target), block(source), block_bytes(target->table_mask, used));
+        return target;
+    }
+    memcpy(block(target), block(source), slot_bytes(target->table_mask));
+    const vorn_bucket* from = source->buckets;
+    vorn_bucket *to = target->buckets, *end = to + used;
+    if (vorn_hash_is_packed(source)) {
+        for (; to < end; to++, from++) {
+            to->h = from->h;
+            to->key = nullptr;
+            if (!copy_element(source, &to->val, &from->val)) to->val.type_info = QVAL_TYPE_UNDEF;
+        }
+        return target;
+    }
+    /* Position for position first; what is missing then goes in one sweep. */
+    uint32_t copied = 0;
+    bool counted_keys = has_counted_keys(source);
+    for (; to < end; to++, from++) {
+        *to = *from;
+        if (!copy_element(source, &to->val, &from->val)) {
+            to->val.type_info = QVAL_TYPE_UNDEF;
+            continue;
+        }
+        copied++;
+        if (counted_keys && to->key) vorn_string_hold(to->key);
+    }
+    target->element_count = copied;
+    if (copied != used) vorn_hash_rehash(target);
+    return target;
+}
+
+/* --- Storing */
+
+qval* vorn_hash_add(vorn_array* table, vorn_string* key, qval* value) { return store_string<store::add>(table, string_key(key), value); }
+qval* vorn_hash_update(vorn_array* table, vorn_string* key, qval* value) { return store_string<store::update>(table, string_key(key), value); }
+qval* vorn_hash_update_ind(vorn_array* table, vorn_string* key, qval* value)
+{
+    return store_string<store::update_indirect>(table, string_key(key), value);
+}
+qval* vorn_hash_add_new(vorn_array* table, vorn_string* key, qval* value) { return store_string<store::add_new>(table, string_key(key), value); }
+
+qval* vorn_hash_str_add(vorn_array* table, const char* key, size_t length, qval* value)
+{
+    return store_string<store::add>(table, bytes_key(key, length), value);
+}
+qval* vorn_hash_str_update(vorn_array* table, const char* key, size_t length, qval* value)
+{
+    return store_string<store::update>(table, bytes_key(key, length), value);
+}
+qval* vorn_hash_str_update_ind(vorn_array* table, const char* key, size_t length, qval* value)
+{
+    return store_string<store::update_indirect>(table, bytes_key(key, length), value);
+}
+qval* vorn_hash_str_add_new(vorn_array* table, const char* key, size_t length, qval* value)
+{
+    return store_string<store::add_new>(table, bytes_key(key, length), value);
+}
+
+template <class Key> static qval* store_string_by_mode(vorn_array* table, const Key& key, const qval* value, uint32_t mode)
+{
+    switch (mode) {
+    case VORN_HASH_UPDATE: return store_string<store::update>(table, key, value);
+    case VORN_HASH_ADD: return store_string<store::add>(table, key, value);
+    case VORN_HASH_ADD_NEW: return store_string<store::add_new>(table, key, value);
+    default: return store_string<store::update_indirect>(table, key, value);
+    }
+}
+qval* vorn_hash_add_or_update(vorn_array* table, vorn_string* key, qval* value, uint32_t mode)
+{
+    return store_string_by_mode(table, string_key(key), value, mode);
+}
+qval* vorn_hash_str_add_or_update(vorn_array* table, const char* key, size_t length, qval* value, uint32_t mode)
+{
+    return store_string_by_mode(table, bytes_key(key, length), value, mode);
+}
+
+static constexpr qval null_value = { .value = 0, .type_info = QVAL_TYPE_NULL, .u2 = 0 };
+qval* vorn_hash_add_empty_element(vorn_array* table, vorn_string* key) { return store_string<store::add>(table, string_key(key), &null_value); }
+qval* vorn_hash_str_add_empty_element(vorn_array* table, const char* key, size_t length)
+{
+    return store_string<store::add>(table, bytes_key(key, length), &null_value);
+}
+qval* vorn_hash_index_add_empty_element(vorn_array* table, uint64_t key) { return store_index<store::add>(table, key, &null_value); }
+
+qval* vorn_hash_index_add(vorn_array* table, uint64_t key, qval* value) { return store_index<store::add>(table, key, value); }
+qval* vorn_hash_index_add_new(vorn_array* table, uint64_t key, qval* value) { return store_index<store::add_new>(table, key, value); }
+qval* vorn_hash_index_update(vorn_array* table, uint64_t key, qval* value) { return store_index<store::update>(table, key, value); }
+qval* vorn_hash_next_index_insert(vorn_array* table, qval* value) { return store_index<store::add>(table, free_key(table), value); }
+qval* vorn_hash_next_index_insert_new(vorn_array* table, qval* value) { return store_index<store::add_new>(table, free_key(table), value); }
+qval* vorn_hash_index_add_or_update(vorn_array* table, uint64_t key, qval* value, uint32_t mode)
+{
+    switch (mode) {
+    case VORN_HASH_ADD: return vorn_hash_index_add(table, key, value);
+    case VORN_HASH_ADD | VORN_HASH_ADD_NEW: return vorn_hash_index_add_new(table, key, value);
+    case VORN_HASH_ADD | VORN_HASH_ADD_NEXT: return vorn_hash_next_index_insert(table, value);
+    case VORN_HASH_ADD | VORN_HASH_ADD_NEXT | VORN_HASH_ADD_NEW: return vorn_hash_next_index_insert_new(table, value);
+    default: return vorn_hash_index_update(table, key, value);
+    }
+}
+
+vorn_bucket* vorn_hash_set_bucket_key(vorn_array* table, vorn_bucket* bucket, vorn_string* key)
+{
+    string_key new_key(key);
+    if (vorn_bucket* found = find(table, new_key)) return found == bucket ? bucket : nullptr;
+    unlink(table, bucket);
+    vorn_string* old_key = bucket->key;
+    bucket->key = new_key.take(table);
+    bucket->h = new_key.h;
+    vorn_string_release(old_key);
+    uint32_t position = (uint32_t)(bucket - table->buckets);
+    uint32_t* link = &slot(table, bucket->h);
+    while (*link != no_position && *link > position) link = &table->buckets[*link].val.next;
+    bucket->val.next = *link;
+    *link = position;
+    return bucket;
+}
+
+/* --- Finding */
+
+static qval* value_of(vorn_bucket* bucket) { return bucket ? &bucket->val : nullptr; }
+
+qval* vorn_hash_find(const vorn_array* table, vorn_string* key) { return value_of(find(table, string_key(key))); }
+qval* _vorn_hash_find_known_hash(const vorn_array* table, const vorn_string* key) { return value_of(find(table, string_key((vorn_string*)key))); }
+qval* vorn_hash_str_find(const vorn_array* table, const char* key, size_t length) { return value_of(find(table, bytes_key(key, length))); }
+qval* vorn_hash_index_find(const vorn_array* table, uint64_t key) { return vorn_hash_index_find_inline(table, key); }
+qval* _vorn_hash_index_find(const vorn_array* table, uint64_t key) { return value_of(find(table, integer_key{ key })); }
+
+void* vorn_hash_find_ptr_lc(const vorn_array* table, vorn_string* key)
+{
+    vorn_string* lower = vorn_string_tolower(key);
+    void* pointer = vorn_hash_find_ptr(table, lower);
+    vorn_string_release(lower);
+    return pointer;
+}
+void* vorn_hash_str_find_ptr_lc(const vorn_array* table, const char* key, size_t length)
+{
+    char buffer[256], *lower = length < sizeof buffer ? buffer : (char*)_emalloc(length + 1);
+    void* pointer = vorn_hash_str_find_ptr(table, vorn_str_tolower_copy(lower, key, length), length);
+    if (lower != buffer) _efree(lower);
+    return pointer;
+}
+
+/* --- Deleting */
+
+int vorn_hash_del(vorn_array* table, vorn_string* key) { return del(table, string_key(key)); }
+int vorn_hash_del_ind(vorn_array* table, vorn_string* key) { return del_indirect(table, string_key(key)); }
+int vorn_hash_str_del(vorn_array* table, const char* key, size_t length) { return del(table, bytes_key(key, length)); }
+int vorn_hash_str_del_ind(vorn_array* table, const char* key, size_t length) { return del_indirect(table, bytes_key(key, length)); }
+int vorn_hash_index_del(vorn_array* table, uint64_t key)
+{
+    if (!vorn_hash_is_packed(table)) return del(table, integer_key{ key });
+    if (key >= table->used || table->buckets[key].val.type == QVAL_TYPE_UNDEF) return -1;
+    remove(table, table->buckets + key);
+    return 0;
+}
+void vorn_hash_del_bucket(vorn_array* table, vorn_bucket* bucket)
+{
+    unlink(table, bucket);
+    remove(table, bucket);
+}
+
+/* --- Destroying */
+
+void vorn_hash_destroy(vorn_array* table)
+{
+    destroy_elements(table);
+    if (vorn_hash_has_iterators(table)) vorn_hash_iterators_remove(table);
+    if (!is_uninitialised(table)) free_block(table);
+}
+
+void vorn_array_destroy(vorn_array* array)
+{
+    if (array->header.type_info & VORN_GC_INFO) gc_remove_from_buffer(&array->header);
+    array->header.type_info = (uint32_t)QVAL_TYPE_NULL | VORN_NOT_COLLECTABLE; /* nobody takes it for an array while its values go */
+    vorn_hash_destroy(array);
+    vorn_efree_size(array, sizeof(vorn_array));
+}
+
+void vorn_hash_clean(vorn_array* table)
+{
+    destroy_elements(table);
+    if (!vorn_hash_is_packed(table) && !is_uninitialised(table)) clear_slots(table);
+    table->used = table->element_count = 0;
+    table->next_free_key = INT64_MIN;
+    table->internal_pointer = 0;
+}
+void vorn_symtable_clean(vorn_array* table) { vorn_hash_clean(table); }
+
+void vorn_hash_graceful_destroy(vorn_array* table)
+{
+    for (uint32_t position = 0; position < table->used; position++)
+        if (table->buckets[position].val.type != QVAL_TYPE_UNDEF) vorn_hash_del_bucket(table, table->buckets + position);
+    if (!is_uninitialised(table)) free_block(table);
+}
+void vorn_hash_graceful_reverse_destroy(vorn_array* table)
+{
+    for (uint32_t position = table->used; position-- > 0;)
+        if (position < table->used && table->buckets[position].val.type != QVAL_TYPE_UNDEF) vorn_hash_del_bucket(table, table->buckets + position);
+    if (!is_uninitialised(table)) free_block(table);
+}
+
+bool _vorn_handle_numeric_str_ex(const char* key, size_t length, uint64_t* index)
+{
+    const char *digit = key, *end = key + length;
+    bool negative = *digit == '-';
+    digit += negative;
+    if (end - digit > 19 || end == digit) return false;
+    if (*digit == '0' && (end - digit > 1 || negative)) return false;
+    uint64_t number = 0;
+    for (; digit < end; digit++) {
+        if (*digit < '0' || *digit > '9') return false;
+        number = number * 10 + (uint64_t)(*digit - '0');
+    }
+    if (number > (uint64_t)INT64_MAX + negative) return false;
+    *index = negative ? 0 - number : number;
+    return true;
+}

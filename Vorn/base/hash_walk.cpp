@@ -1,0 +1,527 @@
+/* What walks a hash table as a whole: positions, iterators that survive changes, the apply family, merging, conversion of keys, sorting,
+   comparing.
+
+   Callbacks may change the table they are called for: every walk keeps a position, never a pointer, across them. */
+#include "Vorn/api/errors.h"
+#include "Vorn/base/convert.h"
+#include "Vorn/base/hash.h"
+
+namespace {
+
+bool is_live(const vorn_array* table, uint32_t position) { return table->buckets[position].val.type != QVAL_TYPE_UNDEF; }
+uint32_t live_from(const vorn_array* table, uint32_t position)
+{
+    while (position < table->used && !is_live(table, position)) position++;
+    return position;
+}
+const vorn_bucket* bucket_at(const vorn_array* table, uint32_t position)
+{
+    position = live_from(table, position);
+    return position < table->used ? table->buckets + position : nullptr;
+}
+}
+
+/* --- Positions */
+
+uint32_t vorn_hash_get_current_pos(const vorn_array* table) { return live_from(table, table->internal_pointer); }
+void vorn_hash_internal_pointer_reset_ex(vorn_array* table, uint32_t* position) { *position = live_from(table, 0); }
+void vorn_hash_internal_pointer_end_ex(vorn_array* table, uint32_t* position)
+{
+    for (uint32_t last = table->used; last-- > 0;) {
+        if (!is_live(table, last)) continue;
+        *position = last;
+        return;
+    }
+    *position = table->used;
+}
+
+int vorn_hash_move_forward_ex(vorn_array* table, uint32_t* position)
+{
+    uint32_t current = live_from(table, *position);
+    if (current >= table->used) return -1;
+    *position = live_from(table, current + 1);
+    return 0;
+}
+int vorn_hash_move_backwards_ex(vorn_array* table, uint32_t* position)
+{
+    if (*position >= table->used) return -1;
+    uint32_t current = *position;
+    while (current > 0)
+        if (is_live(table, --current)) {
+            *position = current;
+            return 0;
+        }
+    *position = table->used;
+    return 0;
+}
+
+int vorn_hash_get_current_key_ex(const vorn_array* table, vorn_string** string_key, uint64_t* integer_key, const uint32_t* position)
+{
+    const vorn_bucket* bucket = bucket_at(table, *position);
+    if (!bucket) return VORN_HASH_KEY_NON_EXISTENT;
+    if (bucket->key) {
+        *string_key = bucket->key;
+        return VORN_HASH_KEY_IS_STRING;
+    }
+    *integer_key = bucket->h;
+    return VORN_HASH_KEY_IS_LONG;
+}
+void vorn_hash_get_current_key_qval_ex(const vorn_array* table, qval* key, const uint32_t* position)
+{
+    const vorn_bucket* bucket = bucket_at(table, *position);
+    if (!bucket)
+        qval_set_null(key);
+    else if (bucket->key)
+        qval_set_string(key, vorn_string_hold(bucket->key));
+    else
+        qval_set_int(key, (int64_t)bucket->h);
+}
+int vorn_hash_get_current_key_type_ex(vorn_array* table, uint32_t* position)
+{
+    const vorn_bucket* bucket = bucket_at(table, *position);
+    return !bucket ? VORN_HASH_KEY_NON_EXISTENT : bucket->key ? VORN_HASH_KEY_IS_STRING : VORN_HASH_KEY_IS_LONG;
+}
+qval* vorn_hash_get_current_data_ex(vorn_array* table, uint32_t* position)
+{
+    const vorn_bucket* bucket = bucket_at(table, *position);
+    return bucket ? (qval*)&bucket->val : nullptr;
+}
+
+/* --- Iterators. A slot is free (null), bound to a table, or bound to one that has been destroyed. A table's count stays at 255 once it got
+   there: such a table is treated as always having iterators. */
+
+static vorn_array* const destroyed_table = (vorn_array*)UINTPTR_MAX;
+
+static void count_iterator(vorn_array* table, int step)
+{
+    if (table && table != destroyed_table && table->iterators_count != 255) table->iterators_count += (uint8_t)step;
+}
+
+uint32_t vorn_hash_iterator_add(vorn_array* table, uint32_t position)
+{
+    vorn_executor_globals& globals = executor_globals;
+    uint32_t number = 0;
+    while (number < globals.hash_iterators_count && globals.hash_iterators[number].table) number++;
+    if (number == globals.hash_iterators_count) {
+        uint32_t count = number + 8;
+        size_t bytes = count * sizeof(vorn_hash_iterator);
+        if (globals.hash_iterators == globals.hash_iterators_slots) {
+            globals.hash_iterators = (vorn_hash_iterator*)_emalloc(bytes);
+            memcpy(globals.hash_iterators, globals.hash_iterators_slots, number * sizeof(vorn_hash_iterator));
+        } else {
+            globals.hash_iterators = (vorn_hash_iterator*)_erealloc(globals.hash_iterators, bytes);
+        }
+        memset(globals.hash_iterators + number, 0, 8 * sizeof(vorn_hash_iterator));
+        globals.hash_iterators_count = count;
+    }
+    globals.hash_iterators[number] = { table, position, number };
+    count_iterator(table, 1);
+    if (globals.hash_iterators_used <= number) globals.hash_iterators_used = number + 1;
+    return number;
+}
+
+uint32_t vorn_hash_iterator_pos(uint32_t number, vorn_array* table)
+{
+    vorn_hash_iterator& iterator = executor_globals.hash_iterators[number];
+    if (VORN_UNLIKELY(iterator.table != table)) {
+        count_iterator(iterator.table, -1);
+        count_iterator(table, 1);
+        iterator.table = table;
+        iterator.position = vorn_hash_get_current_pos(table);
+    }
+    return iterator.position;
+}
+uint32_t vorn_hash_iterator_pos_ex(uint32_t number, qval* array)
+{
+    if (executor_globals.hash_iterators[number].table == array->arr) return executor_globals.hash_iterators[number].position;
+    return vorn_hash_iterator_pos(number, vorn_array_separate(array));
+}
+
+void vorn_hash_iterator_del(uint32_t number)
+{
+    vorn_executor_globals& globals = executor_globals;
+    count_iterator(globals.hash_iterators[number].table, -1);
+    globals.hash_iterators[number].table = nullptr;
+    if (number != globals.hash_iterators_used - 1) return;
+    while (globals.hash_iterators_used > 0 && !globals.hash_iterators[globals.hash_iterators_used - 1].table) globals.hash_iterators_used--;
+}
+
+template <class Visit> static void iterators_of(const vorn_array* table, Visit visit)
+{
+    vorn_hash_iterator *iterator = executor_globals.hash_iterators, *end = iterator + executor_globals.hash_iterators_used;
+    for (; iterator != end; iterator++)
+        if (iterator->table == table) visit(*iterator);
+}
+uint32_t vorn_hash_iterators_lower_pos(vorn_array* table, uint32_t start)
+{
+    uint32_t lowest = table->used;
+    iterators_of(table, [&](vorn_hash_iterator& iterator) {
+        if (iterator.position >= start && iterator.position < lowest) lowest = iterator.position;
+    });
+    return lowest;
+}
+void _vorn_hash_iterators_update(vorn_array* table, uint32_t from, uint32_t to)
+{
+    iterators_of(table, [&](vorn_hash_iterator& iterator) {
+        if (iterator.position == from) iterator.position = to;
+    });
+}
+void vorn_hash_iterators_advance(vorn_array* table, uint32_t step)
+{
+    iterators_of(table, [&](vorn_hash_iterator& iterator) { iterator.position += step; });
+}
+void vorn_hash_iterators_remove(vorn_array* table)
+{
+    iterators_of(table, [&](vorn_hash_iterator& iterator) { iterator.table = destroyed_table; });
+}
+
+/* --- Apply */
+
+/* Deletes the element when the callback asked for it; true ends the walk. */
+static bool obey(vorn_array* table, uint32_t position, int answer)
+{
+    if (answer & VORN_HASH_APPLY_REMOVE && position < table->used && is_live(table, position)) vorn_hash_del_bucket(table, table->buckets + position);
+    return answer & VORN_HASH_APPLY_STOP;
+}
+template <class Call> static void apply(vorn_array* table, Call call)
+{
+    for (uint32_t position = 0; position < table->used; position++)
+        if (is_live(table, position) && obey(table, position, call(table->buckets + position))) return;
+}
+
+void vorn_hash_apply(vorn_array* table, vorn_apply_func function)
+{
+    apply(table, [&](vorn_bucket* bucket) { return function(&bucket->val); });
+}
+void vorn_hash_apply_with_argument(vorn_array* table, vorn_apply_func_arg function, void* argument)
+{
+    apply(table, [&](vorn_bucket* bucket) { return function(&bucket->val, argument); });
+}
+static void apply_with_list(vorn_array* table, vorn_apply_func_args function, int count, va_list arguments)
+{
+    apply(table, [&](vorn_bucket* bucket) {
+        vorn_hash_key key = { bucket->h, bucket->key };
+        va_list fresh;
+        va_copy(fresh, arguments);
+        int answer = function(&bucket->val, count, fresh, &key);
+        va_end(fresh);
+        return answer;
+    });
+}
+void vorn_hash_apply_with_arguments(vorn_array* table, vorn_apply_func_args function, int count, ...)
+{
+    va_list arguments;
+    va_start(arguments, count);
+    apply_with_list(table, function, count, arguments);
+    va_end(arguments);
+}
+void vorn_hash_reverse_apply(vorn_array* table, vorn_apply_func function)
+{
+    for (uint32_t position = table->used; position-- > 0;)
+        if (position < table->used && is_live(table, position) && obey(table, position, function(&table->buckets[position].val))) return;
+}
+
+/* --- Copying and merging. The copy constructor is what adds references. */
+
+void vorn_hash_copy(vorn_array* target, vorn_array* source, vorn_copy_ctor copy_constructor)
+{
+    for (auto [h, key, value] : followed_elements(source)) {
+        qval* stored = key ? vorn_hash_update(target, key, value) : vorn_hash_index_update(target, h, value);
+        if (copy_constructor) copy_constructor(stored);
+    }
+}
+
+/* Adds under a string key; an INDIRECT cell that leads nowhere counts as absent and is filled. */
+static qval* add_following(vorn_array* target, vorn_string* key, qval* value)
+{
+    qval* existing = vorn_hash_find(target, key);
+    if (!existing) return vorn_hash_add_new(target, key, value);
+    if (existing->type != QVAL_TYPE_INDIRECT || existing->indirect->type != QVAL_TYPE_UNDEF) return nullptr;
+    qval_copy_value(existing->indirect, value);
+    return existing->indirect;
+}
+void vorn_hash_merge(vorn_array* target, vorn_array* source, vorn_copy_ctor copy_constructor, bool overwrite)
+{
+    for (auto [h, key, value] : followed_elements(source)) {
+        qval* stored;
+        if (key)
+            stored = overwrite ? vorn_hash_update_ind(target, key, value) : add_following(target, key, value);
+        else
+            stored = overwrite ? vorn_hash_index_update(target, h, value) : vorn_hash_index_add(target, h, value);
+        if (stored && copy_constructor) copy_constructor(stored);
+    }
+}
+void vorn_hash_merge_ex(vorn_array* target, vorn_array* source, vorn_copy_ctor copy_constructor, vorn_merge_checker checker, void* parameter)
+{
+    for (vorn_bucket& bucket : elements(source)) {
+        vorn_hash_key key = { bucket.h, bucket.key };
+        if (!checker(target, &bucket.val, &key, parameter)) continue;
+        qval* stored = vorn_hash_update(target, bucket.key, &bucket.val);
+        if (copy_constructor) copy_constructor(stored);
+    }
+}
+
+/* --- Arrays and property tables */
+
+/* A held copy for another table; a reference that nobody else shares is only its value there. */
+static qval unshared_copy(const qval* value)
+{
+    if (value->type == QVAL_TYPE_REFERENCE && value->ref->header.refcount == 1) value = &value->ref->val;
+    qval copy;
+    qval_copy(&copy, value);
+    return copy;
+}
+
+vorn_array* vorn_symtable_to_proptable(vorn_array* table)
+{
+    bool has_integers = vorn_hash_is_packed(table) && table->element_count > 0;
+    if (!has_integers)
+        for (vorn_bucket& bucket : elements(table))
+            if (!bucket.key) {
+                has_integers = true;
+                break;
+            }
+    if (!has_integers && !vorn_hash_is_packed(table)) return vorn_array_hold(table);
+
+    vorn_array* result = vorn_new_array(table->element_count);
+    for (vorn_bucket& bucket : elements(table)) {
+        qval value = unshared_copy(&bucket.val);
+        if (bucket.key) {
+            vorn_hash_update(result, bucket.key, &value);
+            continue;
+        }
+        vorn_string* name = vorn_long_to_str((int64_t)bucket.h);
+        vorn_hash_update(result, name, &value);
+        vorn_string_release(name);
+    }
+    return result;
+}
+
+vorn_array* vorn_proptable_to_symtable(vorn_array* table, bool always_copy)
+{
+    uint64_t index;
+    bool has_numbers = false;
+    for (vorn_bucket& bucket : elements(table)) has_numbers |= bucket.key && vorn_is_numeric_key(bucket.key->val, bucket.key->len, &index);
+    if (!has_numbers) return always_copy ? vorn_array_dup(table) : vorn_array_hold(table);
+
+    vorn_array* result = vorn_new_array(table->element_count);
+    for (auto [h, key, cell] : followed_elements(table)) {
+        qval value = unshared_copy(cell);
+        if (key)
+            vorn_symtable_update(result, key, &value);
+        else
+            vorn_hash_index_update(result, h, &value);
+    }
+    return result;
+}
+
+/* --- Sorting */
+
+void vorn_hash_bucket_swap(vorn_bucket* a, vorn_bucket* b)
+{
+    vorn_bucket old = *a;
+    *a = *b;
+    *b = old;
+}
+void vorn_hash_bucket_packed_swap(vorn_bucket* a, vorn_bucket* b)
+{
+    vorn_hash_bucket_renum_swap(a, b);
+    uint64_t h = a->h;
+    a->h = b->h;
+    b->h = h;
+}
+void vorn_hash_bucket_renum_swap(vorn_bucket* a, vorn_bucket* b)
+{
+    qval value = a->val;
+    a->val = b->val;
+    b->val = value;
+}
+
+/* Each value carries its ordinal among the live elements, so that comparison functions can keep equal ones in order. */
+static void compact_with_ordinals(vorn_array* table)
+{
+    uint32_t ordinal = 0;
+    for (uint32_t position = 0; position < table->used; position++) {
+        if (!is_live(table, position)) continue;
+        if (position != ordinal) table->buckets[ordinal] = table->buckets[position];
+        table->buckets[ordinal].val.u2 = ordinal;
+        ordinal++;
+    }
+    table->used = ordinal;
+}
+
+void vorn_hash_sort_ex(vorn_array* table, vorn_sort_func sort, vorn_bucket_compare compare, bool renumber)
+{
+    if (table->element_count == 0 || (table->element_count == 1 && !renumber)) return;
+    compact_with_ordinals(table);
+    bool packed = vorn_hash_is_packed(table);
+    auto swap = renumber ? vorn_hash_bucket_renum_swap : packed ? vorn_hash_bucket_packed_swap : vorn_hash_bucket_swap;
+    sort(table->buckets, table->used, sizeof(vorn_bucket), (vorn_compare_func)compare, (vorn_swap_func)swap);
+    table->internal_pointer = 0;
+    if (!renumber) {
+        if (packed)
+            vorn_hash_packed_to_hash(table);
+        else
+            vorn_hash_rehash(table);
+        return;
+    }
+    for (uint32_t position = 0; position < table->used; position++) {
+        vorn_bucket& bucket = table->buckets[position];
+        bucket.h = position;
+        if (bucket.key) vorn_string_release(bucket.key);
+        bucket.key = nullptr;
+    }
+    table->next_free_key = table->used;
+    if (!packed) vorn_hash_to_packed(table);
+}
+
+/* --- Comparing */
+
+static int compare_keys(const vorn_bucket* first, const vorn_bucket* second)
+{
+    if (!first->key && !second->key) return first->h == second->h ? 0 : first->h > second->h ? 1 : -1;
+    if (!first->key || !second->key) return first->key ? 1 : -1;
+    if (first->key->len != second->key->len) return first->key->len > second->key->len ? 1 : -1;
+    return first->key == second->key ? 0 : memcmp(first->key->val, second->key->val, first->key->len);
+}
+
+static int compare_elements(const vorn_array* first, const vorn_array* second, vorn_value_compare compare, bool ordered)
+{
+    uint32_t other = 0;
+    for (uint32_t position = 0; position < first->used; position++) {
+        if (!is_live(first, position)) continue;
+        vorn_bucket* bucket = first->buckets + position;
+        qval* second_value;
+        if (ordered) {
+            other = live_from(second, other);
+            if (other >= second->used) return 1;
+            if (int result = compare_keys(bucket, second->buckets + other)) return result;
+            second_value = &second->buckets[other++].val;
+        } else {
+            second_value = bucket->key ? vorn_hash_find(second, bucket->key) : vorn_hash_index_find(second, bucket->h);
+            if (!second_value) return 1;
+        }
+        qval* first_value = qval_follow_indirect(&bucket->val);
+        second_value = qval_follow_indirect(second_value);
+        if (first_value->type == QVAL_TYPE_UNDEF || second_value->type == QVAL_TYPE_UNDEF) {
+            if (first_value->type != second_value->type) return first_value->type == QVAL_TYPE_UNDEF ? -1 : 1;
+        } else if (int result = compare(first_value, second_value)) {
+            return result;
+        }
+    }
+    return 0;
+}
+
+/* The tables that comparisons are inside of, innermost first. */
+struct comparison {
+    vorn_array* table;
+    comparison* outer;
+};
+static comparison* comparisons;
+
+void vorn_hash_abandon_comparisons(void)
+{
+    for (; comparisons; comparisons = comparisons->outer) comparisons->table->header.type_info &= ~(uint32_t)VORN_PROTECTED;
+}
+
+int vorn_hash_compare(vorn_array* first, vorn_array* second, vorn_value_compare compare, bool ordered)
+{
+    if (first == second) return 0;
+    if (first->header.type_info & VORN_PROTECTED) vorn_error_noreturn(E_ERROR, "Nesting level too deep - recursive dependency?");
+    if (first->element_count != second->element_count) return first->element_count > second->element_count ? 1 : -1;
+    if (vorn_array_is_immutable(first)) return compare_elements(first, second, compare, ordered);
+    comparison here = { first, comparisons };
+    comparisons = &here;
+    first->header.type_info |= VORN_PROTECTED;
+    int result = compare_elements(first, second, compare, ordered);
+    first->header.type_info &= ~(uint32_t)VORN_PROTECTED;
+    comparisons = here.outer;
+    return result;
+}
+
+qval* vorn_hash_minmax(const vorn_array* table, vorn_bucket_compare compare, uint32_t maximum)
+{
+    vorn_bucket* best = nullptr;
+    for (vorn_bucket& bucket : elements(table)) {
+        int result = best ? compare(best, &bucket) : 0;
+        if (!best || (maximum ? result < 0 : result > 0)) best = &bucket;
+    }
+    return best ? &best->val : nullptr;
+}
+
+/* --- Counting */
+
+uint32_t vorn_array_recount(vorn_array* table)
+{
+    uint32_t count = table->element_count;
+    for (vorn_bucket& bucket : elements(table)) count -= bucket.val.type == QVAL_TYPE_INDIRECT && bucket.val.indirect->type == QVAL_TYPE_UNDEF;
+    return count;
+}
+uint32_t vorn_array_count(vorn_array* table)
+{
+    if (VORN_UNLIKELY(table->flags & VORN_ARRAY_HAS_EMPTY_INDIRECT)) {
+        uint32_t count = vorn_array_recount(table);
+        if (count == table->element_count) table->flags &= (uint8_t)~VORN_ARRAY_HAS_EMPTY_INDIRECT;
+        return count;
+    }
+    return VORN_UNLIKELY(table == &executor_globals.symbol_table) ? vorn_array_recount(table) : table->element_count;
+}
+
+/* --- The table that other builds guard with a lock: here each function is the plain one */
+
+void vorn_ts_hash_init(vorn_ts_hash* table, uint32_t size, vorn_destructor destructor, bool persistent)
+{
+    table->reader = 0;
+    _vorn_hash_init(&table->hash, size, destructor, persistent);
+}
+void vorn_ts_hash_clean(vorn_ts_hash* table)
+{
+    table->reader = 0;
+    vorn_hash_clean(&table->hash);
+}
+void vorn_ts_hash_apply_with_arguments(vorn_ts_hash* table, vorn_apply_func_args function, int count, ...)
+{
+    va_list arguments;
+    va_start(arguments, count);
+    apply_with_list(&table->hash, function, count, arguments);
+    va_end(arguments);
+}
+int vorn_ts_hash_num_elements(vorn_ts_hash* table) { return (int)table->hash.element_count; }
+
+#define FORWARD(result, name, parameters, ...) \
+    result vorn_ts_hash_##name parameters { return vorn_hash_##name(&table->hash __VA_OPT__(, ) __VA_ARGS__); }
+FORWARD(void, destroy, (vorn_ts_hash * table))
+FORWARD(void, graceful_destroy, (vorn_ts_hash * table))
+FORWARD(void, rehash, (vorn_ts_hash * table))
+FORWARD(qval*, add, (vorn_ts_hash * table, vorn_string* key, qval* value), key, value)
+FORWARD(qval*, update, (vorn_ts_hash * table, vorn_string* key, qval* value), key, value)
+FORWARD(qval*, add_empty_element, (vorn_ts_hash * table, vorn_string* key), key)
+FORWARD(qval*, next_index_insert, (vorn_ts_hash * table, qval* value), value)
+FORWARD(qval*, index_update, (vorn_ts_hash * table, uint64_t key, qval* value), key, value)
+FORWARD(void, apply, (vorn_ts_hash * table, vorn_apply_func function), function)
+FORWARD(void, apply_with_argument, (vorn_ts_hash * table, vorn_apply_func_arg function, void* argument), function, argument)
+FORWARD(void, reverse_apply, (vorn_ts_hash * table, vorn_apply_func function), function)
+FORWARD(int, del, (vorn_ts_hash * table, vorn_string* key), key)
+FORWARD(int, index_del, (vorn_ts_hash * table, uint64_t key), key)
+FORWARD(qval*, find, (vorn_ts_hash * table, vorn_string* key), key)
+FORWARD(qval*, index_find, (vorn_ts_hash * table, uint64_t key), key)
+FORWARD(qval*, str_find, (vorn_ts_hash * table, const char* key, size_t length), key, length)
+FORWARD(qval*, str_update, (vorn_ts_hash * table, const char* key, size_t length, qval* value), key, length, value)
+FORWARD(qval*, str_add, (vorn_ts_hash * table, const char* key, size_t length, qval* value), key, length, value)
+FORWARD(void, copy, (vorn_ts_hash * table, vorn_ts_hash* source, vorn_copy_ctor constructor), &source->hash, constructor)
+FORWARD(
+    void, merge, (vorn_ts_hash * table, vorn_ts_hash* source, vorn_copy_ctor constructor, int overwrite), &source->hash, constructor, overwrite != 0)
+FORWARD(void, merge_ex, (vorn_ts_hash * table, vorn_ts_hash* source, vorn_copy_ctor constructor, vorn_merge_checker checker, void* parameter),
+    &source->hash, constructor, checker, parameter)
+FORWARD(int, compare, (vorn_ts_hash * table, vorn_ts_hash* second, vorn_value_compare compare, bool ordered), &second->hash, compare, ordered)
+FORWARD(qval*, minmax, (vorn_ts_hash * table, vorn_bucket_compare compare, int maximum), compare, (uint32_t)maximum)
+#undef FORWARD
+
+void vorn_ts_hash_copy_to_hash(vorn_array* target, vorn_ts_hash* source, vorn_copy_ctor copy_constructor)
+{
+    vorn_hash_copy(target, &source->hash, copy_constructor);
+}
+void vorn_ts_hash_sort(vorn_ts_hash* table, vorn_sort_func sort, vorn_bucket_compare compare, int renumber)
+{
+    vorn_hash_sort_ex(&table->hash, sort, compare, renumber != 0);
+}
