@@ -7,10 +7,12 @@
 #include "Vorn/objects/inheritance.h"
 
 #include "Vorn/api/classes.h"
+#include "Vorn/api/engine.h"
 #include "Vorn/api/errors.h"
 #include "Vorn/api/register.h"
 #include "Vorn/base/arena.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/smart_str.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/objects/interfaces.h"
 #include "Vorn/objects/linking.h"
@@ -355,13 +357,13 @@ vorn_function* duplicate_method(vorn_class_entry* ce, vorn_function* method)
     return copy;
 }
 
-void check_override(vorn_class_entry* ce, qval* entry, declared_method parent, bool checked)
+void check_override(vorn_class_entry* ce, qval* entry, declared_method parent, bool checked, bool is_demand)
 {
     if (entry->func == parent.function) return;
     const vorn_function_common& theirs = parent.function->common;
     vorn_function_common& ours = entry->func->common;
     const bool is_constructor = theirs.fn_flags & VORN_FN_CONSTRUCTOR;
-    if (theirs.fn_flags & (VORN_ACC_PRIVATE | VORN_ACC_CHANGED)) ours.fn_flags |= VORN_ACC_CHANGED;
+    if (theirs.fn_flags & (VORN_ACC_PRIVATE | VORN_ACC_CHANGED) && !is_demand) ours.fn_flags |= VORN_ACC_CHANGED;
     if (theirs.fn_flags & VORN_ACC_PRIVATE && !(theirs.fn_flags & VORN_ACC_ABSTRACT) && !is_constructor) return;
 
     const char *name = ours.function_name->val, *parent_name = theirs.scope->name->val;
@@ -374,7 +376,7 @@ void check_override(vorn_class_entry* ce, qval* entry, declared_method parent, b
     }
     if (ours.fn_flags & VORN_ACC_ABSTRACT && !(theirs.fn_flags & VORN_ACC_ABSTRACT))
         vorn_error_noreturn(E_COMPILE_ERROR, "Cannot make non abstract method %s::%s() abstract in class %s", parent_name, name, ce->name->val);
-    if (is_stricter(ours.fn_flags, theirs.fn_flags))
+    if (is_stricter(ours.fn_flags, theirs.fn_flags) && !is_demand)
         vorn_error_noreturn(E_COMPILE_ERROR, "Access level to %s::%s() must be %s (as in class %s)%s", ce->name->val, name,
             vorn_visibility_name(theirs.fn_flags), parent_name, or_weaker(theirs.fn_flags));
 
@@ -384,7 +386,7 @@ void check_override(vorn_class_entry* ce, qval* entry, declared_method parent, b
         if (!(prototype->common.fn_flags & VORN_ACC_ABSTRACT)) return;
         parent = { prototype, prototype->common.scope };
     }
-    if (ours.prototype != prototype) {
+    if (ours.prototype != prototype && !is_demand) {
         const bool is_shared = ours.scope != ce && ours.type != VORN_INTERNAL_FUNCTION && !entry->func->op_array.static_variables;
         /* An inherited record goes on belonging to the ancestor, too: what this class makes of it is written into a copy. */
         if (is_shared) entry->func = (vorn_function*)copy_member(ce, &entry->func->op_array);
@@ -408,7 +410,8 @@ void add_interfaces(vorn_class_entry* ce, vorn_class_entry** interfaces, uint32_
         if (!(interface->ce_flags & VORN_CLASS_INTERFACE))
             vorn_error_noreturn(E_ERROR, "%s cannot implement %s - it is not an interface", ce->name->val, interface->name->val);
         if (contains(list + present, total - present, interface))
-            vorn_error_noreturn(E_COMPILE_ERROR, "Class %s cannot implement previously implemented interface %s", ce->name->val, interface->name->val);
+            vorn_error_noreturn(
+                E_COMPILE_ERROR, "Class %s cannot implement previously implemented interface %s", ce->name->val, interface->name->val);
         if (contains(list, present, interface))
             inherit_interface_constants(ce, interface);
         else
@@ -448,10 +451,7 @@ void vorn_do_inheritance_ex(vorn_class_entry* ce, vorn_class_entry* parent, bool
     if (is_internal(ce)) call_inherited_hooks(ce);
 }
 
-void vorn_do_implement_interface(vorn_class_entry* ce, vorn_class_entry* interface)
-{
-    add_interfaces(ce, &interface, 1);
-}
+void vorn_do_implement_interface(vorn_class_entry* ce, vorn_class_entry* interface) { add_interfaces(ce, &interface, 1); }
 
 void vorn_verify_abstract_class(vorn_class_entry* ce)
 {
@@ -482,8 +482,9 @@ void vorn_verify_abstract_class(vorn_class_entry* ce)
     const char* plural = count > 1 ? "s" : "";
     if (is_abstract)
         vorn_error_noreturn(E_ERROR, "Class %s must implement %d abstract private method%s (%s)", ce->name->val, count, plural, names.s->val);
-    vorn_error_noreturn(E_ERROR, "Class %s contains %d abstract method%s and must therefore be declared abstract or implement the remaining methods (%s)",
-        ce->name->val, count, plural, names.s->val);
+    vorn_error_noreturn(E_ERROR,
+        "Class %s contains %d abstract method%s and must therefore be declared abstract or implement the remaining methods (%s)", ce->name->val,
+        count, plural, names.s->val);
 }
 
 void vorn_build_property_slot_table(vorn_class_entry* ce)
@@ -508,8 +509,7 @@ vorn_class_entry* vorn_do_link_class(vorn_class_entry* ce, vorn_string* lower_ca
     /* Everything that can load code comes first. */
     vorn_class_entry* parent = nullptr;
     if (ce->parent_name && !(ce->ce_flags & VORN_CLASS_RESOLVED_PARENT)) {
-        parent = vorn_fetch_class_by_name(
-            ce->parent_name, lower_case_parent_name, VORN_FETCH_CLASS_ALLOW_NEARLY_LINKED | VORN_FETCH_CLASS_EXCEPTION);
+        parent = vorn_fetch_class_by_name(ce->parent_name, lower_case_parent_name, VORN_FETCH_CLASS_ALLOW_NEARLY_LINKED | VORN_FETCH_CLASS_EXCEPTION);
         if (!parent) return nullptr;
     }
     named_classes interfaces, traits;

@@ -28,8 +28,8 @@ void check_property_type(vorn_class_entry* ce, const vorn_property_info* child, 
 void settle_obligations(vorn_class_entry* ce);
 
 /* All rules of the method in this entry of the class's table over another one. `checked`: their signatures fit, as somebody has
-   found out already. */
-void check_override(vorn_class_entry* ce, qval* entry, declared_method parent, bool checked);
+   found out already. `is_demand`: the other one is an abstract method of a trait, which asks for a signature and nothing more. */
+void check_override(vorn_class_entry* ce, qval* entry, declared_method parent, bool checked, bool is_demand = false);
 /* Enters a method that the class did not write itself. */
 void add_method(vorn_class_entry* ce, vorn_string* key, vorn_function* method);
 /* The copy that a class gets of a method declared elsewhere, with static variables of its own. */

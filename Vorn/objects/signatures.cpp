@@ -109,7 +109,8 @@ fit class_fits(const class_reference& child, const type_in_scope& parent, vorn_s
 /* Is every value of the child's type one of the parent's? */
 fit type_fits(const type_in_scope& child, const type_in_scope& parent, vorn_string** missing)
 {
-    constexpr uint32_t plain = VORN_TYPE_MAY_BE_ANY | VORN_TYPE_MAY_BE_CALLABLE | VORN_TYPE_MAY_BE_ITERABLE | VORN_TYPE_MAY_BE_VOID | VORN_TYPE_MAY_BE_STATIC;
+    constexpr uint32_t plain
+        = VORN_TYPE_MAY_BE_ANY | VORN_TYPE_MAY_BE_CALLABLE | VORN_TYPE_MAY_BE_ITERABLE | VORN_TYPE_MAY_BE_VOID | VORN_TYPE_MAY_BE_STATIC;
     uint32_t added = child.mask() & plain & ~parent.mask();
     if ((parent.mask() & VORN_TYPE_MAY_BE_ANY) == VORN_TYPE_MAY_BE_ANY) return added & VORN_TYPE_MAY_BE_VOID ? fit::no : fit::yes;
     if (parent.mask() & VORN_TYPE_MAY_BE_ITERABLE) added &= ~(uint32_t)VORN_TYPE_MAY_BE_ARRAY;
@@ -221,7 +222,8 @@ vorn_string* declaration_text(const declared_method& method)
         if (!native)
             append_default(&text, &function->op_array, i);
         else
-            smart_str_appends(&text, ((const vorn_internal_arg_info*)info)->default_value ? ((const vorn_internal_arg_info*)info)->default_value : "<default>");
+            smart_str_appends(
+                &text, ((const vorn_internal_arg_info*)info)->default_value ? ((const vorn_internal_arg_info*)info)->default_value : "<default>");
     }
     smart_str_appendc(&text, ')');
     if (common.fn_flags & VORN_FN_HAS_RETURN_TYPE) {
@@ -307,8 +309,7 @@ bool settle(obligation* item, bool is_last_chance)
         if (item->child_property) report_property_type(item->child_property, item->parent_property);
         report_signature(item->child, item->parent, nullptr);
     }
-    if (is_last_chance && missing
-        && !vorn_lookup_class_ex(missing, nullptr, VORN_FETCH_CLASS_ALLOW_UNLINKED | VORN_FETCH_CLASS_NO_AUTOLOAD)) {
+    if (is_last_chance && missing && !vorn_lookup_class_ex(missing, nullptr, VORN_FETCH_CLASS_ALLOW_UNLINKED | VORN_FETCH_CLASS_NO_AUTOLOAD)) {
         if (item->child_property) report_property_type(item->child_property, item->parent_property);
         report_signature(item->child, item->parent, missing);
     }

@@ -3,6 +3,7 @@
    A class's own method wins over a trait's, a trait's over an inherited one. An abstract method of a trait is a demand on the method
    the class ends up with. Two concrete methods of different traits under one name are an error, unless a rule leaves one out. */
 #include "Vorn/api/classes.h"
+#include "Vorn/api/constants.h"
 #include "Vorn/api/errors.h"
 #include "Vorn/api/properties.h"
 #include "Vorn/base/convert.h"
@@ -28,7 +29,10 @@ bool same_method_name(const vorn_string* key, const vorn_string* name)
     return key->len == name->len && vorn_binary_strcasecmp(key->val, key->len, name->val, name->len) == 0;
 }
 
-vorn_function* find_method(const vorn_class_entry* trait, vorn_string* name) { return (vorn_function*)vorn_hash_find_ptr_lc(&trait->function_table, name); }
+vorn_function* find_method(const vorn_class_entry* trait, vorn_string* name)
+{
+    return (vorn_function*)vorn_hash_find_ptr_lc(&trait->function_table, name);
+}
 
 /* The trait that a rule names: it must be one, and be used. */
 uint32_t trait_of_rule(const composition& work, vorn_string* name)
@@ -139,7 +143,7 @@ void add_trait_method(composition& work, vorn_string* name, vorn_function* metho
         }
     } else if (entry && (entry->func->common.scope == ce || copy->common.fn_flags & VORN_ACC_ABSTRACT)) {
         /* The class's own, or an inherited one that a demand is made on. */
-        if (copy->common.fn_flags & VORN_ACC_ABSTRACT) check_override(ce, entry, { method, ce }, false);
+        if (copy->common.fn_flags & VORN_ACC_ABSTRACT) check_override(ce, entry, { method, ce }, false, true);
         takes_over = false;
     }
     if (!takes_over) {
@@ -149,13 +153,12 @@ void add_trait_method(composition& work, vorn_string* name, vorn_function* metho
     }
 
     copy->common.scope = ce;
-    vorn_function* inherited = entry && !rival ? entry->func : nullptr;
-    if (inherited) {
-        /* The table lets go of the inherited method; its own class keeps it. */
+    if (entry && !rival) {
+        /* The table lets go of its record of the inherited method: the copy refers to the one of the declaring class. */
+        vorn_class_entry* ancestor = entry->func->common.scope;
         qval replacement;
         qval_set_ptr(&replacement, copy);
-        check_override(ce, &replacement, { inherited, inherited->common.scope }, false);
-        copy = replacement.func;
+        check_override(ce, &replacement, { (vorn_function*)vorn_hash_find_ptr(&ancestor->function_table, key), ancestor }, false);
     }
     add_method(ce, key, copy);
     if (copy->type != VORN_INTERNAL_FUNCTION && copy->op_array.static_variables) ce->ce_flags |= VORN_CLASS_HAS_STATIC_IN_METHODS;
@@ -204,7 +207,8 @@ bool same_default(const vorn_class_entry* ce, const vorn_property_info* info, vo
     return same;
 }
 
-void check_property(const composition& work, vorn_class_entry* trait, vorn_string* name, const vorn_property_info* info, const vorn_property_info* present)
+void check_property(
+    const composition& work, vorn_class_entry* trait, vorn_string* name, const vorn_property_info* info, const vorn_property_info* present)
 {
     constexpr uint32_t compared = VORN_ACC_VISIBILITY | VORN_ACC_STATIC;
     vorn_string* missing;
