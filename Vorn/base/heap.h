@@ -74,6 +74,9 @@ size_t room(void* pointer);
    With it a loop of small appends copies a long text a fixed number of times, wherever the block lies. */
 size_t with_reserve(size_t size);
 
+/* Payloads whose release was put off (value.cpp) go with the heap. */
+void forget_waiting_payloads();
+
 /* The allocator of checked builds: system blocks with a hidden head, all freed at request end (tracked_heap.cpp). */
 void track_blocks(vorn_mm_heap* heap);
 bool is_tracked(const vorn_mm_heap* heap);

@@ -368,6 +368,7 @@ void vorn_mm_get_custom_handlers(vorn_mm_heap* heap, void* (**alloc)(size_t), vo
 
 void vorn_mm_shutdown(vorn_mm_heap* heap, bool full, bool silent)
 {
+    if (heap == vorn_mm_current_heap) forget_waiting_payloads();
     if (heap->custom_mode) {
         if (is_tracked(heap)) forget_tracked_blocks(heap, silent);
         heap->size = heap->peak = heap->mapped = heap->mapped_peak = 0;

@@ -65,6 +65,20 @@ enum { VORN_BIND_BY_REFERENCE = 1, VORN_BIND_IMPLICIT = 2 };
 
 VORN_API void vorn_compiler_activate(void);
 VORN_API void vorn_compiler_deactivate(void);
+
+/* What belongs to the compile that is running. Script code that runs in the middle of it (an error handler) may compile, too. */
+typedef struct vorn_compile_state {
+    vorn_stack loop_var_stack, delayed_oplines_stack, short_circuiting_opnums;
+    vorn_class_entry* active_class_entry;
+    vorn_array* memoized_exprs;
+    int32_t memoize_mode;
+    uint8_t in_compilation;
+} vorn_compile_state;
+VORN_API void vorn_suspend_compile(vorn_compile_state* saved);
+VORN_API void vorn_resume_compile(const vorn_compile_state* saved);
+/* After a fatal error: nothing is being compiled any more. */
+VORN_API void vorn_abandon_compile(void);
+
 VORN_API void vorn_op_array_context_begin(vorn_op_array_context* saved);
 VORN_API void vorn_op_array_context_end(vorn_op_array_context* saved);
 VORN_API void vorn_file_context_begin(vorn_file_context* saved);
@@ -219,6 +233,8 @@ VORN_API void vorn_compile_params(vorn_ast* ast, vorn_ast* return_type_ast, uint
 VORN_API void vorn_set_function_arg_flags(vorn_function* function);
 VORN_API void vorn_compile_class_decl(znode* result, vorn_ast* ast, bool toplevel);
 VORN_API void vorn_compile_implements(vorn_ast* ast);
+/* What a method __toString adds to the interfaces of a class that is being compiled. */
+VORN_API void vorn_add_stringable_interface(vorn_class_entry* ce);
 VORN_API void vorn_compile_use_trait(vorn_ast* ast);
 VORN_API void vorn_compile_prop_decl(vorn_ast* ast, vorn_ast* type_ast, uint32_t flags, vorn_ast* attributes);
 VORN_API void vorn_compile_prop_group(vorn_ast* ast);

@@ -11,6 +11,15 @@
 
 typedef struct znode znode;
 
+/* Where a variable named at run time is looked up: extended_value of FETCH_… and ISSET_ISEMPTY_VAR. */
+enum { VORN_FETCH_GLOBAL = 2, VORN_FETCH_LOCAL = 4, VORN_FETCH_GLOBAL_LOCK = 8 };
+/* The low bits of extended_value of property and static-property fetches for writing; the rest is the cache offset. */
+enum { VORN_FETCH_BY_REFERENCE = 1, VORN_FETCH_FOR_DIMENSION_WRITE = 2 };
+/* The low bit of extended_value of assignments by reference, YIELD and RETURN_BY_REF: the value comes from a call. */
+enum { VORN_VALUE_FROM_CALL = 1, VORN_VALUE_FROM_EXPRESSION = 2 };
+/* The low bit of extended_value of the ISSET_ISEMPTY_… instructions. */
+enum { VORN_TEST_EMPTY = 1 };
+
 /* --- Expressions (expressions.cpp, match_switch.cpp) */
 
 VORN_API void vorn_compile_expr(znode* result, vorn_ast* ast);
@@ -102,6 +111,30 @@ bool fold_binary(qval* result, uint32_t opcode, qval* left, qval* right);
 bool fold_unary(qval* result, uint32_t opcode, qval* operand);
 bool fold_sign(qval* result, uint32_t kind, qval* operand);
 bool fold_class_constant(qval* result, vorn_ast* class_ast, vorn_string* name);
+
+/* compiler_globals.memoize_mode: `??=` compiles its target twice and its parts once. */
+enum memoize_mode { memoize_none = 0, memoize_compile = 1, memoize_reuse = 2 };
+
+/* What a tree in the place of a variable is. */
+bool is_call(const vorn_ast* ast);
+bool is_place(const vorn_ast* ast); /* a variable, element or property: something with a cell of its own */
+
+/* Class operands as vorn_compile_class_ref returns them; a name becomes a pair of literals. */
+void set_class_op1(vorn_op* opline, const znode* class_node);
+void set_class_op2(vorn_op* opline, const znode* class_node);
+
+/* $a["5"] names element 5. Call it right after emitting: the string becomes the next literal. */
+void use_integer_dimension(vorn_op* opline, const znode* dimension);
+/* The part of a nullsafe chain that is not its end. */
+void mark_inner(vorn_ast* ast);
+/* A place whose cell itself is wanted, for a reference to it. */
+void referenced_var(znode* result, vorn_ast* ast);
+/* Whether the running function has a $this for certain; instructions name it by an unused op1 then. */
+bool has_this();
+/* $this as the object of a property or method. */
+void this_object(znode* result);
+/* result may be null: nobody wants the value of `throw`. */
+void throw_expression(znode* result, vorn_ast* ast);
 
 /* A temporary that a comparison has just written feeds the jump that follows: marks the comparison so that both can run as
    one. `branch` is VORN_SMART_BRANCH_JMPZ or _JMPNZ. */

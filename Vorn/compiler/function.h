@@ -81,6 +81,7 @@ enum {
     VORN_ACC_CHANGED = 0x8, /* redeclared: a parent's private member of this name may shadow it */
     VORN_ACC_STATIC = 0x10,
     VORN_ACC_FINAL = 0x20,
+    VORN_ACC_PROMOTED = 0x20, /* properties, which cannot be final: declared by a parameter of the constructor */
     VORN_ACC_ABSTRACT = 0x40,
     VORN_FN_HAS_TYPE_HINTS = 0x100,
     VORN_FN_TOP_LEVEL = 0x200,

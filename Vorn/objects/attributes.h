@@ -18,7 +18,7 @@ typedef struct vorn_attribute {
     vorn_attribute_arg args[1];
 } vorn_attribute;
 
-enum { VORN_ATTRIBUTE_PERSISTENT = 1 };
+enum { VORN_ATTRIBUTE_PERSISTENT = 1, VORN_ATTRIBUTE_STRICT_TYPES = 2 /* written in a file with strict types */ };
 enum {
     VORN_ATTRIBUTE_TARGET_CLASS = 1,
     VORN_ATTRIBUTE_TARGET_FUNCTION = 2,

@@ -1,0 +1,118 @@
+/* Releasing and copying values.
+
+   What nests in the data must not nest here without end: a list of a million linked objects is released from its first one. Past some
+   depth of the stack, payloads wait in a list until the outermost release comes back to them. */
+#include "Vorn/base/value.h"
+
+#include "Vorn/api/engine.h"
+#include "Vorn/api/errors.h"
+#include "Vorn/api/resources.h"
+#include "Vorn/base/hash.h"
+#include "Vorn/base/heap.h"
+#include "Vorn/language/ast.h"
+#include "Vorn/objects/gc.h"
+#include "Vorn/objects/store.h"
+
+namespace {
+
+constexpr ptrdiff_t deepest = 1 << 20; /* bytes of stack: some 10,000 levels */
+
+/* Where the outermost release stands on the stack. A bailout leaves it behind; the next release from further out replaces it. */
+char* outermost;
+
+struct {
+    vorn_refcounted** payloads;
+    uint32_t count, capacity;
+} waiting;
+
+void destroy(vorn_refcounted* payload)
+{
+    switch (payload->type_info & 0xF) {
+    case QVAL_TYPE_STRING: return _efree(payload);
+    case QVAL_TYPE_ARRAY: return vorn_array_destroy((vorn_array*)payload);
+    case QVAL_TYPE_OBJECT: return vorn_objects_store_del((vorn_object*)payload);
+    case QVAL_TYPE_RESOURCE: return vorn_list_free((vorn_resource*)payload);
+    case QVAL_TYPE_REFERENCE: return vorn_reference_destroy((vorn_reference*)payload);
+    case QVAL_TYPE_CONSTANT_AST: return vorn_ast_ref_destroy((vorn_ast_ref*)payload);
+    default: return vorn_empty_destroy(payload);
+    }
+}
+
+[[gnu::noinline]] void wait(vorn_refcounted* payload)
+{
+    if (payload->type_info & VORN_GC_INFO) gc_remove_from_buffer(payload); /* a collection must not find it dead */
+    if (waiting.count == waiting.capacity) {
+        waiting.capacity = waiting.capacity ? waiting.capacity * 2 : 64;
+        waiting.payloads = (vorn_refcounted**)_safe_erealloc(waiting.payloads, waiting.capacity, sizeof(vorn_refcounted*), 0);
+    }
+    waiting.payloads[waiting.count++] = payload;
+}
+
+[[gnu::noinline]] void destroy_from_outside(vorn_refcounted* payload, char* here)
+{
+    outermost = here;
+    destroy(payload);
+    while (VORN_UNLIKELY(waiting.count > 0)) destroy(waiting.payloads[--waiting.count]);
+    outermost = nullptr;
+}
+}
+
+void heap::forget_waiting_payloads()
+{
+    waiting = {};
+    outermost = nullptr;
+}
+
+void rc_dtor_func(vorn_refcounted* payload)
+{
+    if ((payload->type_info & 0xF) == QVAL_TYPE_STRING) return _efree(payload);
+    char* here = (char*)__builtin_frame_address(0);
+    if (here >= outermost)
+        destroy_from_outside(payload, here);
+    else if (VORN_LIKELY(outermost - here < deepest))
+        destroy(payload);
+    else
+        wait(payload);
+}
+
+void qval_ptr_dtor(qval* cell) { qval_release(cell); }
+
+void qval_internal_ptr_dtor(qval* cell)
+{
+    if (!qval_is_counted(cell) || --cell->counted->refcount != 0) return;
+    if (cell->type != QVAL_TYPE_STRING) vorn_error_noreturn(E_CORE_ERROR, "Internal qval's can't be arrays, objects, resources or reference");
+    __builtin_free(cell->str);
+}
+
+void qval_add_ref(qval* cell)
+{
+    if (cell->type == QVAL_TYPE_REFERENCE && cell->ref->header.refcount == 1)
+        qval_copy(cell, &cell->ref->val);
+    else
+        qval_hold(cell);
+}
+
+void qval_copy_ctor_func(qval* cell)
+{
+    if (cell->type == QVAL_TYPE_ARRAY) {
+        cell->arr = vorn_array_dup(cell->arr);
+        cell->type_info = QVAL_ARRAY;
+    } else if (cell->type == QVAL_TYPE_STRING) {
+        qval_set_new_string(cell, vorn_string_init(cell->str->val, cell->str->len, false));
+    }
+}
+
+void vorn_reference_destroy(vorn_reference* reference)
+{
+    qval_release(&reference->val);
+    vorn_efree_size(reference, sizeof *reference);
+}
+void vorn_empty_destroy(vorn_refcounted*) { }
+
+void vorn_enable_gc_displayer(vorn_ini_entry*, int)
+{
+    if (gc_enabled())
+        vorn_write("On", 2);
+    else
+        vorn_write("Off", 3);
+}
