@@ -148,7 +148,8 @@ vm_step send_function_argument(vorn_execute_data* frame, const vorn_op* op)
 } // namespace
 
 #define POSITIONAL_OR_NAMED(handler) v.op2 == UNUSED ? handler : send_named
-VM_HANDLERS(VORN_SEND_VAL, is_value(v.op1) && v.op1 != CV && (v.op2 == UNUSED || v.op2 == CONST), POSITIONAL_OR_NAMED((send_value<v.op1 == CONST ? CONST : TMP>)))
+VM_HANDLERS(VORN_SEND_VAL, is_value(v.op1) && v.op1 != CV && (v.op2 == UNUSED || v.op2 == CONST),
+    POSITIONAL_OR_NAMED((send_value < v.op1 == CONST ? CONST : TMP >)))
 VM_HANDLERS(VORN_SEND_VAR, is_variable(v.op1) && (v.op2 == UNUSED || v.op2 == CONST), POSITIONAL_OR_NAMED(send_variable<v.op1>))
 VM_HANDLERS(VORN_SEND_VAL_EX, (v.op1 == CONST || v.op1 == TMP) && (v.op2 == UNUSED || v.op2 == CONST),
     POSITIONAL_OR_NAMED((v.quick ? send_quick_value<v.op1> : send_general)))

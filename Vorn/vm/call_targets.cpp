@@ -3,11 +3,11 @@
    A method found for an object's class is remembered at the call site, with that class. Trampolines to __call are made for one call:
    they are never remembered, and whoever refuses one gives it back. */
 
+#include "Vorn/api/builders.h"
 #include "Vorn/api/call.h"
 #include "Vorn/api/classes.h"
 #include "Vorn/api/errors.h"
 #include "Vorn/api/parse.h"
-#include "Vorn/api/builders.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/string.h"
@@ -39,7 +39,8 @@ void give_trampoline_back(vorn_function* function)
 
 void not_static(vorn_function* function)
 {
-    vorn_throw_error(nullptr, "Non-static method %s::%s() cannot be called statically", function->common.scope->name->val, function->common.function_name->val);
+    vorn_throw_error(
+        nullptr, "Non-static method %s::%s() cannot be called statically", function->common.scope->name->val, function->common.function_name->val);
     give_trampoline_back(function);
 }
 
@@ -157,7 +158,8 @@ vorn_function* find_constructor(vorn_execute_data* frame, const vorn_class_entry
     vorn_function* constructor = ce->constructor;
     if (!constructor)
         vorn_throw_error(nullptr, "Cannot call constructor");
-    else if (frame->This.type == QVAL_TYPE_OBJECT && (constructor->common.fn_flags & VORN_ACC_PRIVATE) && constructor->common.scope != frame->func->common.scope) {
+    else if (frame->This.type == QVAL_TYPE_OBJECT && (constructor->common.fn_flags & VORN_ACC_PRIVATE)
+        && constructor->common.scope != frame->func->common.scope) {
         vorn_throw_error(nullptr, "Cannot call private %s::__construct()", ce->name->val);
         constructor = nullptr;
     }
@@ -405,7 +407,8 @@ vm_step init_user_call(vorn_execute_data* frame, const vorn_op* op)
 
 } // namespace
 
-VM_HANDLERS(VORN_INIT_METHOD_CALL, is_value(v.op2), v.op2 == CONST && v.op1 != CONST ? init_method_call<v.op1 == CONST ? UNUSED : tmp_or_var(v.op1)> : init_method_call_slow)
+VM_HANDLERS(VORN_INIT_METHOD_CALL, is_value(v.op2),
+    v.op2 == CONST && v.op1 != CONST ? init_method_call < v.op1 == CONST ? UNUSED : tmp_or_var(v.op1) > : init_method_call_slow)
 VM_HANDLERS(VORN_INIT_STATIC_METHOD_CALL, v.op1 == CONST || v.op1 == VAR || v.op1 == UNUSED,
     v.op1 == CONST && v.op2 == CONST ? init_static_method_call : init_static_method_call_slow)
 VM_HANDLERS(VORN_NEW, v.op1 == CONST || v.op1 == VAR || v.op1 == UNUSED, new_object)

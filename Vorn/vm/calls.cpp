@@ -222,7 +222,7 @@ vorn_array* take_arguments(vorn_execute_data* frame)
             qval_hold(&element.val);
             vorn_hash_update(arguments, element.key, &element.val);
         }
-        frame->This.type_info &= ~uint32_t { VORN_CALL_HAS_EXTRA_NAMED_PARAMS };
+        frame->This.type_info &= ~uint32_t{ VORN_CALL_HAS_EXTRA_NAMED_PARAMS };
         vorn_free_extra_named_params(named);
     }
     return arguments;

@@ -180,5 +180,8 @@ VORN_API void vorn_cannot_pass_by_reference(uint32_t arg_num);
 VORN_API void vorn_param_must_be_ref_error(const vorn_function* func, uint32_t arg_num);
 VORN_API void vorn_deprecated_function(const vorn_function* func);
 
+/* Whether the constant exists: 0 and its address in the cache word, or -1. */
+VORN_API int vorn_quick_check_constant(const qval* name, void** cache);
+
 /* --- Calls being prepared, for the cycle collector: the values that they hold, for a frame that stopped at `op_num`. */
 VORN_API void vorn_unfinished_calls_gc(vorn_execute_data* frame, vorn_execute_data* call, uint32_t op_num, vorn_get_gc_buffer* buffer);

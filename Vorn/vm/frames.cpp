@@ -17,7 +17,10 @@ constexpr size_t default_page_size = 0x40000;
 /* `unused` holds the spare page that follows. */
 vorn_vm_stack*& spare_page(vorn_vm_stack* page) { return reinterpret_cast<vorn_vm_stack*&>(page->unused); }
 qval* first_slot(vorn_vm_stack* page) { return reinterpret_cast<qval*>(page + 1); }
-size_t page_bytes(const vorn_vm_stack* page) { return static_cast<size_t>(reinterpret_cast<const char*>(page->end) - reinterpret_cast<const char*>(page)); }
+size_t page_bytes(const vorn_vm_stack* page)
+{
+    return static_cast<size_t>(reinterpret_cast<const char*>(page->end) - reinterpret_cast<const char*>(page));
+}
 
 void free_spare_page(vorn_vm_stack* page)
 {
@@ -111,7 +114,8 @@ vorn_execute_data* vorn_vm_stack_copy_call_frame(vorn_execute_data* call, uint32
 
 void vorn_vm_stack_free_args(vorn_execute_data* call)
 {
-    for (qval *argument = vorn_frame_variable(call, 0), *end = argument + call->This.num_args; argument < end; argument++) qval_release_plain(argument);
+    for (qval *argument = vorn_frame_variable(call, 0), *end = argument + call->This.num_args; argument < end; argument++)
+        qval_release_plain(argument);
 }
 
 /* --- Frames */
@@ -119,7 +123,7 @@ void vorn_vm_stack_free_args(vorn_execute_data* call)
 void vorn_init_func_run_time_cache(vorn_op_array* op_array)
 {
     if (vorn_map_ptr_get(op_array->run_time_cache)) return;
-    const size_t size = (static_cast<size_t>(op_array->cache_size) + 7) & ~size_t { 7 };
+    const size_t size = (static_cast<size_t>(op_array->cache_size) + 7) & ~size_t{ 7 };
     void* cache = vorn_arena_alloc(&compiler_globals.arena, size);
     memset(cache, 0, size);
     vorn_map_ptr_set(op_array->run_time_cache, cache);

@@ -78,7 +78,8 @@ void take_reference(vorn_execute_data* frame, const vorn_op* op, qval* target)
         return not_a_variable();
     }
     qval* variable = follow_indirect(vorn_frame_slot(frame, op->op1.var));
-    const bool is_plain_result = op->op1_type == VORN_OPERAND_VAR && op->extended_value == yields_call_result && variable->type != QVAL_TYPE_REFERENCE;
+    const bool is_plain_result
+        = op->op1_type == VORN_OPERAND_VAR && op->extended_value == yields_call_result && variable->type != QVAL_TYPE_REFERENCE;
     if (!is_plain_result) make_reference(variable);
     qval_copy(target, variable);
     release(frame, op->op1_type, op->op1);

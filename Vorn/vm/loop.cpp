@@ -44,13 +44,14 @@ void execute_ex(vorn_execute_data* frame)
     if (!frame) return;
     const vorn_op* op = frame->opline;
 #ifdef VM_RETURNS_TO_LOOP
-    vm_step step = executor_globals.vm_interrupt ? vorn_vm_interrupt(frame, op) : vm_step { frame, op };
+    vm_step step = executor_globals.vm_interrupt ? vorn_vm_interrupt(frame, op) : vm_step{ frame, op };
     while (step.op) {
         trace(step.frame, step.op);
         step = ((vm_handler)step.op->handler)(step.frame, step.op);
     }
 #else
-    VM_JUMP(frame, op);
+    const vm_handler first = executor_globals.vm_interrupt ? vorn_vm_interrupt : (vm_handler)op->handler;
+    first(frame, op);
 #endif
 }
 

@@ -243,7 +243,7 @@ public:
             return vorn_handle_named_arg(&frame->call, name, &arg_num, no_cache);
         }
         if (named) {
-            vorn_throw_error(nullptr, misplaced);
+            vorn_throw_error(nullptr, "%s", misplaced);
             return nullptr;
         }
         const uint32_t passed = vorn_frame_num_args(frame->call);

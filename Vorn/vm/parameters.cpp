@@ -132,9 +132,8 @@ void vorn_missing_arg_error(vorn_execute_data* frame)
             class_name(function), class_separator(function), function->common.function_name->val, vorn_frame_num_args(frame),
             caller->func->op_array.filename->val, caller->opline->lineno, bound, function->common.required_num_args);
     else
-        vorn_throw_error(vorn_ce_argument_count_error, "Too few arguments to function %s%s%s(), %d passed and %s %d expected",
-            class_name(function), class_separator(function), function->common.function_name->val, vorn_frame_num_args(frame), bound,
-            function->common.required_num_args);
+        vorn_throw_error(vorn_ce_argument_count_error, "Too few arguments to function %s%s%s(), %d passed and %s %d expected", class_name(function),
+            class_separator(function), function->common.function_name->val, vorn_frame_num_args(frame), bound, function->common.required_num_args);
 }
 
 void vorn_cannot_pass_by_reference(uint32_t arg_num)
@@ -142,7 +141,8 @@ void vorn_cannot_pass_by_reference(uint32_t arg_num)
     const vorn_function* function = executor_globals.current_execute_data->call->func;
     const shown_name name(function, arg_num);
     vorn_string* function_name = get_function_or_method_name(function);
-    vorn_throw_error(nullptr, "%s(): Argument #%d%s%s%s cannot be passed by reference", function_name->val, arg_num, name.open(), name.text(), name.close());
+    vorn_throw_error(
+        nullptr, "%s(): Argument #%d%s%s%s cannot be passed by reference", function_name->val, arg_num, name.open(), name.text(), name.close());
     vorn_string_release(function_name);
 }
 

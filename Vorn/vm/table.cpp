@@ -51,25 +51,45 @@ struct typed_run {
 };
 constexpr uint8_t cv = 4;
 constexpr typed_run typed_runs[] = {
-    { 2547, 1, VORN_RECV, 0, 1 }, { 2548, 1, VORN_JMP, 0, 1 },
-    { 2549, 25, VORN_ADD, 0, 1 }, { 2574, 25, VORN_ADD, 0, 1 }, { 2599, 25, VORN_ADD, 0, 1 },
-    { 2624, 25, VORN_SUB, 0, 1 }, { 2649, 25, VORN_SUB, 0, 1 }, { 2674, 25, VORN_SUB, 0, 1 },
-    { 2699, 25, VORN_MUL, 0, 1 }, { 2724, 25, VORN_MUL, 0, 1 }, { 2749, 25, VORN_MUL, 0, 1 },
-    { 2774, 75, VORN_IS_EQUAL, 0, 1 }, { 2849, 75, VORN_IS_EQUAL, 0, 1 },
-    { 2924, 75, VORN_IS_NOT_EQUAL, 0, 1 }, { 2999, 75, VORN_IS_NOT_EQUAL, 0, 1 },
-    { 3074, 5, VORN_IS_IDENTICAL, cv * 5, 1 }, { 3079, 5, VORN_IS_NOT_IDENTICAL, cv * 5, 1 },
-    { 3084, 75, VORN_IS_SMALLER, 0, 1 }, { 3159, 75, VORN_IS_SMALLER, 0, 1 },
-    { 3234, 75, VORN_IS_SMALLER_OR_EQUAL, 0, 1 }, { 3309, 75, VORN_IS_SMALLER_OR_EQUAL, 0, 1 },
-    { 3384, 2, VORN_PRE_INC, cv * 2, 1 }, { 3386, 2, VORN_PRE_INC, cv * 2, 1 },
-    { 3388, 2, VORN_PRE_DEC, cv * 2, 1 }, { 3390, 2, VORN_PRE_DEC, cv * 2, 1 },
-    { 3392, 1, VORN_POST_INC, cv, 1 }, { 3393, 1, VORN_POST_INC, cv, 1 },
-    { 3394, 1, VORN_POST_DEC, cv, 1 }, { 3395, 1, VORN_POST_DEC, cv, 1 },
-    { 3396, 5, VORN_QM_ASSIGN, 0, 1 }, { 3401, 5, VORN_QM_ASSIGN, 0, 1 }, { 3406, 5, VORN_QM_ASSIGN, 0, 1 },
+    { 2547, 1, VORN_RECV, 0, 1 },
+    { 2548, 1, VORN_JMP, 0, 1 },
+    { 2549, 25, VORN_ADD, 0, 1 },
+    { 2574, 25, VORN_ADD, 0, 1 },
+    { 2599, 25, VORN_ADD, 0, 1 },
+    { 2624, 25, VORN_SUB, 0, 1 },
+    { 2649, 25, VORN_SUB, 0, 1 },
+    { 2674, 25, VORN_SUB, 0, 1 },
+    { 2699, 25, VORN_MUL, 0, 1 },
+    { 2724, 25, VORN_MUL, 0, 1 },
+    { 2749, 25, VORN_MUL, 0, 1 },
+    { 2774, 75, VORN_IS_EQUAL, 0, 1 },
+    { 2849, 75, VORN_IS_EQUAL, 0, 1 },
+    { 2924, 75, VORN_IS_NOT_EQUAL, 0, 1 },
+    { 2999, 75, VORN_IS_NOT_EQUAL, 0, 1 },
+    { 3074, 5, VORN_IS_IDENTICAL, cv * 5, 1 },
+    { 3079, 5, VORN_IS_NOT_IDENTICAL, cv * 5, 1 },
+    { 3084, 75, VORN_IS_SMALLER, 0, 1 },
+    { 3159, 75, VORN_IS_SMALLER, 0, 1 },
+    { 3234, 75, VORN_IS_SMALLER_OR_EQUAL, 0, 1 },
+    { 3309, 75, VORN_IS_SMALLER_OR_EQUAL, 0, 1 },
+    { 3384, 2, VORN_PRE_INC, cv * 2, 1 },
+    { 3386, 2, VORN_PRE_INC, cv * 2, 1 },
+    { 3388, 2, VORN_PRE_DEC, cv * 2, 1 },
+    { 3390, 2, VORN_PRE_DEC, cv * 2, 1 },
+    { 3392, 1, VORN_POST_INC, cv, 1 },
+    { 3393, 1, VORN_POST_INC, cv, 1 },
+    { 3394, 1, VORN_POST_DEC, cv, 1 },
+    { 3395, 1, VORN_POST_DEC, cv, 1 },
+    { 3396, 5, VORN_QM_ASSIGN, 0, 1 },
+    { 3401, 5, VORN_QM_ASSIGN, 0, 1 },
+    { 3406, 5, VORN_QM_ASSIGN, 0, 1 },
     { 3411, 25, VORN_FETCH_DIM_R, 0, 1 },
     { 3436, 5, VORN_SEND_VAR, 3, 5 }, /* op2 unused */
     { 3441, 5, VORN_SEND_VAR_EX, 3 * 2 + 1, 10 }, /* op2 unused, quick */
-    { 3446, 1, VORN_SEND_VAL, 3, 1 }, { 3447, 1, VORN_SEND_VAL_EX, 3 * 2 + 1, 1 },
-    { 3448, 1, VORN_FE_FETCH_R, 0, 1 }, { 3449, 1, VORN_FE_FETCH_R, 0, 1 },
+    { 3446, 1, VORN_SEND_VAL, 3, 1 },
+    { 3447, 1, VORN_SEND_VAL_EX, 3 * 2 + 1, 1 },
+    { 3448, 1, VORN_FE_FETCH_R, 0, 1 },
+    { 3449, 1, VORN_FE_FETCH_R, 0, 1 },
 };
 constexpr bool typed_runs_have_no_gap()
 {
@@ -136,10 +156,7 @@ uint32_t vorn_vm_get_handler_slot(uint32_t word, const vorn_op* op)
     return (word & 0xFFFF) + offset;
 }
 
-const void* vorn_vm_get_opcode_handler(uint8_t opcode, const vorn_op* op)
-{
-    return handlers[vorn_vm_get_handler_slot(word_of(opcode), op)];
-}
+const void* vorn_vm_get_opcode_handler(uint8_t opcode, const vorn_op* op) { return handlers[vorn_vm_get_handler_slot(word_of(opcode), op)]; }
 
 void vorn_vm_set_opcode_handler(vorn_op* op)
 {
@@ -168,7 +185,7 @@ const void* vorn_get_opcode_handler_func(const vorn_op* op) { return op->handler
 int vorn_set_user_opcode_handler(uint8_t opcode, vorn_user_opcode_handler handler)
 {
     if (opcode == VORN_USER_OPCODE) return -1;
-    vorn_user_opcodes[opcode] = handler ? uint8_t { VORN_USER_OPCODE } : opcode;
+    vorn_user_opcodes[opcode] = handler ? uint8_t{ VORN_USER_OPCODE } : opcode;
     vorn_user_opcode_handlers[opcode] = handler;
     return 0;
 }

@@ -113,7 +113,10 @@ void release_prepared_call(vorn_execute_data* frame, uint32_t sent)
 
 /* --- Temporaries */
 
-bool is_rope_step(const vorn_op* op, uint32_t slot) { return (op->opcode == VORN_ROPE_INIT || op->opcode == VORN_ROPE_ADD) && op->result.var == slot; }
+bool is_rope_step(const vorn_op* op, uint32_t slot)
+{
+    return (op->opcode == VORN_ROPE_INIT || op->opcode == VORN_ROPE_ADD) && op->result.var == slot;
+}
 
 void release_live_variable(vorn_execute_data* frame, uint32_t kind, uint32_t slot, uint32_t op_num)
 {
@@ -180,7 +183,7 @@ void vorn_cleanup_live_vars(vorn_execute_data* frame, uint32_t op_num, uint32_t 
         const vorn_live_range& range = code.live_range[index];
         if (range.start > op_num) break;
         if (op_num < range.end && (!catch_op_num || catch_op_num >= range.end))
-            release_live_variable(frame, range.var & VORN_LIVE_KIND, range.var & ~uint32_t { VORN_LIVE_KIND }, op_num);
+            release_live_variable(frame, range.var & VORN_LIVE_KIND, range.var & ~uint32_t{ VORN_LIVE_KIND }, op_num);
     }
 }
 
@@ -198,7 +201,7 @@ static void give_up_operand(vorn_execute_data* frame, uint32_t op_num, uint8_t t
     const vorn_op_array& code = frame->func->op_array;
     for (int32_t index = 0; index < code.last_live_range && code.live_range[index].start <= op_num; index++) {
         const vorn_live_range& range = code.live_range[index];
-        if ((range.var & ~uint32_t { VORN_LIVE_KIND }) != operand.var || op_num > range.end) continue;
+        if ((range.var & ~uint32_t{ VORN_LIVE_KIND }) != operand.var || op_num > range.end) continue;
         /* Alive beyond the instruction: unwinding sees to it. */
         if (op_num == range.end) release_live_variable(frame, range.var & VORN_LIVE_KIND, operand.var, op_num);
         return;
@@ -249,7 +252,7 @@ uint32_t after_interrupted_return(vorn_execute_data* frame, uint32_t op_num)
     if ((op->opcode != VORN_FREE && op->opcode != VORN_FE_FREE) || !(op->extended_value & 1)) return op_num;
     for (int32_t index = 0; index < code.last_live_range; index++) {
         const vorn_live_range& range = code.live_range[index];
-        if (op_num < range.start || op_num >= range.end || (range.var & ~uint32_t { VORN_LIVE_KIND }) != op->op1.var) continue;
+        if (op_num < range.start || op_num >= range.end || (range.var & ~uint32_t{ VORN_LIVE_KIND }) != op->op1.var) continue;
         while (op->opcode == VORN_FREE || op->opcode == VORN_FE_FREE) op++;
         if (is_return(op->opcode)) release(frame, op->op1_type, op->op1);
         return range.end;
@@ -299,7 +302,8 @@ const vorn_op* find_block(vorn_execute_data* frame, uint32_t regions, uint32_t o
             executor_globals.exception = nullptr;
             return code.opcodes + region.finally_op;
         }
-        if (op_num <= region.finally_end && region.finally_op) abandon_finally(frame, vorn_frame_slot(frame, code.opcodes[region.finally_end].op1.var));
+        if (op_num <= region.finally_end && region.finally_op)
+            abandon_finally(frame, vorn_frame_slot(frame, code.opcodes[region.finally_end].op1.var));
     }
     return nullptr;
 }
