@@ -142,7 +142,7 @@ const char* skip_name(const char* text)
 bool is_constant(const char* text, const char* end)
 {
     if (!is(letter, *text) || *text < 0) return false;
-    while (text < end && *text > 0 && is(label, *text)) text++;
+    while (text<end&& * text> 0 && is(label, *text)) text++;
     return text == end;
 }
 
@@ -362,14 +362,14 @@ int scan_variable(qval* result, const char* start)
 int scan(qval* result, const char* start)
 {
     switch (scanner.state) {
-        case offset: return scan_offset(result, start);
-        case section: return scan_section(result, start);
-        case value: return scan_value(result, start);
-        case raw_section: return scan_raw_section(result, start);
-        case double_quoted: return scan_double_quoted(result, start);
-        case variable: return scan_variable(result, start);
-        case raw_value: return scan_raw_value(result, start);
-        default: return scan_statement(result, start);
+    case offset: return scan_offset(result, start);
+    case section: return scan_section(result, start);
+    case value: return scan_value(result, start);
+    case raw_section: return scan_raw_section(result, start);
+    case double_quoted: return scan_double_quoted(result, start);
+    case variable: return scan_variable(result, start);
+    case raw_value: return scan_raw_value(result, start);
+    default: return scan_statement(result, start);
     }
 }
 
