@@ -287,7 +287,7 @@ bool vorn_is_callable_at_frame(
     vorn_fcall_info_cache& target = cache ? *cache : local;
     target = {};
     if (error) *error = nullptr;
-    resolver state { frame, flags, target, error };
+    resolver state{ frame, flags, target, error };
     bool result = state.resolve(callable, object);
     if (!cache) vorn_release_fcall_info_cache(&local);
     return result;
@@ -302,7 +302,10 @@ bool vorn_is_callable_ex(qval* callable, vorn_object* object, uint32_t flags, vo
     return result;
 }
 
-bool vorn_is_callable(qval* callable, uint32_t flags, vorn_string** name) { return vorn_is_callable_ex(callable, nullptr, flags, name, nullptr, nullptr); }
+bool vorn_is_callable(qval* callable, uint32_t flags, vorn_string** name)
+{
+    return vorn_is_callable_ex(callable, nullptr, flags, name, nullptr, nullptr);
+}
 
 bool vorn_make_callable(qval* callable, vorn_string** name)
 {

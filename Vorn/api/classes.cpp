@@ -23,8 +23,8 @@ vorn_string* lower_case_class_name(vorn_string* name)
 vorn_class_entry* usable(vorn_class_entry* ce, uint32_t flags)
 {
     if (ce->ce_flags & VORN_CLASS_LINKED) return ce;
-    const bool allowed = flags & VORN_FETCH_CLASS_ALLOW_UNLINKED
-        || (flags & VORN_FETCH_CLASS_ALLOW_NEARLY_LINKED && ce->ce_flags & VORN_CLASS_NEARLY_LINKED);
+    const bool allowed
+        = flags & VORN_FETCH_CLASS_ALLOW_UNLINKED || (flags & VORN_FETCH_CLASS_ALLOW_NEARLY_LINKED && ce->ce_flags & VORN_CLASS_NEARLY_LINKED);
     if (!allowed) return nullptr;
     ce->ce_flags |= VORN_CLASS_HAS_UNLINKED_USES;
     return ce;
@@ -92,7 +92,8 @@ vorn_class_entry* vorn_fetch_class(vorn_string* name, uint32_t flags)
     case VORN_FETCH_CLASS_PARENT: {
         vorn_class_entry* scope = vorn_get_executed_scope();
         if (!scope)
-            vorn_class_fetch_error(int(flags), "Cannot access \"%s\" when no class scope is active", kind == VORN_FETCH_CLASS_SELF ? "self" : "parent");
+            vorn_class_fetch_error(
+                int(flags), "Cannot access \"%s\" when no class scope is active", kind == VORN_FETCH_CLASS_SELF ? "self" : "parent");
         else if (kind == VORN_FETCH_CLASS_SELF)
             return scope;
         else if (!scope->parent)

@@ -231,8 +231,9 @@ void vorn_unregister_module_constants(int module_number)
     vorn_hash_apply_with_argument(
         executor_globals.constants_table,
         [](qval* entry, void* wanted) -> int {
-            return vorn_constant_get_module_number(static_cast<vorn_constant*>(entry->ptr)) == *static_cast<uint32_t*>(wanted) ? VORN_HASH_APPLY_REMOVE
-                                                                                                                               : VORN_HASH_APPLY_KEEP;
+            return vorn_constant_get_module_number(static_cast<vorn_constant*>(entry->ptr)) == *static_cast<uint32_t*>(wanted)
+                ? VORN_HASH_APPLY_REMOVE
+                : VORN_HASH_APPLY_KEEP;
         },
         &module_number);
 }
@@ -344,11 +345,15 @@ void vorn_shutdown_constants()
 
 void vorn_register_standard_constants()
 {
-#define ROW(name) { #name, int(name) }
-    static constexpr constant_row rows[] = { ROW(E_ERROR), ROW(E_RECOVERABLE_ERROR), ROW(E_WARNING), ROW(E_PARSE), ROW(E_NOTICE), ROW(E_STRICT),
-        ROW(E_DEPRECATED), ROW(E_CORE_ERROR), ROW(E_CORE_WARNING), ROW(E_COMPILE_ERROR), ROW(E_COMPILE_WARNING), ROW(E_USER_ERROR), ROW(E_USER_WARNING),
-        ROW(E_USER_NOTICE), ROW(E_USER_DEPRECATED), ROW(E_ALL), { "DEBUG_BACKTRACE_PROVIDE_OBJECT", 1 }, { "DEBUG_BACKTRACE_IGNORE_ARGS", 2 },
-        { "VORN_THREAD_SAFE", false }, { "VORN_DEBUG_BUILD", false }, { "TRUE", true }, { "FALSE", false }, { "NULL", nullptr } };
+#define ROW(name)        \
+    {                    \
+#name, int(name) \
+    }
+    static constexpr constant_row rows[]
+        = { ROW(E_ERROR), ROW(E_RECOVERABLE_ERROR), ROW(E_WARNING), ROW(E_PARSE), ROW(E_NOTICE), ROW(E_STRICT), ROW(E_DEPRECATED), ROW(E_CORE_ERROR),
+              ROW(E_CORE_WARNING), ROW(E_COMPILE_ERROR), ROW(E_COMPILE_WARNING), ROW(E_USER_ERROR), ROW(E_USER_WARNING), ROW(E_USER_NOTICE),
+              ROW(E_USER_DEPRECATED), ROW(E_ALL), { "DEBUG_BACKTRACE_PROVIDE_OBJECT", 1 }, { "DEBUG_BACKTRACE_IGNORE_ARGS", 2 },
+              { "VORN_THREAD_SAFE", false }, { "VORN_DEBUG_BUILD", false }, { "TRUE", true }, { "FALSE", false }, { "NULL", nullptr } };
 #undef ROW
     register_constants(rows, 0);
     true_constant = find_record("TRUE", 4);

@@ -57,7 +57,8 @@ uint32_t vorn_get_executed_lineno()
     if (!frame) return 0;
     if (!frame->opline) return frame->func->op_array.opcodes[0].lineno; // entered, but not running yet
     const vorn_op* interrupted = executor_globals.opline_before_exception;
-    if (executor_globals.exception && frame->opline->opcode == VORN_HANDLE_EXCEPTION && !frame->opline->lineno && interrupted) return interrupted->lineno;
+    if (executor_globals.exception && frame->opline->opcode == VORN_HANDLE_EXCEPTION && !frame->opline->lineno && interrupted)
+        return interrupted->lineno;
     return frame->opline->lineno;
 }
 
