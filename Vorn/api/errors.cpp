@@ -37,43 +37,6 @@ void report_pending_exception()
     if (interrupted) frame->opline = interrupted;
 }
 
-/// What a handler that includes files would disturb in a running compile.
-struct parked_compiler {
-    bool compiling;
-    vorn_class_entry* active_class;
-    vorn_stack loop_variables, delayed_oplines;
-
-    static vorn_stack park(vorn_stack& stack)
-    {
-        vorn_stack saved = stack;
-        vorn_stack_init(&stack, saved.size);
-        return saved;
-    }
-    static void put_back(vorn_stack& stack, const vorn_stack& saved)
-    {
-        vorn_stack_destroy(&stack);
-        stack = saved;
-    }
-    void save()
-    {
-        compiling = vorn_is_compiling();
-        if (!compiling) return;
-        active_class = compiler_globals.active_class_entry;
-        compiler_globals.active_class_entry = nullptr;
-        loop_variables = park(compiler_globals.loop_var_stack);
-        delayed_oplines = park(compiler_globals.delayed_oplines_stack);
-        compiler_globals.in_compilation = false;
-    }
-    void restore()
-    {
-        if (!compiling) return;
-        compiler_globals.active_class_entry = active_class;
-        put_back(compiler_globals.loop_var_stack, loop_variables);
-        put_back(compiler_globals.delayed_oplines_stack, delayed_oplines);
-        compiler_globals.in_compilation = true;
-    }
-};
-
 void call_script_handler(int type, const char* file, uint32_t line, vorn_string* message)
 {
     qval arguments[4], result, handler;
@@ -88,8 +51,8 @@ void call_script_handler(int type, const char* file, uint32_t line, vorn_string*
     qval_copy_value(&handler, &executor_globals.user_error_handler);
     qval_set_undef(&executor_globals.user_error_handler);
     const int32_t level = executor_globals.user_error_handler_level;
-    parked_compiler compiler;
-    compiler.save();
+    vorn_compile_state compile;
+    vorn_suspend_compile(&compile);
 
     if (call_user_function(nullptr, &handler, &result, 4, arguments) == 0) {
         if (result.type != QVAL_TYPE_UNDEF) {
@@ -99,7 +62,7 @@ void call_script_handler(int type, const char* file, uint32_t line, vorn_string*
     } else if (!executor_globals.exception)
         vorn_error_cb(type, file, line, message);
 
-    compiler.restore();
+    vorn_resume_compile(&compile);
     qval_release(&arguments[2]);
     qval_release(&arguments[1]);
     // A handler that changed which handler is in force means it, also when it left none.
@@ -316,8 +279,7 @@ void _vorn_bailout(const char* source_file, uint32_t source_line)
     executor_globals.exception_class = nullptr;
     executor_globals.fake_scope = nullptr;
     compiler_globals.unclean_shutdown = true;
-    compiler_globals.active_class_entry = nullptr;
-    compiler_globals.in_compilation = false;
+    vorn_abandon_compile();
     longjmp(*executor_globals.bailout, -1);
 }
 

@@ -65,6 +65,20 @@ enum { VORN_BIND_BY_REFERENCE = 1, VORN_BIND_IMPLICIT = 2 };
 
 VORN_API void vorn_compiler_activate(void);
 VORN_API void vorn_compiler_deactivate(void);
+
+/* What belongs to the compile that is running. Script code that runs in the middle of it (an error handler) may compile, too. */
+typedef struct vorn_compile_state {
+    vorn_stack loop_var_stack, delayed_oplines_stack, short_circuiting_opnums;
+    vorn_class_entry* active_class_entry;
+    vorn_array* memoized_exprs;
+    int32_t memoize_mode;
+    uint8_t in_compilation;
+} vorn_compile_state;
+VORN_API void vorn_suspend_compile(vorn_compile_state* saved);
+VORN_API void vorn_resume_compile(const vorn_compile_state* saved);
+/* After a fatal error: nothing is being compiled any more. */
+VORN_API void vorn_abandon_compile(void);
+
 VORN_API void vorn_op_array_context_begin(vorn_op_array_context* saved);
 VORN_API void vorn_op_array_context_end(vorn_op_array_context* saved);
 VORN_API void vorn_file_context_begin(vorn_file_context* saved);

@@ -19,6 +19,19 @@ void destroy_table(vorn_array*& table)
     table = nullptr;
 }
 
+void init_stacks()
+{
+    vorn_stack_init(&compiler_globals.loop_var_stack, sizeof(vorn_loop_var));
+    vorn_stack_init(&compiler_globals.delayed_oplines_stack, sizeof(vorn_op));
+    vorn_stack_init(&compiler_globals.short_circuiting_opnums, sizeof(uint32_t));
+}
+void destroy_stacks()
+{
+    vorn_stack_destroy(&compiler_globals.loop_var_stack);
+    vorn_stack_destroy(&compiler_globals.delayed_oplines_stack);
+    vorn_stack_destroy(&compiler_globals.short_circuiting_opnums);
+}
+
 vorn_auto_global* find_auto_global(vorn_string* name) { return (vorn_auto_global*)vorn_hash_find_ptr(compiler_globals.auto_globals, name); }
 
 void run_callback(vorn_auto_global* variable) { variable->armed = variable->callback && variable->callback(variable->name); }
@@ -37,16 +50,11 @@ void vorn_compiler_activate(void)
     compiler_globals.arena = vorn_arena_create(arena_block);
     compiler_globals.context = {};
     compiler_globals.active_op_array = nullptr;
-    compiler_globals.active_class_entry = nullptr;
     compiler_globals.compiled_filename = nullptr;
-    compiler_globals.in_compilation = false;
-    compiler_globals.memoized_exprs = nullptr;
-    compiler_globals.memoize_mode = 0;
     compiler_globals.delayed_variance_obligations = nullptr;
     compiler_globals.delayed_autoloads = nullptr;
-    vorn_stack_init(&compiler_globals.loop_var_stack, sizeof(vorn_loop_var));
-    vorn_stack_init(&compiler_globals.delayed_oplines_stack, sizeof(vorn_op));
-    vorn_stack_init(&compiler_globals.short_circuiting_opnums, sizeof(uint32_t));
+    init_stacks();
+    vorn_abandon_compile();
     vorn_init_rsrc_list();
     vorn_llist_init(
         &compiler_globals.open_files, sizeof(vorn_file_handle), [](void* handle) { vorn_file_handle_dtor((vorn_file_handle*)handle); }, false);
@@ -55,13 +63,45 @@ void vorn_compiler_activate(void)
 void vorn_compiler_deactivate(void)
 {
     vorn_restore_compiled_filename(nullptr);
-    vorn_stack_destroy(&compiler_globals.loop_var_stack);
-    vorn_stack_destroy(&compiler_globals.delayed_oplines_stack);
-    vorn_stack_destroy(&compiler_globals.short_circuiting_opnums);
+    destroy_stacks();
     vorn_arena_destroy(compiler_globals.arena);
     compiler_globals.arena = nullptr;
     destroy_table(compiler_globals.delayed_variance_obligations);
     destroy_table(compiler_globals.delayed_autoloads);
+}
+
+/* --- Compiles that are interrupted */
+
+void vorn_suspend_compile(vorn_compile_state* saved)
+{
+    vorn_compiler_globals& state = compiler_globals;
+    *saved = { state.loop_var_stack, state.delayed_oplines_stack, state.short_circuiting_opnums, state.active_class_entry, state.memoized_exprs,
+        state.memoize_mode, state.in_compilation };
+    init_stacks();
+    vorn_abandon_compile();
+}
+
+void vorn_resume_compile(const vorn_compile_state* saved)
+{
+    vorn_compiler_globals& state = compiler_globals;
+    destroy_stacks();
+    state.loop_var_stack = saved->loop_var_stack;
+    state.delayed_oplines_stack = saved->delayed_oplines_stack;
+    state.short_circuiting_opnums = saved->short_circuiting_opnums;
+    state.active_class_entry = saved->active_class_entry;
+    state.memoized_exprs = saved->memoized_exprs;
+    state.memoize_mode = saved->memoize_mode;
+    state.in_compilation = saved->in_compilation;
+}
+
+void vorn_abandon_compile(void)
+{
+    vorn_compiler_globals& state = compiler_globals;
+    state.loop_var_stack.top = state.delayed_oplines_stack.top = state.short_circuiting_opnums.top = 0;
+    state.active_class_entry = nullptr;
+    state.memoized_exprs = nullptr;
+    state.memoize_mode = 0;
+    state.in_compilation = false;
 }
 
 /* --- Contexts */

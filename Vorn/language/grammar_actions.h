@@ -3,6 +3,7 @@
 
 #include <stdlib.h>
 
+#include "Vorn/api/errors.h"
 #include "Vorn/base/string.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/compiler/opcodes.h"

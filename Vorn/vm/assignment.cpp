@@ -107,18 +107,6 @@ vm_step assign_ref(vorn_execute_data* frame, const vorn_op* op)
 
 /* --- +=, .= and so on: the operator is the extended value */
 
-/// A string that nobody else holds grows in place, so that a loop of `.=` takes linear time.
-inline void append(qval* variable, const vorn_string* tail)
-{
-    vorn_string* string = variable->str;
-    if (vorn_string_is_unshared(string)) {
-        variable->str = vorn_string_append(string, tail->val, tail->len);
-    } else {
-        qval_set_new_string(variable, vorn_string_concat2(string->val, string->len, tail->val, tail->len));
-        vorn_string_release(string);
-    }
-}
-
 [[gnu::noinline]] vm_step assign_op_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
@@ -139,7 +127,7 @@ template <kind B> [[gnu::noinline]] vm_step append_string(vorn_execute_data* fra
     qval *variable = write<FRAME>(frame, op->op1), *tail = read<B>(frame, op, op->op2);
     if (variable->type == QVAL_TYPE_REFERENCE && !vorn_reference_is_typed(variable->ref)) variable = &variable->ref->val;
     if (variable->type != QVAL_TYPE_STRING || tail->type != QVAL_TYPE_STRING) VM_BECOME(assign_op_slow);
-    append(variable, tail->str);
+    append_to(variable, tail->str);
     if constexpr (is_temporary(B)) vorn_string_release(tail->str);
     if (result_is_used(op)) qval_copy(result(frame, op), variable);
     VM_CONTINUE(frame, op + 1);

@@ -45,6 +45,18 @@ inline bool computes_in_place(uint32_t operation, const qval* left, const qval* 
     return left->type <= simple && right->type <= simple;
 }
 
+/* `.=` of a string cell. A string that nobody else holds grows in place, so that a loop of them takes linear time. */
+inline void append_to(qval* cell, const vorn_string* tail)
+{
+    vorn_string* string = cell->str;
+    if (vorn_string_is_unshared(string)) {
+        cell->str = vorn_string_append(string, tail->val, tail->len);
+    } else {
+        qval_set_new_string(cell, vorn_string_concat2(string->val, string->len, tail->val, tail->len));
+        vorn_string_release(string);
+    }
+}
+
 /* `cell op= operand` with the operator in op->extended_value, and the outcome into a used result. find_again() gives the cell
    after the operator has run script code, or null when it is gone. */
 template <typename Find> void assign_computed(vorn_execute_data* frame, const vorn_op* op, qval* cell, qval* operand, Find&& find_again)
@@ -77,5 +89,8 @@ template <typename Find> void assign_computed(vorn_execute_data* frame, const vo
     else
         qval_release(&computed);
 }
+
+/* Finishes a fetch of an element as a read: what FETCH_DIM_FUNC_ARG and FETCH_LIST_W turn into for a mere value. */
+vm_step fetch_for_reading(vorn_execute_data* frame, const vorn_op* op);
 
 } // namespace vm

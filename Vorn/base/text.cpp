@@ -1,0 +1,95 @@
+/* ASCII letter case, 16 bytes at a time, and the search for bytes in bytes. Neither depends on the locale. */
+#include <emmintrin.h>
+#include <string.h>
+
+#include "Vorn/base/convert.h"
+
+namespace {
+
+/* All bits of the bytes between "A" and "Z". */
+__m128i upper_case(__m128i bytes)
+{
+    __m128i moved = _mm_add_epi8(bytes, _mm_set1_epi8((char)(-128 - 'A')));
+    return _mm_cmplt_epi8(moved, _mm_set1_epi8(-128 + 26));
+}
+
+size_t first_upper_case(const char* bytes, size_t length)
+{
+    size_t i = 0;
+    for (; i + 16 <= length; i += 16)
+        if (int found = _mm_movemask_epi8(upper_case(_mm_loadu_si128((const __m128i*)(bytes + i)))))
+            return i + (size_t)__builtin_ctz((unsigned)found);
+    while (i < length && (bytes[i] < 'A' || bytes[i] > 'Z')) i++;
+    return i;
+}
+
+/* The target may be the source. */
+void lower(char* target, const char* source, size_t length)
+{
+    size_t i = 0;
+    for (; i + 16 <= length; i += 16) {
+        __m128i bytes = _mm_loadu_si128((const __m128i*)(source + i));
+        __m128i difference = _mm_and_si128(upper_case(bytes), _mm_set1_epi8(0x20));
+        _mm_storeu_si128((__m128i*)(target + i), _mm_add_epi8(bytes, difference));
+    }
+    for (; i < length; i++) target[i] = vorn_tolower_ascii(source[i]);
+}
+}
+
+#define VORN_LOWER(byte) (byte) >= 'A' && (byte) <= 'Z' ? (byte) + 32 : (byte)
+#define VORN_UPPER(byte) (byte) >= 'a' && (byte) <= 'z' ? (byte)-32 : (byte)
+#define VORN_FOUR(map, byte) map(byte), map((byte) + 1), map((byte) + 2), map((byte) + 3)
+#define VORN_SIXTEEN(map, byte) VORN_FOUR(map, byte), VORN_FOUR(map, (byte) + 4), VORN_FOUR(map, (byte) + 8), VORN_FOUR(map, (byte) + 12)
+#define VORN_64(map, byte) VORN_SIXTEEN(map, byte), VORN_SIXTEEN(map, (byte) + 16), VORN_SIXTEEN(map, (byte) + 32), VORN_SIXTEEN(map, (byte) + 48)
+#define VORN_256(map)                                                           \
+    {                                                                           \
+        VORN_64(map, 0), VORN_64(map, 64), VORN_64(map, 128), VORN_64(map, 192) \
+    }
+const unsigned char vorn_tolower_map[256] = VORN_256(VORN_LOWER);
+const unsigned char vorn_toupper_map[256] = VORN_256(VORN_UPPER);
+
+char* vorn_str_tolower_copy(char* destination, const char* source, size_t length)
+{
+    lower(destination, source, length);
+    destination[length] = 0;
+    return destination;
+}
+char* vorn_str_tolower_dup(const char* source, size_t length) { return vorn_str_tolower_copy((char*)_emalloc(length + 1), source, length); }
+void vorn_str_tolower(char* bytes, size_t length) { lower(bytes, bytes, length); }
+char* vorn_str_tolower_dup_ex(const char* source, size_t length)
+{
+    return first_upper_case(source, length) == length ? nullptr : vorn_str_tolower_dup(source, length);
+}
+vorn_string* vorn_string_tolower_ex(vorn_string* string, bool persistent)
+{
+    size_t same = first_upper_case(string->val, string->len);
+    if (same == string->len) return vorn_string_hold(string);
+    vorn_string* result = vorn_string_alloc(string->len, persistent);
+    memcpy(result->val, string->val, same);
+    vorn_str_tolower_copy(result->val + same, string->val + same, string->len - same);
+    return result;
+}
+
+const char* vorn_memnstr(const char* haystack, const char* needle, size_t needle_length, const char* end)
+{
+    return (const char*)memmem(haystack, (size_t)(end - haystack), needle, needle_length);
+}
+const char* vorn_memnrstr(const char* haystack, const char* needle, size_t needle_length, const char* end)
+{
+    if (needle_length == 0) return end;
+    size_t length = (size_t)(end - haystack);
+    while (length >= needle_length) {
+        const char* found = (const char*)memrchr(haystack, *needle, length - needle_length + 1);
+        if (!found || memcmp(found, needle, needle_length) == 0) return found;
+        length = (size_t)(found - haystack) + needle_length - 1;
+    }
+    return nullptr;
+}
+const char* vorn_memnstr_ex(const char* haystack, const char* needle, size_t needle_length, const char* end)
+{
+    return needle_length ? vorn_memnstr(haystack, needle, needle_length, end) : nullptr;
+}
+const char* vorn_memnrstr_ex(const char* haystack, const char* needle, size_t needle_length, const char* end)
+{
+    return needle_length ? vorn_memnrstr(haystack, needle, needle_length, end) : nullptr;
+}
