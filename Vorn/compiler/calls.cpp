@@ -171,10 +171,7 @@ vorn_ast* add_description(vorn_ast* args_ast)
     return vorn_ast_list_add(args_ast, text);
 }
 
-void emit_init_known_call(znode* lc_name)
-{
-    vorn_emit_op(nullptr, VORN_INIT_FCALL, nullptr, lc_name)->result.num = emit::cache_slots(1);
-}
+void emit_init_known_call(znode* lc_name) { vorn_emit_op(nullptr, VORN_INIT_FCALL, nullptr, lc_name)->result.num = emit::cache_slots(1); }
 
 } // namespace
 
