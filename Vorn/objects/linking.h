@@ -1,0 +1,44 @@
+/* What the files that link classes share. Rules that fail are fatal errors: these functions do not return then.
+
+   An override can depend on classes that nobody has loaded yet. The test then answers `unknown`, and the pair of declarations
+   waits as an obligation until the classes are there. */
+#pragma once
+
+#include "Vorn/objects/inheritance.h"
+
+namespace linking {
+
+enum class fit { yes, no, unknown };
+
+/* A method as it stands in a class: `scope` is what "self" means in its types. */
+struct declared_method {
+    vorn_function* function;
+    vorn_class_entry* scope;
+};
+
+/* May the child's declaration stand in for the parent's? `missing` names the class that an unknown answer waits for. */
+fit compare_signatures(declared_method child, declared_method parent, vorn_string** missing);
+fit compare_property_types(const vorn_property_info* child, const vorn_property_info* parent, vorn_string** missing);
+
+void check_signature(vorn_class_entry* ce, declared_method child, declared_method parent);
+void check_property_type(vorn_class_entry* ce, const vorn_property_info* child, const vorn_property_info* parent);
+
+/* Loads what the obligations of a class wait for, and settles those of all classes that can be settled. The class is linked when
+   none is left. */
+void settle_obligations(vorn_class_entry* ce);
+
+/* All rules of the method in this entry of the class's table over another one. `checked`: their signatures fit, as somebody has
+   found out already. `is_demand`: the other one is an abstract method of a trait, which asks for a signature and nothing more. */
+void check_override(vorn_class_entry* ce, qval* entry, declared_method parent, bool checked, bool is_demand = false);
+/* Enters a method that the class did not write itself. */
+void add_method(vorn_class_entry* ce, vorn_string* key, vorn_function* method);
+/* The copy that a class gets of a method declared elsewhere, with static variables of its own. */
+vorn_function* duplicate_method(vorn_class_entry* ce, vorn_function* method);
+void add_interfaces(vorn_class_entry* ce, vorn_class_entry** interfaces, uint32_t count);
+
+/* Methods and properties of the traits a class uses. `traits` are in the order named. */
+void bind_traits(vorn_class_entry* ce, vorn_class_entry** traits);
+
+inline bool is_internal(const vorn_class_entry* ce) { return ce->type == VORN_INTERNAL_CLASS; }
+
+} // namespace linking

@@ -1,0 +1,423 @@
+/* May one declaration stand in for another? Parameters may accept more, returns may promise more, property types stay the same.
+
+   Types name classes, and a class can be unknown, or known and not linked yet. Then the answer can be `unknown`: the pair of
+   declarations becomes an obligation of the class being linked, kept in compiler_globals.delayed_variance_obligations under the
+   class's address, and is looked at again after every class that gets linked. */
+#include "Vorn/api/classes.h"
+#include "Vorn/api/errors.h"
+#include "Vorn/base/convert.h"
+#include "Vorn/base/operators.h"
+#include "Vorn/base/smart_str.h"
+#include "Vorn/compiler/compile.h"
+#include "Vorn/language/ast.h"
+#include "Vorn/objects/exceptions.h"
+#include "Vorn/objects/interfaces.h"
+#include "Vorn/objects/linking.h"
+#include "Vorn/objects/properties.h"
+
+namespace linking {
+namespace {
+
+bool same_name(const vorn_string* a, const vorn_string* b)
+{
+    return a == b || (a->len == b->len && vorn_binary_strcasecmp(a->val, a->len, b->val, b->len) == 0);
+}
+bool is_named(const vorn_string* name, const char* text)
+{
+    return name->len == strlen(text) && vorn_binary_strcasecmp(name->val, name->len, text, name->len) == 0;
+}
+
+/* --- Classes inside types */
+
+struct type_in_scope {
+    vorn_type type;
+    vorn_class_entry* scope;
+    uint32_t mask() const { return type.type_mask; }
+};
+
+/* A class as a type names it; the entry is null while nobody has declared it. */
+struct class_reference {
+    vorn_string* name;
+    vorn_class_entry* ce;
+};
+
+vorn_class_entry* known_class(vorn_string* name, vorn_class_entry* scope)
+{
+    /* A class being compiled is in no table yet. */
+    if (same_name(name, scope->name)) return scope;
+    return vorn_lookup_class_ex(name, nullptr, VORN_FETCH_CLASS_ALLOW_UNLINKED | VORN_FETCH_CLASS_NO_AUTOLOAD);
+}
+
+class_reference refer_to(vorn_type type, vorn_class_entry* scope)
+{
+    if (type.type_mask & VORN_TYPE_CLASS_ENTRY) return { ((vorn_class_entry*)type.ptr)->name, (vorn_class_entry*)type.ptr };
+    auto* name = (vorn_string*)type.ptr;
+    if (is_named(name, "self")) return { scope->name, scope };
+    if (is_named(name, "parent") && scope->parent) {
+        if (scope->ce_flags & VORN_CLASS_RESOLVED_PARENT) return { scope->parent->name, scope->parent };
+        name = scope->parent_name;
+    }
+    return { name, known_class(name, scope) };
+}
+
+/* Calls visit(class_reference) for each class of a type until it answers true. */
+template <typename Visit> bool any_class(const type_in_scope& of, Visit&& visit)
+{
+    if (!(of.mask() & VORN_TYPE_CLASS_KINDS)) return false;
+    if (!(of.mask() & VORN_TYPE_LIST)) return visit(refer_to(of.type, of.scope));
+    auto* list = (const vorn_type_list*)of.type.ptr;
+    for (uint32_t i = 0; i < list->num_types; i++)
+        if (visit(refer_to(list->types[i], of.scope))) return true;
+    return false;
+}
+
+/* instanceof for classes that may not be linked: parents and interfaces are then known by name only. */
+fit descends_from(vorn_class_entry* ce, const vorn_class_entry* target)
+{
+    if (ce == target) return fit::yes;
+    if (ce->ce_flags & VORN_CLASS_LINKED) return instanceof_function_slow(ce, target) ? fit::yes : fit::no;
+    fit answer = fit::no;
+    const auto ask = [&](vorn_class_entry* ancestor) {
+        const fit found = ancestor ? descends_from(ancestor, target) : fit::unknown;
+        if (found != fit::no) answer = found;
+        return found == fit::yes;
+    };
+    if (ce->parent && ask(ce->ce_flags & VORN_CLASS_RESOLVED_PARENT ? ce->parent : known_class(ce->parent_name, ce))) return fit::yes;
+    for (uint32_t i = 0; i < ce->num_interfaces; i++)
+        if (ask(ce->ce_flags & VORN_CLASS_RESOLVED_INTERFACES ? ce->interfaces[i] : known_class(ce->interface_names[i].name, ce))) return fit::yes;
+    return answer;
+}
+
+fit class_fits(const class_reference& child, const type_in_scope& parent, vorn_string** missing)
+{
+    if (parent.mask() & VORN_TYPE_MAY_BE_OBJECT) return fit::yes;
+    if (parent.mask() & VORN_TYPE_MAY_BE_CALLABLE && is_named(child.name, "closure")) return fit::yes;
+    fit answer = fit::no;
+    const auto ask = [&](const class_reference& wanted) {
+        if (same_name(child.name, wanted.name)) return true;
+        const fit found = child.ce && wanted.ce ? descends_from(child.ce, wanted.ce) : fit::unknown;
+        if (found == fit::unknown) {
+            answer = fit::unknown;
+            *missing = child.ce ? wanted.name : child.name;
+        }
+        return found == fit::yes;
+    };
+    if (parent.mask() & VORN_TYPE_MAY_BE_ITERABLE && ask({ vorn_ce_traversable->name, vorn_ce_traversable })) return fit::yes;
+    return any_class(parent, ask) ? fit::yes : answer;
+}
+
+/* Is every value of the child's type one of the parent's? */
+fit type_fits(const type_in_scope& child, const type_in_scope& parent, vorn_string** missing)
+{
+    constexpr uint32_t plain
+        = VORN_TYPE_MAY_BE_ANY | VORN_TYPE_MAY_BE_CALLABLE | VORN_TYPE_MAY_BE_ITERABLE | VORN_TYPE_MAY_BE_VOID | VORN_TYPE_MAY_BE_STATIC;
+    uint32_t added = child.mask() & plain & ~parent.mask();
+    if ((parent.mask() & VORN_TYPE_MAY_BE_ANY) == VORN_TYPE_MAY_BE_ANY) return added & VORN_TYPE_MAY_BE_VOID ? fit::no : fit::yes;
+    if (parent.mask() & VORN_TYPE_MAY_BE_ITERABLE) added &= ~(uint32_t)VORN_TYPE_MAY_BE_ARRAY;
+
+    fit answer = fit::yes;
+    const auto add = [&](fit part) {
+        if (part == fit::no || answer == fit::yes) answer = part;
+        return part == fit::no;
+    };
+    if (added & VORN_TYPE_MAY_BE_STATIC) {
+        add(class_fits({ child.scope->name, child.scope }, parent, missing));
+        added &= ~(uint32_t)VORN_TYPE_MAY_BE_STATIC;
+    }
+    if (added) return fit::no;
+    any_class(child, [&](const class_reference& part) { return add(class_fits(part, parent, missing)); });
+    return answer;
+}
+
+/* --- Functions */
+
+/* User and native parameters differ in the names only. */
+const vorn_arg_info* parameter(const vorn_function* function, uint32_t index)
+{
+    const uint32_t last = function->common.num_args; /* the variadic one, which stands for all behind it */
+    return function->common.arg_info + (index < last ? index : last);
+}
+
+fit parameter_fits(const declared_method& child, const declared_method& parent, uint32_t index, vorn_string** missing)
+{
+    const vorn_arg_info *ours = parameter(child.function, index), *theirs = parameter(parent.function, index);
+    if ((ours->type.type_mask ^ theirs->type.type_mask) & VORN_ARG_SEND_MODE) return fit::no;
+    if (!vorn_type_is_set(ours->type)) return fit::yes;
+    if (!vorn_type_is_set(theirs->type)) {
+        /* No type is mixed. */
+        return (ours->type.type_mask & VORN_TYPE_MAY_BE_ANY) == VORN_TYPE_MAY_BE_ANY ? fit::yes : fit::no;
+    }
+    return type_fits({ theirs->type, parent.scope }, { ours->type, child.scope }, missing);
+}
+
+fit return_fits(const declared_method& child, const declared_method& parent, vorn_string** missing)
+{
+    if (!(parent.function->common.fn_flags & VORN_FN_HAS_RETURN_TYPE)) return fit::yes;
+    if (!(child.function->common.fn_flags & VORN_FN_HAS_RETURN_TYPE)) return fit::no;
+    return type_fits({ child.function->common.arg_info[-1].type, child.scope }, { parent.function->common.arg_info[-1].type, parent.scope }, missing);
+}
+
+/* --- Declarations as text */
+
+void append_default(smart_str* text, const vorn_op_array* function, uint32_t index)
+{
+    const vorn_op* receive = function->opcodes + index;
+    if (index >= function->last || receive->opcode != VORN_RECV_INIT) return smart_str_appends(text, "<default>");
+    qval* value = vorn_op_literal(receive, receive->op2);
+    switch (value->type) {
+    case QVAL_TYPE_NULL: return smart_str_appends(text, "null");
+    case QVAL_TYPE_FALSE: return smart_str_appends(text, "false");
+    case QVAL_TYPE_TRUE: return smart_str_appends(text, "true");
+    case QVAL_TYPE_ARRAY: return smart_str_appends(text, value->arr->element_count ? "[...]" : "[]");
+    case QVAL_TYPE_STRING:
+        smart_str_appendc(text, '\'');
+        smart_str_appendl(text, value->str->val, value->str->len < 10 ? value->str->len : 10);
+        if (value->str->len > 10) smart_str_appends(text, "...");
+        return smart_str_appendc(text, '\'');
+    case QVAL_TYPE_CONSTANT_AST: {
+        const vorn_ast* expression = vorn_ast_ref_tree(value->ast);
+        if (expression->kind == VORN_AST_CONSTANT) return smart_str_append(text, ((const vorn_ast_qval*)expression)->val.str);
+        return smart_str_appends(text, "<expression>");
+    }
+    }
+    vorn_string* number = qval_get_string(value);
+    smart_str_append(text, number);
+    vorn_string_release(number);
+}
+
+void append_type(smart_str* text, vorn_type type, vorn_class_entry* scope)
+{
+    vorn_string* name = vorn_type_to_string_resolved(type, scope);
+    smart_str_append(text, name);
+    vorn_string_release(name);
+}
+
+vorn_string* declaration_text(const declared_method& method)
+{
+    const vorn_function* function = method.function;
+    const vorn_function_common& common = function->common;
+    smart_str text = {};
+    if (common.fn_flags & VORN_FN_RETURNS_REFERENCE) smart_str_appends(&text, "& ");
+    if (common.scope) {
+        smart_str_appends(&text, common.scope->name->val);
+        smart_str_appends(&text, "::");
+    }
+    smart_str_append(&text, common.function_name);
+    smart_str_appendc(&text, '(');
+    const uint32_t count = common.num_args + (common.fn_flags & VORN_FN_VARIADIC ? 1 : 0);
+    for (uint32_t i = 0; i < count; i++) {
+        const vorn_arg_info* info = common.arg_info + i;
+        if (i) smart_str_appends(&text, ", ");
+        if (vorn_type_is_set(info->type)) {
+            append_type(&text, info->type, method.scope);
+            smart_str_appendc(&text, ' ');
+        }
+        if (info->type.type_mask & VORN_ARG_SEND_MODE) smart_str_appendc(&text, '&');
+        if (info->type.type_mask & VORN_ARG_VARIADIC) smart_str_appends(&text, "...");
+        smart_str_appendc(&text, '$');
+        const bool native = function->type == VORN_INTERNAL_FUNCTION;
+        smart_str_appends(&text, native ? ((const vorn_internal_arg_info*)info)->name : info->name->val);
+        if (i < common.required_num_args || info->type.type_mask & VORN_ARG_VARIADIC) continue;
+        smart_str_appends(&text, " = ");
+        if (!native)
+            append_default(&text, &function->op_array, i);
+        else
+            smart_str_appends(
+                &text, ((const vorn_internal_arg_info*)info)->default_value ? ((const vorn_internal_arg_info*)info)->default_value : "<default>");
+    }
+    smart_str_appendc(&text, ')');
+    if (common.fn_flags & VORN_FN_HAS_RETURN_TYPE) {
+        smart_str_appends(&text, ": ");
+        append_type(&text, common.arg_info[-1].type, method.scope);
+    }
+    smart_str_0(&text);
+    return text.s;
+}
+
+[[noreturn, gnu::cold]] void report_signature(const declared_method& child, const declared_method& parent, const vorn_string* missing)
+{
+    const vorn_string *ours = declaration_text(child), *theirs = declaration_text(parent);
+    const bool is_user_code = child.function->type != VORN_INTERNAL_FUNCTION;
+    const char* file = is_user_code ? child.function->op_array.filename->val : nullptr;
+    const uint32_t line = is_user_code ? child.function->op_array.line_start : 0;
+    if (missing)
+        vorn_error_at_noreturn(E_COMPILE_ERROR, file, line, "Could not check compatibility between %s and %s, because class %s is not available",
+            ours->val, theirs->val, missing->val);
+    vorn_error_at_noreturn(E_COMPILE_ERROR, file, line, "Declaration of %s must be compatible with %s", ours->val, theirs->val);
+}
+
+[[noreturn, gnu::cold]] void report_property_type(const vorn_property_info* child, const vorn_property_info* parent)
+{
+    const char *class_name, *name;
+    size_t length;
+    vorn_unmangle_property_name_ex(parent->name, &class_name, &name, &length);
+    if (!vorn_type_is_set(parent->type))
+        vorn_error_noreturn(
+            E_COMPILE_ERROR, "Type of %s::$%s must not be defined (as in class %s)", child->ce->name->val, name, parent->ce->name->val);
+    vorn_error_noreturn(E_COMPILE_ERROR, "Type of %s::$%s must be %s (as in class %s)", child->ce->name->val, name,
+        vorn_type_to_string_resolved(parent->type, parent->ce)->val, parent->ce->name->val);
+}
+
+/* --- Obligations */
+
+struct obligation {
+    obligation* next;
+    vorn_string* missing; /* null: the class waited for is being linked */
+    declared_method child, parent;
+    const vorn_property_info *child_property, *parent_property; /* null for methods */
+};
+
+uint64_t key_of(const vorn_class_entry* ce) { return (uintptr_t)ce >> 3; }
+
+void free_obligations(qval* entry)
+{
+    for (auto* item = (obligation*)entry->ptr; item;) {
+        obligation* next = item->next;
+        if (item->missing) vorn_string_release(item->missing);
+        _efree(item);
+        item = next;
+    }
+}
+
+void add_obligation(vorn_class_entry* ce, const obligation& wanted)
+{
+    vorn_array*& table = compiler_globals.delayed_variance_obligations;
+    if (!table) {
+        table = (vorn_array*)_emalloc(sizeof(vorn_array));
+        _vorn_hash_init(table, 8, free_obligations, false);
+    }
+    auto* item = (obligation*)_emalloc(sizeof(obligation));
+    *item = wanted;
+    if (item->missing) vorn_string_hold(item->missing);
+    qval* first = vorn_hash_index_find(table, key_of(ce));
+    item->next = first ? (obligation*)first->ptr : nullptr;
+    if (first)
+        first->ptr = item;
+    else
+        vorn_hash_index_update_ptr(table, key_of(ce), item);
+    ce->ce_flags |= VORN_CLASS_UNRESOLVED_VARIANCE;
+}
+
+/* True when the pair is settled. One that does not fit is fatal, as is one whose class nobody has when it was asked for. */
+bool settle(obligation* item, bool is_last_chance)
+{
+    vorn_string* missing = nullptr;
+    const fit answer = item->child_property ? compare_property_types(item->child_property, item->parent_property, &missing)
+                                            : compare_signatures(item->child, item->parent, &missing);
+    if (answer == fit::yes) return true;
+    if (answer == fit::no) {
+        if (item->child_property) report_property_type(item->child_property, item->parent_property);
+        report_signature(item->child, item->parent, nullptr);
+    }
+    if (is_last_chance && missing && !vorn_lookup_class_ex(missing, nullptr, VORN_FETCH_CLASS_ALLOW_UNLINKED | VORN_FETCH_CLASS_NO_AUTOLOAD)) {
+        if (item->child_property) report_property_type(item->child_property, item->parent_property);
+        report_signature(item->child, item->parent, missing);
+    }
+    return false;
+}
+
+void settle_class(vorn_class_entry* ce, bool is_last_chance)
+{
+    vorn_array* table = compiler_globals.delayed_variance_obligations;
+    qval* entry = table ? vorn_hash_index_find(table, key_of(ce)) : nullptr;
+    if (!entry) return;
+    bool all = true;
+    for (auto* item = (obligation*)entry->ptr; item && all; item = item->next) all = settle(item, is_last_chance);
+    if (!all) return;
+    vorn_hash_index_del(table, key_of(ce));
+    ce->ce_flags = (ce->ce_flags & ~(uint32_t)(VORN_CLASS_UNRESOLVED_VARIANCE | VORN_CLASS_NEARLY_LINKED)) | VORN_CLASS_LINKED;
+}
+
+[[noreturn, gnu::cold]] void report_exception(const vorn_class_entry* ce)
+{
+    qval exception, text;
+    qval_set_object(&exception, executor_globals.exception);
+    vorn_object_handlers const* handlers = exception.obj->handlers;
+    executor_globals.exception = nullptr;
+    const bool readable = handlers->cast_object(exception.obj, &text, QVAL_TYPE_STRING) == 0;
+    vorn_error_noreturn(E_ERROR, "During inheritance of %s with variance dependencies: Uncaught %s", ce->name->val,
+        readable ? text.str->val : exception.obj->ce->name->val);
+}
+
+} // namespace
+
+fit compare_signatures(declared_method child, declared_method parent, vorn_string** missing)
+{
+    const vorn_function_common &ours = child.function->common, &theirs = parent.function->common;
+    const bool is_variadic = ours.fn_flags & VORN_FN_VARIADIC;
+    if (ours.required_num_args > theirs.required_num_args) return fit::no;
+    if (ours.num_args < theirs.num_args && !is_variadic) return fit::no;
+    if (theirs.fn_flags & VORN_FN_RETURNS_REFERENCE && !(ours.fn_flags & VORN_FN_RETURNS_REFERENCE)) return fit::no;
+    uint32_t count = theirs.num_args;
+    if (theirs.fn_flags & VORN_FN_VARIADIC) {
+        if (!is_variadic) return fit::no;
+        count = 1 + (ours.num_args > theirs.num_args ? ours.num_args : theirs.num_args);
+    }
+    fit answer = fit::yes;
+    for (uint32_t i = 0; i < count; i++) {
+        const fit part = parameter_fits(child, parent, i, missing);
+        if (part == fit::no) return part;
+        if (part == fit::unknown) answer = part;
+    }
+    const fit returned = return_fits(child, parent, missing);
+    return returned == fit::yes ? answer : returned;
+}
+
+fit compare_property_types(const vorn_property_info* child, const vorn_property_info* parent, vorn_string** missing)
+{
+    if (!vorn_type_is_set(child->type) && !vorn_type_is_set(parent->type)) return fit::yes;
+    if (!vorn_type_is_set(child->type) || !vorn_type_is_set(parent->type)) return fit::no;
+    const type_in_scope ours = { child->type, child->ce }, theirs = { parent->type, parent->ce };
+    const fit narrower = type_fits(ours, theirs, missing);
+    if (narrower == fit::no) return narrower;
+    const fit wider = type_fits(theirs, ours, missing);
+    return wider == fit::yes ? narrower : wider;
+}
+
+void check_signature(vorn_class_entry* ce, declared_method child, declared_method parent)
+{
+    vorn_string* missing = nullptr;
+    const fit answer = compare_signatures(child, parent, &missing);
+    if (answer == fit::no) report_signature(child, parent, nullptr);
+    if (answer == fit::unknown) add_obligation(ce, { nullptr, missing, child, parent, nullptr, nullptr });
+}
+
+void check_property_type(vorn_class_entry* ce, const vorn_property_info* child, const vorn_property_info* parent)
+{
+    vorn_string* missing = nullptr;
+    const fit answer = compare_property_types(child, parent, &missing);
+    if (answer == fit::no) report_property_type(child, parent);
+    if (answer == fit::unknown) add_obligation(ce, { nullptr, missing, {}, {}, child, parent });
+}
+
+void settle_obligations(vorn_class_entry* ce)
+{
+    vorn_array* table = compiler_globals.delayed_variance_obligations;
+    if (ce->ce_flags & VORN_CLASS_UNRESOLVED_VARIANCE) {
+        ce->ce_flags |= VORN_CLASS_NEARLY_LINKED;
+        for (;;) {
+            /* Loading may link this very class on the way: the list is looked up again for every name. */
+            qval* entry = vorn_hash_index_find(table, key_of(ce));
+            auto* item = entry ? (obligation*)entry->ptr : nullptr;
+            while (item && !item->missing) item = item->next;
+            if (!item) break;
+            vorn_string* name = item->missing;
+            item->missing = nullptr;
+            vorn_lookup_class_ex(name, nullptr, VORN_FETCH_CLASS_ALLOW_NEARLY_LINKED);
+            vorn_string_release(name);
+            if (executor_globals.exception) report_exception(ce);
+        }
+        settle_class(ce, true);
+    } else {
+        ce->ce_flags |= VORN_CLASS_LINKED;
+    }
+    if (!table || !table->element_count || !(ce->ce_flags & VORN_CLASS_LINKED)) return;
+    /* Others may have waited for this class. Settling one can settle the next. */
+    for (uint32_t before = UINT32_MAX; table->element_count < before;) {
+        before = table->element_count;
+        for (uint32_t i = 0; i < table->used; i++)
+            if (table->buckets[i].val.type != QVAL_TYPE_UNDEF) settle_class((vorn_class_entry*)(uintptr_t)(table->buckets[i].h << 3), false);
+    }
+}
+
+} // namespace linking
