@@ -18,6 +18,6 @@ VORN_API void qel_printf_to_smart_str(smart_str* destination, const char* format
 
 /* `precision` significant digits, plain or with an exponent; below 0 the shortest that read back. Needs precision + 16 bytes, at least 32. */
 VORN_API char* qel_gcvt(double value, int precision, char point, char exponent_letter, char* buffer);
-/* The magnitude of `value` with `precision` decimals: format 'F' plain, 'e' or 'E' with an exponent. The text lies in the buffer (500 bytes
+/* The magnitude of `value` with `precision` decimals: format 'F' plain, 'e' or 'E' with an exponent. The text lies in the buffer (340 bytes
    more than the precision) and is not terminated. */
 VORN_API char* qel_conv_fp(char format, double value, bool add_point, int precision, char point, bool* negative, char* buffer, size_t* length);

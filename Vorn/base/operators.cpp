@@ -1,0 +1,502 @@
+/* The operators on operands of any type. Plain numbers are handled by the structs of operators.h; what is here is everything else.
+
+   Every function reads both operands completely, with all the script code that conversions may run, before it writes the result, and
+   releases the result's old value after that. */
+#include "Vorn/base/operators.h"
+
+#include "Vorn/api/errors.h"
+#include "Vorn/api/parse.h"
+#include "Vorn/objects/exceptions.h"
+
+namespace {
+
+/* Writes the result. Only a result that is an operand too holds a value to release. */
+int finish(qval* result, const qval* value, bool in_place)
+{
+    if (in_place) {
+        qval old;
+        qval_copy_value(&old, result);
+        qval_copy_value(result, value);
+        qval_release(&old);
+    } else {
+        qval_copy_value(result, value);
+    }
+    return 0;
+}
+int fail(qval* result, bool in_place)
+{
+    if (!in_place) qval_set_undef(result);
+    return -1;
+}
+[[gnu::cold]] int refuse(qval* result, bool in_place, const qval* first, const qval* second, const char* symbol)
+{
+    if (!executor_globals.exception)
+        vorn_type_error("Unsupported operand types: %s %s %s", vorn_qval_type_name(first), symbol, vorn_qval_type_name(second));
+    return fail(result, in_place);
+}
+
+/* Objects may do the operation themselves. */
+bool object_does(uint8_t opcode, const qval* object, qval* result, qval* first, qval* second)
+{
+    return object->type == QVAL_TYPE_OBJECT && object->obj->handlers->do_operation
+        && object->obj->handlers->do_operation(opcode, result, first, second) == 0;
+}
+
+/* The number that a string stands for: 0 when it is none, and when a warning about what follows the number threw. */
+uint8_t operand_number(const vorn_string* string, int64_t* integer, double* number)
+{
+    bool trailing_data = false;
+    uint8_t type = vorn_numeric_string(string->val, string->len, integer, number, true, &trailing_data);
+    if (VORN_LIKELY(!trailing_data)) return type;
+    vorn_error(E_WARNING, "A non-numeric value encountered");
+    return executor_globals.exception ? 0 : type;
+}
+
+bool to_number(const qval* operand, qval* result)
+{
+    switch (operand->type) {
+    case QVAL_TYPE_UNDEF:
+    case QVAL_TYPE_NULL:
+    case QVAL_TYPE_FALSE: qval_set_int(result, 0); return true;
+    case QVAL_TYPE_TRUE: qval_set_int(result, 1); return true;
+    case QVAL_TYPE_LONG:
+    case QVAL_TYPE_DOUBLE: qval_copy_value(result, operand); return true;
+    case QVAL_TYPE_STRING: {
+        int64_t integer;
+        double number;
+        uint8_t type = operand_number(operand->str, &integer, &number);
+        if (type == QVAL_TYPE_DOUBLE)
+            qval_set_double(result, number);
+        else
+            qval_set_int(result, integer);
+        return type != 0;
+    }
+    case QVAL_TYPE_OBJECT:
+        qval_set_undef(result);
+        return operand->obj->handlers->cast_object(operand->obj, result, QVAL_TYPE_NUMBER) == 0 && !executor_globals.exception
+            && (result->type == QVAL_TYPE_LONG || result->type == QVAL_TYPE_DOUBLE);
+    default: return false;
+    }
+}
+
+bool to_integer(const qval* operand, int64_t* result)
+{
+    *result = 0;
+    switch (operand->type) {
+    case QVAL_TYPE_UNDEF:
+    case QVAL_TYPE_NULL:
+    case QVAL_TYPE_FALSE: return true;
+    case QVAL_TYPE_TRUE: *result = 1; return true;
+    case QVAL_TYPE_LONG: *result = operand->lval; return true;
+    case QVAL_TYPE_DOUBLE: *result = vorn_dval_to_lval(operand->dval); return true;
+    case QVAL_TYPE_STRING: {
+        double number;
+        uint8_t type = operand_number(operand->str, result, &number);
+        if (type == QVAL_TYPE_DOUBLE) *result = vorn_dval_to_lval_saturated(number);
+        return type != 0;
+    }
+    case QVAL_TYPE_OBJECT: {
+        qval value;
+        qval_set_undef(&value);
+        if (operand->obj->handlers->cast_object(operand->obj, &value, QVAL_TYPE_LONG) != 0 || executor_globals.exception) return false;
+        *result = value.type == QVAL_TYPE_LONG ? value.lval : 1;
+        return true;
+    }
+    default: return false;
+    }
+}
+
+/* --- +, -, *, /, ** */
+
+enum class outcome { done, failed, other_types };
+
+template <class Operator> outcome compute(qval* result, const qval* a, const qval* b)
+{
+    return operators::numbers<Operator>(result, a, b) ? outcome::done : outcome::other_types;
+}
+
+bool is_number(const qval* value) { return value->type == QVAL_TYPE_LONG || value->type == QVAL_TYPE_DOUBLE; }
+double as_double(const qval* value) { return value->type == QVAL_TYPE_LONG ? (double)value->lval : value->dval; }
+
+struct division {
+    static constexpr uint8_t opcode = 4;
+    static constexpr char symbol[] = "/";
+};
+template <> outcome compute<division>(qval* result, const qval* a, const qval* b)
+{
+    if (!is_number(a) || !is_number(b)) return outcome::other_types;
+    if (as_double(b) == 0) {
+        vorn_throw_error(vorn_ce_division_by_zero_error, "Division by zero");
+        return outcome::failed;
+    }
+    bool integers = a->type == QVAL_TYPE_LONG && b->type == QVAL_TYPE_LONG;
+    if (integers && !(b->lval == -1 && a->lval == INT64_MIN) && a->lval % b->lval == 0)
+        qval_set_int(result, a->lval / b->lval);
+    else
+        qval_set_double(result, as_double(a) / as_double(b));
+    return outcome::done;
+}
+
+struct power {
+    static constexpr uint8_t opcode = 12;
+    static constexpr char symbol[] = "**";
+};
+void integer_power(qval* result, int64_t base, int64_t exponent)
+{
+    int64_t product = 1;
+    if (exponent == 0) return qval_set_int(result, 1);
+    if (base == 0) return qval_set_int(result, 0);
+    while (exponent >= 1) {
+        int64_t next;
+        if (exponent % 2) {
+            exponent--;
+            if (__builtin_mul_overflow(product, base, &next))
+                return qval_set_double(result, (double)product * (double)base * pow((double)base, (double)exponent));
+            product = next;
+        } else {
+            exponent /= 2;
+            if (__builtin_mul_overflow(base, base, &next))
+                return qval_set_double(result, (double)product * pow((double)base * (double)base, (double)exponent));
+            base = next;
+        }
+    }
+    qval_set_int(result, product);
+}
+template <> outcome compute<power>(qval* result, const qval* a, const qval* b)
+{
+    if (!is_number(a) || !is_number(b)) return outcome::other_types;
+    if (a->type == QVAL_TYPE_LONG && b->type == QVAL_TYPE_LONG && b->lval >= 0)
+        integer_power(result, a->lval, b->lval);
+    else
+        qval_set_double(result, pow(as_double(a), as_double(b)));
+    return outcome::done;
+}
+
+/* The union: keys of the first array keep their values. */
+int add_arrays(qval* result, const qval* first, const qval* second, bool in_place)
+{
+    if (in_place && first->arr == second->arr) return 0;
+    if (in_place && result == first) {
+        vorn_hash_merge(vorn_array_separate(result), second->arr, qval_add_ref, false);
+        return 0;
+    }
+    qval sum;
+    qval_set_array(&sum, vorn_array_dup(first->arr));
+    vorn_hash_merge(sum.arr, second->arr, qval_add_ref, false);
+    return finish(result, &sum, in_place);
+}
+
+template <class Operator> [[gnu::noinline]] int slow_number_operator(qval* result, qval* first, qval* second)
+{
+    bool in_place = result == first;
+    first = qval_deref(first);
+    second = qval_deref(second);
+    qval value, a, b;
+    outcome what = compute<Operator>(&value, first, second);
+    if (what == outcome::other_types) {
+        if constexpr (Operator::opcode == operators::add::opcode)
+            if (first->type == QVAL_TYPE_ARRAY && second->type == QVAL_TYPE_ARRAY) return add_arrays(result, first, second, in_place);
+        if (object_does(Operator::opcode, first, result, first, second) || object_does(Operator::opcode, second, result, first, second)) return 0;
+        if (!to_number(first, &a) || executor_globals.exception || !to_number(second, &b) || executor_globals.exception)
+            return refuse(result, in_place, first, second, Operator::symbol);
+        what = compute<Operator>(&value, &a, &b);
+    }
+    return what == outcome::done ? finish(result, &value, in_place) : fail(result, in_place);
+}
+template <class Operator> int number_operator(qval* result, qval* first, qval* second)
+{
+    return operators::numbers<Operator>(result, first, second) ? 0 : slow_number_operator<Operator>(result, first, second);
+}
+
+/* --- %, <<, >>, |, &, ^ */
+
+/* Both operands as integers, or the result of an object that did the operation: `done` then. False: refused. */
+struct integer_operands {
+    int64_t a, b;
+    bool done, refused;
+};
+integer_operands read_integers(uint8_t opcode, qval* result, qval* first, qval* second)
+{
+    integer_operands operands{};
+    if (object_does(opcode, first, result, first, second)) return { 0, 0, true, false };
+    if (!to_integer(first, &operands.a)) return { 0, 0, false, true };
+    if (object_does(opcode, second, result, first, second)) return { 0, 0, true, false };
+    if (!to_integer(second, &operands.b)) return { 0, 0, false, true };
+    return operands;
+}
+
+/* Constant folding has nobody to catch an exception. */
+bool must_be_fatal() { return !executor_globals.current_execute_data || compiler_globals.in_compilation; }
+
+struct modulo {
+    static constexpr uint8_t opcode = 5;
+    static constexpr char symbol[] = "%";
+    static bool apply(int64_t a, int64_t b, int64_t* result)
+    {
+        if (b == 0) {
+            if (must_be_fatal()) vorn_error_noreturn(E_ERROR, "Modulo by zero");
+            vorn_throw_exception_ex(vorn_ce_division_by_zero_error, 0, "Modulo by zero");
+            return false;
+        }
+        *result = b == -1 ? 0 : a % b;
+        return true;
+    }
+};
+bool is_shift(int64_t count)
+{
+    if (count >= 0) return true;
+    if (must_be_fatal()) vorn_error_noreturn(E_ERROR, "Bit shift by negative number");
+    vorn_throw_exception_ex(vorn_ce_arithmetic_error, 0, "Bit shift by negative number");
+    return false;
+}
+struct shift_left {
+    static constexpr uint8_t opcode = 6;
+    static constexpr char symbol[] = "<<";
+    static bool apply(int64_t a, int64_t b, int64_t* result)
+    {
+        *result = (uint64_t)b < 64 ? (int64_t)((uint64_t)a << b) : 0;
+        return is_shift(b);
+    }
+};
+struct shift_right {
+    static constexpr uint8_t opcode = 7;
+    static constexpr char symbol[] = ">>";
+    static bool apply(int64_t a, int64_t b, int64_t* result)
+    {
+        *result = a >> ((uint64_t)b < 64 ? b : 63);
+        return is_shift(b);
+    }
+};
+
+template <class Operator> int integer_operator(qval* result, qval* first, qval* second)
+{
+    bool in_place = result == first;
+    first = qval_deref(first);
+    second = qval_deref(second);
+    integer_operands operands = read_integers(Operator::opcode, result, first, second);
+    if (operands.done) return 0;
+    if (operands.refused) return refuse(result, in_place, first, second, Operator::symbol);
+    int64_t integer;
+    if (!Operator::apply(operands.a, operands.b, &integer)) return fail(result, in_place);
+    qval value;
+    qval_set_int(&value, integer);
+    return finish(result, &value, in_place);
+}
+
+/* Two strings byte by byte; "or" keeps what the longer one has more, the others stop with the shorter one. */
+template <class Operator> vorn_string* combine(const vorn_string* a, const vorn_string* b)
+{
+    auto byte = [&](size_t i) { return (char)Operator::apply((unsigned char)a->val[i], (unsigned char)b->val[i]); };
+    if (a->len == 1 && b->len == 1) return vorn_one_char_string[(unsigned char)byte(0)];
+    if (a->len < b->len) std::swap(a, b);
+    bool keeps_rest = Operator::opcode == operators::bitwise_or::opcode;
+    vorn_string* result = vorn_string_alloc(keeps_rest ? a->len : b->len, false);
+    for (size_t i = 0; i < b->len; i++) result->val[i] = byte(i);
+    if (keeps_rest) memcpy(result->val + b->len, a->val + b->len, a->len - b->len);
+    result->val[result->len] = 0;
+    return result;
+}
+template <class Operator> struct any_integers : Operator {
+    static bool apply(int64_t a, int64_t b, int64_t* result)
+    {
+        *result = Operator::apply(a, b);
+        return true;
+    }
+};
+template <class Operator> int bitwise_operator(qval* result, qval* first, qval* second)
+{
+    if (first->type == QVAL_TYPE_LONG && second->type == QVAL_TYPE_LONG) {
+        qval_set_int(result, Operator::apply(first->lval, second->lval));
+        return 0;
+    }
+    qval *a = qval_deref(first), *b = qval_deref(second);
+    if (a->type != QVAL_TYPE_STRING || b->type != QVAL_TYPE_STRING) return integer_operator<any_integers<Operator>>(result, first, second);
+    qval value;
+    qval_set_string(&value, combine<Operator>(a->str, b->str));
+    return finish(result, &value, result == first);
+}
+}
+
+int add_function(qval* result, qval* first, qval* second) { return number_operator<operators::add>(result, first, second); }
+int sub_function(qval* result, qval* first, qval* second) { return number_operator<operators::sub>(result, first, second); }
+int mul_function(qval* result, qval* first, qval* second) { return number_operator<operators::mul>(result, first, second); }
+int div_function(qval* result, qval* first, qval* second) { return slow_number_operator<division>(result, first, second); }
+int pow_function(qval* result, qval* first, qval* second) { return slow_number_operator<power>(result, first, second); }
+int mod_function(qval* result, qval* first, qval* second) { return integer_operator<modulo>(result, first, second); }
+int shift_left_function(qval* result, qval* first, qval* second) { return integer_operator<shift_left>(result, first, second); }
+int shift_right_function(qval* result, qval* first, qval* second) { return integer_operator<shift_right>(result, first, second); }
+int bitwise_or_function(qval* result, qval* first, qval* second) { return bitwise_operator<operators::bitwise_or>(result, first, second); }
+int bitwise_and_function(qval* result, qval* first, qval* second) { return bitwise_operator<operators::bitwise_and>(result, first, second); }
+int bitwise_xor_function(qval* result, qval* first, qval* second) { return bitwise_operator<operators::bitwise_xor>(result, first, second); }
+
+int bitwise_not_function(qval* result, qval* operand)
+{
+    bool in_place = result == operand;
+    operand = qval_deref(operand);
+    qval value;
+    switch (operand->type) {
+    case QVAL_TYPE_LONG: qval_set_int(&value, ~operand->lval); break;
+    case QVAL_TYPE_DOUBLE: qval_set_int(&value, ~vorn_dval_to_lval(operand->dval)); break;
+    case QVAL_TYPE_STRING: {
+        const vorn_string* string = operand->str;
+        if (string->len == 1) {
+            qval_set_string(&value, vorn_one_char_string[(unsigned char)~string->val[0]]);
+            break;
+        }
+        vorn_string* inverted = vorn_string_alloc(string->len, false);
+        for (size_t i = 0; i < string->len; i++) inverted->val[i] = (char)~string->val[i];
+        inverted->val[string->len] = 0;
+        qval_set_new_string(&value, inverted);
+        break;
+    }
+    default:
+        if (object_does(13, operand, result, operand, nullptr)) return 0;
+        vorn_type_error("Cannot perform bitwise not on %s", vorn_qval_type_name(operand));
+        return fail(result, in_place);
+    }
+    return finish(result, &value, in_place);
+}
+
+/* --- Concatenation */
+
+int concat_function(qval* result, qval* first, qval* second)
+{
+    bool in_place = result == first;
+    qval *a = qval_deref(first), *b = qval_deref(second);
+    if (object_does(8, a, result, a, b) || object_does(8, b, result, a, b)) return 0;
+
+    /* What a conversion made, or what it could take away, is held here. */
+    vorn_string *left, *right, *left_held = nullptr, *right_held = nullptr;
+    left = qval_get_tmp_string(a, &left_held);
+    if (left_held && executor_globals.exception) {
+        vorn_string_release(left_held);
+        return fail(result, in_place);
+    }
+    if (b->type == QVAL_TYPE_STRING) {
+        right = b->str;
+    } else {
+        if (!left_held) left_held = vorn_string_hold(left);
+        right = right_held = qval_get_string_func(b);
+        if (executor_globals.exception) {
+            vorn_string_release(left_held);
+            vorn_string_release(right_held);
+            return fail(result, in_place);
+        }
+        if (a->type == QVAL_TYPE_STRING && a->str == left) { /* still where it was */
+            vorn_string_release(left_held);
+            left_held = nullptr;
+        }
+    }
+
+    int status = 0;
+    qval value;
+    if (left->len == 0) {
+        qval_set_string(&value, vorn_string_hold(right));
+        finish(result, &value, in_place);
+    } else if (right->len == 0) {
+        qval_set_string(&value, vorn_string_hold(left));
+        finish(result, &value, in_place);
+    } else if (VORN_UNLIKELY(left->len > VORN_STRING_MAX_LENGTH - right->len)) {
+        vorn_throw_error(nullptr, "String size overflow");
+        status = fail(result, in_place);
+    } else if (in_place && a == result && !left_held && vorn_string_is_unshared(left)) {
+        qval_set_new_string(result, vorn_string_append(left, right->val, right->len));
+    } else {
+        qval_set_new_string(&value, vorn_string_concat2(left->val, left->len, right->val, right->len));
+        finish(result, &value, in_place);
+    }
+    vorn_string_drop(left_held);
+    vorn_string_drop(right_held);
+    return status;
+}
+
+/* --- Increment and decrement */
+
+/* "Az" to "Ba", "zz" to "aaa", "a9" to "b0": the last letter or digit moves on, with a carry to those before it. */
+static vorn_string* next_word(const vorn_string* word)
+{
+    vorn_string* next = vorn_string_init(word->val, word->len, false);
+    char carried = 0; /* what a carry out of the first byte puts before it */
+    for (size_t i = next->len; i-- > 0;) {
+        char& byte = next->val[i];
+        char last = byte >= 'a' && byte <= 'z' ? 'z' : byte >= 'A' && byte <= 'Z' ? 'Z' : byte >= '0' && byte <= '9' ? '9' : '\0';
+        if (!last) return next;
+        if (byte != last) {
+            byte++;
+            return next;
+        }
+        byte = last == '9' ? '0' : (char)(last - 25);
+        carried = last == '9' ? '1' : byte;
+    }
+    vorn_string* longer = vorn_string_concat2(&carried, 1, next->val, next->len);
+    vorn_string_release(next);
+    return longer;
+}
+
+/* The value one step on; `step` is 1 or -1. */
+static int move_by_one(qval* cell, int step)
+{
+    cell = qval_deref(cell);
+    qval value, one;
+    qval_set_int(&one, 1);
+    auto number = [&](const qval* from) {
+        step > 0 ? operators::numbers<operators::add>(&value, from, &one) : operators::numbers<operators::sub>(&value, from, &one);
+    };
+    switch (cell->type) {
+    case QVAL_TYPE_LONG:
+    case QVAL_TYPE_DOUBLE: number(cell); break;
+    case QVAL_TYPE_UNDEF:
+    case QVAL_TYPE_NULL:
+        if (step < 0) return 0;
+        qval_set_int(&value, 1);
+        break;
+    case QVAL_TYPE_FALSE:
+    case QVAL_TYPE_TRUE: return 0;
+    case QVAL_TYPE_STRING: {
+        qval read;
+        uint8_t type = _is_numeric_string_ex(cell->str->val, cell->str->len, &read.lval, &read.dval, false, nullptr, nullptr);
+        if (type) {
+            read.type_info = type;
+            number(&read);
+        } else if (step > 0) {
+            qval_set_string(&value, cell->str->len ? next_word(cell->str) : vorn_one_char_string['1']);
+        } else if (cell->str->len == 0) {
+            qval_set_int(&value, -1);
+        } else {
+            return 0;
+        }
+        break;
+    }
+    default:
+        if (object_does(step > 0 ? operators::add::opcode : operators::sub::opcode, cell, cell, cell, &one)) return 0;
+        vorn_type_error("Cannot %s %s", step > 0 ? "increment" : "decrement", vorn_qval_type_name(cell));
+        return -1;
+    }
+    return finish(cell, &value, true);
+}
+int increment_function(qval* cell) { return move_by_one(cell, 1); }
+int decrement_function(qval* cell) { return move_by_one(cell, -1); }
+
+/* --- Logical operators */
+
+int boolean_xor_function(qval* result, qval* first, qval* second)
+{
+    bool in_place = result == first;
+    first = qval_deref(first);
+    second = qval_deref(second);
+    if (object_does(15, first, result, first, second)) return 0;
+    bool a = qval_is_true(first);
+    if (object_does(15, second, result, first, second)) return 0;
+    qval value{};
+    qval_set_bool(&value, a != qval_is_true(second));
+    return finish(result, &value, in_place);
+}
+int boolean_not_function(qval* result, qval* operand)
+{
+    bool in_place = result == operand;
+    operand = qval_deref(operand);
+    if (object_does(14, operand, result, operand, nullptr)) return 0;
+    qval value{};
+    qval_set_bool(&value, !qval_is_true(operand));
+    return finish(result, &value, in_place);
+}
