@@ -52,6 +52,9 @@ vorn_class_entry* register_class(const class_description& description);
 
 namespace native {
 
+/// Class names as rows give them, one or several joined by "|", become what the engine keeps: a string or a list.
+void intern_class_names(vorn_type& type);
+
 /// Reads "protected static ?Name $property = null" with the reader of function signatures.
 template <size_t N> consteval signature<N> read_property(const char (&characters)[N])
 {

@@ -14,6 +14,7 @@ VORN_API void vorn_unregister_functions(const vorn_function_entry* functions, in
 VORN_API void vorn_check_magic_method_implementation(
     const vorn_class_entry* ce, const vorn_function* function, vorn_string* lower_case_name, int error_type);
 VORN_API void vorn_add_magic_method(vorn_class_entry* ce, vorn_function* function, vorn_string* lower_case_name);
+VORN_API void vorn_forget_magic_methods(vorn_class_entry* ce);
 
 /* The template is copied. Fill it with vorn_init_class_template, then set hooks and flags. */
 VORN_API vorn_class_entry* vorn_register_internal_class(vorn_class_entry* template_class);

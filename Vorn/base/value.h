@@ -276,6 +276,18 @@ static inline void qval_copy_deref(qval* target, const qval* source)
     qval_copy(target, source->type == QVAL_TYPE_REFERENCE ? &source->ref->val : source);
 }
 
+/* The same for values of the process (constants, defaults of native classes): payloads outside of the request heap are duplicated, because
+   requests must not count them. */
+static inline void qval_copy_or_duplicate(qval* target, const qval* source)
+{
+    qval_copy_value(target, source);
+    if (!qval_is_counted(source)) return;
+    if (source->counted->type_info & VORN_PERSISTENT && source->type != QVAL_TYPE_OBJECT)
+        qval_copy_ctor_func(target);
+    else
+        source->counted->refcount++;
+}
+
 /* Offers a payload that survived a release to the cycle collector. */
 static inline void vorn_check_possible_root(vorn_refcounted* payload)
 {

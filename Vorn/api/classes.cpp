@@ -1,0 +1,133 @@
+/* Finding classes by name. The loader runs script code: it sees no pending exception, is never asked twice for the same class at
+   once, and gets valid names only, because names end up in file paths. */
+#include "Vorn/api/classes.h"
+
+#include "Vorn/api/errors.h"
+#include "Vorn/base/convert.h"
+#include "Vorn/objects/exceptions.h"
+
+vorn_class_entry* (*vorn_autoload)(vorn_string* name, vorn_string* lower_case_name);
+
+namespace {
+
+bool without_backslash(const vorn_string* name) { return name->val[0] != '\\'; }
+
+vorn_string* lower_case_class_name(vorn_string* name)
+{
+    if (without_backslash(name)) return vorn_string_tolower(name);
+    vorn_string* key = vorn_string_alloc(name->len - 1, false);
+    vorn_str_tolower_copy(key->val, name->val + 1, name->len - 1);
+    return key;
+}
+
+vorn_class_entry* usable(vorn_class_entry* ce, uint32_t flags)
+{
+    if (ce->ce_flags & VORN_CLASS_LINKED) return ce;
+    const bool allowed
+        = flags & VORN_FETCH_CLASS_ALLOW_UNLINKED || (flags & VORN_FETCH_CLASS_ALLOW_NEARLY_LINKED && ce->ce_flags & VORN_CLASS_NEARLY_LINKED);
+    if (!allowed) return nullptr;
+    ce->ce_flags |= VORN_CLASS_HAS_UNLINKED_USES;
+    return ce;
+}
+
+vorn_class_entry* load(vorn_string* name, vorn_string* key)
+{
+    if (!executor_globals.in_autoload) {
+        executor_globals.in_autoload = static_cast<vorn_array*>(_emalloc(sizeof(vorn_array)));
+        _vorn_hash_init(executor_globals.in_autoload, 8, nullptr, false);
+    }
+    if (!vorn_hash_add_empty_element(executor_globals.in_autoload, key)) return nullptr; // it is being loaded already
+
+    vorn_string* plain_name = without_backslash(name) ? vorn_string_hold(name) : vorn_string_init(name->val + 1, name->len - 1, false);
+    vorn_exception_save();
+    vorn_class_entry* ce = vorn_autoload(plain_name, key);
+    vorn_exception_restore();
+    vorn_string_release(plain_name);
+    vorn_hash_del(executor_globals.in_autoload, key);
+    return ce;
+}
+
+void report_missing(const vorn_string* name, uint32_t flags)
+{
+    const uint32_t kind = flags & VORN_FETCH_CLASS_KIND;
+    const char* what = kind == VORN_FETCH_CLASS_INTERFACE ? "Interface" : kind == VORN_FETCH_CLASS_TRAIT ? "Trait" : "Class";
+    vorn_class_fetch_error(int(flags), "%s \"%s\" not found", what, name->val);
+}
+
+} // namespace
+
+bool vorn_is_valid_class_name(const vorn_string* name)
+{
+    for (size_t i = 0; i < name->len; i++) {
+        const auto c = static_cast<unsigned char>(name->val[i]);
+        if (!((c | 0x20) >= 'a' && (c | 0x20) <= 'z') && !(c >= '0' && c <= '9') && c != '_' && c != '\\' && c < 0x80) return false;
+    }
+    return true;
+}
+
+vorn_class_entry* vorn_lookup_class_ex(vorn_string* name, vorn_string* key, uint32_t flags)
+{
+    vorn_string* made = nullptr;
+    if (!key) {
+        if (!name || !name->len) return nullptr;
+        key = made = lower_case_class_name(name);
+    }
+    vorn_class_entry* ce = nullptr;
+    if (qval* found = vorn_hash_find(executor_globals.class_table, key))
+        ce = usable(found->ce, flags);
+    else if (!(flags & VORN_FETCH_CLASS_NO_AUTOLOAD) && !vorn_is_compiling() && vorn_autoload && vorn_is_valid_class_name(name))
+        ce = load(name, key);
+    if (made) vorn_string_release(made);
+    return ce;
+}
+
+vorn_class_entry* vorn_lookup_class(vorn_string* name) { return vorn_lookup_class_ex(name, nullptr, 0); }
+
+vorn_class_entry* vorn_fetch_class(vorn_string* name, uint32_t flags)
+{
+    uint32_t kind = flags & VORN_FETCH_CLASS_KIND;
+    if (kind == VORN_FETCH_CLASS_AUTO) kind = vorn_get_class_fetch_type(name);
+    switch (kind) {
+    case VORN_FETCH_CLASS_SELF:
+    case VORN_FETCH_CLASS_PARENT: {
+        vorn_class_entry* scope = vorn_get_executed_scope();
+        if (!scope)
+            vorn_class_fetch_error(
+                int(flags), "Cannot access \"%s\" when no class scope is active", kind == VORN_FETCH_CLASS_SELF ? "self" : "parent");
+        else if (kind == VORN_FETCH_CLASS_SELF)
+            return scope;
+        else if (!scope->parent)
+            vorn_class_fetch_error(int(flags), "Cannot access \"parent\" when current class scope has no parent");
+        else
+            return scope->parent;
+        return nullptr;
+    }
+    case VORN_FETCH_CLASS_STATIC: {
+        vorn_class_entry* called = vorn_get_called_scope(executor_globals.current_execute_data);
+        if (!called) vorn_class_fetch_error(int(flags), "Cannot access \"static\" when no class scope is active");
+        return called;
+    }
+    }
+    vorn_class_entry* ce = vorn_lookup_class_ex(name, nullptr, flags);
+    if (!ce && !(flags & (VORN_FETCH_CLASS_NO_AUTOLOAD | VORN_FETCH_CLASS_SILENT)) && !executor_globals.exception)
+        report_missing(name, (flags & ~VORN_FETCH_CLASS_KIND) | kind);
+    return ce;
+}
+
+vorn_class_entry* vorn_fetch_class_by_name(vorn_string* name, vorn_string* key, uint32_t flags)
+{
+    vorn_class_entry* ce = vorn_lookup_class_ex(name, key, flags);
+    if (ce || flags & (VORN_FETCH_CLASS_NO_AUTOLOAD | VORN_FETCH_CLASS_SILENT)) return ce;
+    if (!executor_globals.exception)
+        report_missing(name, flags);
+    else if (!(flags & VORN_FETCH_CLASS_EXCEPTION)) {
+        // The loader threw where nothing can catch.
+        qval exception;
+        qval_set_object(&exception, executor_globals.exception);
+        qval_hold(&exception);
+        vorn_clear_exception();
+        vorn_string* text = qval_get_string(&exception); // both go with the request
+        vorn_error_noreturn(E_ERROR, "During class fetch: Uncaught %s", text->val);
+    }
+    return nullptr;
+}

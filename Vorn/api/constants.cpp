@@ -1,0 +1,362 @@
+/* The registry of global constants, and the lookup of constants of every kind.
+
+   A persistent constant's value holds persistent or interned payloads only. Records never move: compiled code and caches keep
+   pointers to the values. */
+#include "Vorn/api/constants.h"
+
+#include <stdlib.h>
+
+#include <string_view>
+
+#include "Vorn/api/classes.h"
+#include "Vorn/api/errors.h"
+#include "Vorn/base/convert.h"
+#include "Vorn/base/hash.h"
+#include "Vorn/language/ast.h"
+#include "Vorn/objects/handlers.h"
+#include "Vorn/objects/properties.h"
+
+namespace {
+
+constexpr std::string_view halt_offset = "__COMPILER_HALT_OFFSET__";
+vorn_constant *null_constant, *true_constant, *false_constant;
+
+/// Stands beside the access flags of a class constant while its expression is evaluated.
+constexpr uint32_t being_evaluated = 0x80000000;
+
+bool is_halt_offset(const char* name, size_t length) { return std::string_view(name, length) == halt_offset; }
+
+vorn_constant* find_record(const char* name, size_t length)
+{
+    return static_cast<vorn_constant*>(vorn_hash_str_find_ptr(executor_globals.constants_table, name, length));
+}
+
+/// The key of a name: its namespace part in lower case. Held for the caller.
+vorn_string* key_of(vorn_string* name, bool persistent)
+{
+    const char* slash = static_cast<const char*>(memrchr(name->val, '\\', name->len));
+    if (!slash) return vorn_string_hold(name);
+    vorn_string* key = vorn_string_init(name->val, name->len, persistent);
+    vorn_str_tolower(key->val, size_t(slash - name->val));
+    return vorn_new_interned_string(key);
+}
+
+/// The value that __halt_compiler() left for the running file.
+vorn_constant* find_halt_offset(const char* name, size_t length)
+{
+    if (!vorn_is_executing() || !is_halt_offset(name, length)) return nullptr;
+    const char* file = vorn_get_executed_filename();
+    vorn_string* key = vorn_mangle_property_name(name, length, file, strlen(file), false);
+    vorn_constant* found = find_record(key->val, key->len);
+    vorn_string_release(key);
+    return found;
+}
+
+vorn_constant* find_global(const char* name, size_t length)
+{
+    if (vorn_constant* found = find_record(name, length)) return found;
+    if (vorn_constant* found = find_halt_offset(name, length)) return found;
+    return _vorn_get_special_const(name, length);
+}
+
+void register_value(const char* name, size_t length, qval value, int flags, int module_number)
+{
+    vorn_constant constant = { value, vorn_string_init_interned(name, length, flags & VORN_CONSTANT_PERSISTENT) };
+    vorn_constant_set_flags(&constant, uint32_t(flags), module_number);
+    vorn_register_constant(&constant);
+}
+
+qval interned_text(const char* text, size_t length, bool persistent)
+{
+    qval cell;
+    qval_set_string(&cell, vorn_string_init_interned(text, length, persistent));
+    return cell;
+}
+
+bool name_is(const vorn_string* name, std::string_view lower)
+{
+    if (name->len != lower.size()) return false;
+    for (size_t i = 0; i < lower.size(); i++)
+        if (vorn_tolower_ascii(name->val[i]) != lower[i]) return false;
+    return true;
+}
+
+vorn_class_entry* class_of_constant(vorn_string* name, vorn_class_entry* scope, uint32_t flags)
+{
+    if (name_is(name, "self")) {
+        if (!scope) vorn_throw_error(nullptr, "Cannot access \"self\" when no class scope is active");
+        return scope;
+    }
+    if (name_is(name, "parent")) {
+        if (!scope)
+            vorn_throw_error(nullptr, "Cannot access \"parent\" when no class scope is active");
+        else if (!scope->parent)
+            vorn_throw_error(nullptr, "Cannot access \"parent\" when current class scope has no parent");
+        return scope ? scope->parent : nullptr;
+    }
+    if (name_is(name, "static")) {
+        vorn_class_entry* called = vorn_get_called_scope(executor_globals.current_execute_data);
+        if (!called) vorn_throw_error(nullptr, "Cannot access \"static\" when no class scope is active");
+        return called;
+    }
+    // For classes this bit would mean something else.
+    return vorn_fetch_class(name, flags & ~uint32_t(VORN_CONSTANT_UNQUALIFIED_IN_NAMESPACE));
+}
+
+/// Evaluates a constant that is still an expression. The mark on its name finds constants that need themselves.
+bool evaluate(vorn_class_constant* constant, const char* class_name, const char* name)
+{
+    qval* value = &constant->value;
+    if (value->type != QVAL_TYPE_CONSTANT_AST) return true;
+    if (value->access_flags & being_evaluated) {
+        vorn_throw_error(nullptr, "Cannot declare self-referencing constant %s::%s", class_name, name);
+        return false;
+    }
+    value->access_flags |= being_evaluated;
+    int result = qval_update_constant_ex(value, constant->ce);
+    value->access_flags &= ~being_evaluated;
+    return result == 0;
+}
+
+qval* find_class_constant(vorn_string* class_name, vorn_string* name, vorn_class_entry* scope, uint32_t flags)
+{
+    const bool silent = flags & VORN_FETCH_CLASS_SILENT;
+    vorn_class_entry* ce = class_of_constant(class_name, scope, flags);
+    if (!ce) return nullptr;
+    auto* constant = static_cast<vorn_class_constant*>(vorn_hash_find_ptr(&ce->constants_table, name));
+    if (!constant) {
+        if (!silent) vorn_throw_error(nullptr, "Undefined constant %s::%s", class_name->val, name->val);
+        return nullptr;
+    }
+    if (!vorn_verify_const_access(constant, scope)) {
+        if (!silent)
+            vorn_throw_error(
+                nullptr, "Cannot access %s constant %s::%s", vorn_visibility_name(constant->value.access_flags), class_name->val, name->val);
+        return nullptr;
+    }
+    return evaluate(constant, class_name->val, name->val) ? &constant->value : nullptr;
+}
+
+/// `slash` is the last backslash of the name.
+vorn_constant* find_namespaced(const char* name, size_t length, const char* slash, uint32_t flags)
+{
+    vorn_string* key = vorn_string_init(name, length, false);
+    vorn_str_tolower(key->val, size_t(slash - name));
+    vorn_constant* found = find_record(key->val, key->len);
+    vorn_string_release(key);
+    if (!found && flags & VORN_CONSTANT_UNQUALIFIED_IN_NAMESPACE) found = find_global(slash + 1, length - size_t(slash + 1 - name));
+    return found;
+}
+
+} // namespace
+
+int vorn_register_constant(vorn_constant* constant)
+{
+    const bool persistent = vorn_constant_get_flags(constant) & VORN_CONSTANT_PERSISTENT;
+    vorn_string* key = key_of(constant->name, persistent);
+    const bool refused = is_halt_offset(key->val, key->len) || (!persistent && _vorn_get_special_const(key->val, key->len))
+        || vorn_hash_exists(executor_globals.constants_table, key);
+    if (refused) {
+        vorn_error(E_WARNING, "Constant %s already defined", key->val);
+        vorn_string_release(constant->name);
+        if (!persistent) qval_release(&constant->value);
+    } else {
+        auto* record = static_cast<vorn_constant*>(persistent ? __vorn_malloc(sizeof(vorn_constant)) : _emalloc(sizeof(vorn_constant)));
+        *record = *constant;
+        vorn_hash_add_ptr(executor_globals.constants_table, key, record);
+    }
+    vorn_string_release(key);
+    return refused ? -1 : 0;
+}
+
+void vorn_register_null_constant(const char* name, size_t length, int flags, int module_number)
+{
+    qval cell;
+    qval_set_null(&cell);
+    register_value(name, length, cell, flags, module_number);
+}
+
+void vorn_register_bool_constant(const char* name, size_t length, bool value, int flags, int module_number)
+{
+    qval cell;
+    qval_set_bool(&cell, value);
+    register_value(name, length, cell, flags, module_number);
+}
+
+void vorn_register_long_constant(const char* name, size_t length, int64_t value, int flags, int module_number)
+{
+    qval cell;
+    qval_set_int(&cell, value);
+    register_value(name, length, cell, flags, module_number);
+}
+
+void vorn_register_double_constant(const char* name, size_t length, double value, int flags, int module_number)
+{
+    qval cell;
+    qval_set_double(&cell, value);
+    register_value(name, length, cell, flags, module_number);
+}
+
+void vorn_register_stringl_constant(const char* name, size_t length, const char* value, size_t value_length, int flags, int module_number)
+{
+    register_value(name, length, interned_text(value, value_length, flags & VORN_CONSTANT_PERSISTENT), flags, module_number);
+}
+
+void vorn_register_string_constant(const char* name, size_t length, const char* value, int flags, int module_number)
+{
+    vorn_register_stringl_constant(name, length, value, strlen(value), flags, module_number);
+}
+
+qval constant_row::cell() const
+{
+    qval cell;
+    switch (kind) {
+    case null: qval_set_null(&cell); break;
+    case boolean: qval_set_bool(&cell, i); break;
+    case integer: qval_set_int(&cell, i); break;
+    case number: qval_set_double(&cell, d); break;
+    case text: return interned_text(s, strlen(s), true);
+    }
+    return cell;
+}
+
+void register_constant_rows(const constant_row* rows, size_t count, int module_number)
+{
+    for (const constant_row* row = rows; row != rows + count && row->name; row++)
+        register_value(row->name, strlen(row->name), row->cell(), VORN_CONSTANT_PERSISTENT, module_number);
+}
+
+void vorn_unregister_module_constants(int module_number)
+{
+    vorn_hash_apply_with_argument(
+        executor_globals.constants_table,
+        [](qval* entry, void* wanted) -> int {
+            return vorn_constant_get_module_number(static_cast<vorn_constant*>(entry->ptr)) == *static_cast<uint32_t*>(wanted)
+                ? VORN_HASH_APPLY_REMOVE
+                : VORN_HASH_APPLY_KEEP;
+        },
+        &module_number);
+}
+
+vorn_constant* _vorn_get_special_const(const char* name, size_t length)
+{
+    if (length != 4 && length != 5) return nullptr;
+    char lower[5];
+    for (size_t i = 0; i < length; i++) lower[i] = char(name[i] | 0x20);
+    const std::string_view word(lower, length);
+    if (word == "true") return true_constant;
+    if (word == "null") return null_constant;
+    return word == "false" ? false_constant : nullptr;
+}
+
+qval* vorn_get_constant_str(const char* name, size_t length)
+{
+    vorn_constant* found = find_global(name, length);
+    return found ? &found->value : nullptr;
+}
+
+qval* vorn_get_constant(vorn_string* name)
+{
+    if (qval* found = vorn_hash_find(executor_globals.constants_table, name)) return &static_cast<vorn_constant*>(found->ptr)->value;
+    return vorn_get_constant_str(name->val, name->len);
+}
+
+bool vorn_verify_const_access(const vorn_class_constant* constant, const vorn_class_entry* scope)
+{
+    const uint32_t access = constant->value.access_flags;
+    if (access & VORN_ACC_PUBLIC) return true;
+    return access & VORN_ACC_PRIVATE ? constant->ce == scope : scope && vorn_check_protected(constant->ce, scope);
+}
+
+qval* vorn_get_constant_ex(vorn_string* full_name, vorn_class_entry* scope, uint32_t flags)
+{
+    const char* name = full_name->val;
+    size_t length = full_name->len;
+    if (*name == '\\') {
+        name++;
+        length--;
+    }
+    const char* colon = static_cast<const char*>(memrchr(name, ':', length));
+    if (colon && colon > name && colon[-1] == ':') {
+        vorn_string* class_name = vorn_string_init(name, size_t(colon - 1 - name), false);
+        vorn_string* constant_name = vorn_string_init(colon + 1, size_t(name + length - colon - 1), false);
+        qval* value = find_class_constant(class_name, constant_name, scope, flags);
+        vorn_string_release(class_name);
+        vorn_string_release(constant_name);
+        return value;
+    }
+    const char* slash = static_cast<const char*>(memrchr(name, '\\', length));
+    vorn_constant* found = slash ? find_namespaced(name, length, slash, flags) : find_global(name, length);
+    const bool silent = flags & VORN_FETCH_CLASS_SILENT;
+    if (!found) {
+        if (!silent) vorn_throw_error(nullptr, "Undefined constant \"%s\"", name);
+        return nullptr;
+    }
+    if (vorn_constant_get_flags(found) & VORN_CONSTANT_DEPRECATED && !silent) vorn_error(E_DEPRECATED, "Constant %s is deprecated", name);
+    return &found->value;
+}
+
+int qval_update_constant_ex(qval* value, vorn_class_entry* scope)
+{
+    if (value->type != QVAL_TYPE_CONSTANT_AST) return 0;
+    vorn_ast* tree = vorn_ast_ref_tree(value->ast);
+    qval result;
+    if (tree->kind == VORN_AST_CONSTANT) {
+        qval* constant = vorn_get_constant_ex(reinterpret_cast<vorn_ast_qval*>(tree)->val.str, scope, tree->attr);
+        if (!constant) return -1;
+        qval_copy_or_duplicate(&result, constant);
+    } else if (vorn_ast_evaluate(&result, tree, scope) != 0)
+        return -1;
+    qval old;
+    qval_copy_value(&old, value);
+    qval_copy_value(value, &result);
+    qval_release(&old);
+    return 0;
+}
+
+int qval_update_constant(qval* value)
+{
+    return qval_update_constant_ex(value, vorn_is_executing() ? vorn_get_executed_scope() : compiler_globals.active_class_entry);
+}
+
+void vorn_free_constant(qval* entry)
+{
+    auto* constant = static_cast<vorn_constant*>(entry->ptr);
+    const bool persistent = vorn_constant_get_flags(constant) & VORN_CONSTANT_PERSISTENT;
+    if (persistent)
+        qval_internal_ptr_dtor(&constant->value);
+    else
+        qval_release(&constant->value);
+    if (constant->name) vorn_string_release(constant->name);
+    vorn_pefree(constant, persistent);
+}
+
+void vorn_startup_constants()
+{
+    executor_globals.constants_table = static_cast<vorn_array*>(__vorn_malloc(sizeof(vorn_array)));
+    _vorn_hash_init(executor_globals.constants_table, 128, vorn_free_constant, true);
+}
+
+void vorn_shutdown_constants()
+{
+    vorn_hash_destroy(executor_globals.constants_table);
+    free(executor_globals.constants_table);
+}
+
+void vorn_register_standard_constants()
+{
+#define ROW(name)        \
+    {                    \
+#name, int(name) \
+    }
+    static constexpr constant_row rows[]
+        = { ROW(E_ERROR), ROW(E_RECOVERABLE_ERROR), ROW(E_WARNING), ROW(E_PARSE), ROW(E_NOTICE), ROW(E_STRICT), ROW(E_DEPRECATED), ROW(E_CORE_ERROR),
+              ROW(E_CORE_WARNING), ROW(E_COMPILE_ERROR), ROW(E_COMPILE_WARNING), ROW(E_USER_ERROR), ROW(E_USER_WARNING), ROW(E_USER_NOTICE),
+              ROW(E_USER_DEPRECATED), ROW(E_ALL), { "DEBUG_BACKTRACE_PROVIDE_OBJECT", 1 }, { "DEBUG_BACKTRACE_IGNORE_ARGS", 2 },
+              { "VORN_THREAD_SAFE", false }, { "VORN_DEBUG_BUILD", false }, { "TRUE", true }, { "FALSE", false }, { "NULL", nullptr } };
+#undef ROW
+    register_constants(rows, 0);
+    true_constant = find_record("TRUE", 4);
+    false_constant = find_record("FALSE", 5);
+    null_constant = find_record("NULL", 4);
+}
