@@ -53,6 +53,8 @@ using vm_handler = vm_step (*)(vorn_execute_data* frame, const vorn_op* op);
 
 /* Handles time-out and interrupt hook, then goes on at `op`, which has not run yet. */
 VM_COLD vm_step vorn_vm_interrupt(vorn_execute_data* frame, const vorn_op* op);
+/* Ends the frame, whose return value is in place already, and goes on in its caller. */
+vm_step vorn_leave_helper(vorn_execute_data* frame, const vorn_op* op);
 
 #define VM_JUMP(frame, target)                           \
     do {                                                 \

@@ -30,6 +30,12 @@ VORN_API qval* vorn_get_qval_ptr(const vorn_op* op, int operand_type, const vorn
 VORN_API void vorn_vm_set_opcode_handler(vorn_op* op);
 /* The masks tell which types the values can have: 1 << type tag, 0x400 for references. */
 VORN_API void vorn_vm_set_opcode_handler_ex(vorn_op* op, uint32_t op1_types, uint32_t op2_types, uint32_t result_types);
+/* The handlers by slot, and for each opcode its first slot with the rules that multiply it (see opcodes.h). */
+VORN_API const void* const* vorn_opcode_handlers;
+VORN_API uint32_t vorn_handlers_count;
+VORN_API const uint32_t* vorn_spec_handlers;
+VORN_API uint32_t vorn_vm_get_handler_slot(uint32_t specification, const vorn_op* op);
+VORN_API const void* vorn_vm_get_opcode_handler(uint8_t opcode, const vorn_op* op);
 /* For op arrays kept outside of the process: the handler as a slot number, and back. */
 VORN_API void vorn_serialize_opcode_handler(vorn_op* op);
 VORN_API void vorn_deserialize_opcode_handler(vorn_op* op);
@@ -48,6 +54,8 @@ enum {
 };
 typedef int (*vorn_user_opcode_handler)(vorn_execute_data* frame);
 /* Null restores the opcode. Instructions that have their handler already keep it. */
+VORN_API uint8_t vorn_user_opcodes[256];
+VORN_API vorn_user_opcode_handler vorn_user_opcode_handlers[256];
 VORN_API int vorn_set_user_opcode_handler(uint8_t opcode, vorn_user_opcode_handler handler);
 VORN_API vorn_user_opcode_handler vorn_get_user_opcode_handler(uint8_t opcode);
 
@@ -74,9 +82,9 @@ static inline bool vorn_vm_stack_has_room(size_t size)
     return (size_t)((char*)executor_globals.vm_stack_end - (char*)executor_globals.vm_stack_top) >= size;
 }
 /* A frame for `func`, not linked anywhere. `object_or_class` is a vorn_object* when the call info holds QVAL_OBJECT. */
-static inline vorn_execute_data* vorn_vm_stack_push_call_frame(uint32_t call_info, vorn_function* func, uint32_t num_args, void* object_or_class)
+static inline vorn_execute_data* vorn_vm_stack_push_call_frame_ex(
+    uint32_t size, uint32_t call_info, vorn_function* func, uint32_t num_args, void* object_or_class)
 {
-    uint32_t size = vorn_vm_calc_used_stack(num_args, func);
     vorn_execute_data* call = (vorn_execute_data*)executor_globals.vm_stack_top;
     if (VORN_LIKELY(vorn_vm_stack_has_room(size)))
         executor_globals.vm_stack_top = (qval*)((char*)call + size);
@@ -89,6 +97,10 @@ static inline vorn_execute_data* vorn_vm_stack_push_call_frame(uint32_t call_inf
     call->This.type_info = call_info;
     call->This.num_args = num_args;
     return call;
+}
+static inline vorn_execute_data* vorn_vm_stack_push_call_frame(uint32_t call_info, vorn_function* func, uint32_t num_args, void* object_or_class)
+{
+    return vorn_vm_stack_push_call_frame_ex(vorn_vm_calc_used_stack(num_args, func), call_info, func, num_args, object_or_class);
 }
 /* Gives the page of a VORN_CALL_ALLOCATED frame back. */
 VORN_API void vorn_vm_stack_free_page(void);
@@ -126,6 +138,10 @@ VORN_API const vorn_internal_function vorn_pass_function;
 VORN_API void vorn_cleanup_unfinished_execution(vorn_execute_data* frame, uint32_t op_num, uint32_t catch_op_num);
 VORN_API void vorn_cleanup_live_vars(vorn_execute_data* frame, uint32_t op_num, uint32_t catch_op_num);
 VORN_API void vorn_cleanup_unfinished_calls(vorn_execute_data* frame, uint32_t op_num);
+/* The end of an @ expression: gives the error mask saved at its begin back. */
+VORN_API void vorn_end_silence(const qval* saved);
+/* An exception arrived before the instruction that now stands as opline_before_exception could run: gives up what it was to consume. */
+VORN_API void vorn_abandon_instruction(vorn_execute_data* frame);
 
 /* --- Arguments */
 
@@ -163,6 +179,9 @@ VORN_API void vorn_missing_arg_error(vorn_execute_data* frame);
 VORN_API void vorn_cannot_pass_by_reference(uint32_t arg_num);
 VORN_API void vorn_param_must_be_ref_error(const vorn_function* func, uint32_t arg_num);
 VORN_API void vorn_deprecated_function(const vorn_function* func);
+
+/* Whether the constant exists: 0 and its address in the cache word, or -1. */
+VORN_API int vorn_quick_check_constant(const qval* name, void** cache);
 
 /* --- Calls being prepared, for the cycle collector: the values that they hold, for a frame that stopped at `op_num`. */
 VORN_API void vorn_unfinished_calls_gc(vorn_execute_data* frame, vorn_execute_data* call, uint32_t op_num, vorn_get_gc_buffer* buffer);

@@ -1,0 +1,254 @@
+/* The instructions of generator functions: becoming a generator, yielding, delegating, returning.
+
+   The frame moves to the heap before the first yield and stays there, so pointers into it (the send target, entries of a symbol
+   table) keep their meaning. A yield halts the machine; whoever resumed the generator goes on. */
+
+#include <cstring>
+
+#include "Vorn/api/builders.h"
+#include "Vorn/api/errors.h"
+#include "Vorn/objects/exceptions.h"
+#include "Vorn/objects/generators.h"
+#include "Vorn/objects/interfaces.h"
+#include "Vorn/objects/observer.h"
+#include "Vorn/objects/store.h"
+#include "Vorn/vm/execute.h"
+#include "Vorn/vm/operands.h"
+
+using namespace vm;
+
+namespace {
+
+/* --- The call of a generator function */
+
+void move_frame_into(vorn_generator* generator, const vorn_execute_data* frame, const vorn_op* resume_at)
+{
+    const vorn_op_array& code = frame->func->op_array;
+    const uint32_t passed = vorn_frame_num_args(frame);
+    const uint32_t extra = passed > code.num_args ? passed - code.num_args : 0;
+    const size_t size = (VORN_FRAME_SLOTS + code.last_var + code.T + extra) * sizeof(qval);
+    auto* home = static_cast<vorn_execute_data*>(_emalloc(size));
+    /* Temporaries hold nothing yet; the arguments behind them do. */
+    memcpy(static_cast<void*>(home), frame, extra ? size : (VORN_FRAME_SLOTS + code.last_var) * sizeof(qval));
+    home->opline = resume_at;
+    home->return_value = reinterpret_cast<qval*>(generator);
+    home->prev_execute_data = nullptr;
+    uint32_t& info = home->This.type_info;
+    if (home->This.type == QVAL_TYPE_OBJECT && (!(info & (VORN_CALL_RELEASE_THIS | VORN_CALL_CLOSURE)) || vorn_execute_ex != execute_ex)) {
+        vorn_object_hold(home->This.obj);
+        info |= VORN_CALL_RELEASE_THIS;
+    }
+    info |= VORN_CALL_GENERATOR | VORN_CALL_ALLOCATED | VORN_CALL_TOP;
+    generator->execute_data = home;
+}
+
+vm_step create_generator(vorn_execute_data* frame, const vorn_op* op)
+{
+    if (!frame->return_value) VM_BECOME(vorn_leave_helper);
+    save(frame, op);
+    object_init_ex(frame->return_value, vorn_ce_generator);
+    move_frame_into(reinterpret_cast<vorn_generator*>(frame->return_value->obj), frame, op + 1);
+    /* What the frame held has moved: only its room is given up. */
+    vorn_execute_data* caller = frame->prev_execute_data;
+    executor_globals.current_execute_data = caller;
+    if (frame->This.type_info & VORN_CALL_TOP) VM_HALT(frame);
+    vorn_vm_stack_free_call_frame(frame);
+    VM_RESUME(caller);
+}
+
+/* --- yield */
+
+enum : uint32_t { yields_call_result = 1 };
+
+void not_a_variable() { vorn_error(E_NOTICE, "Only variable references should be yielded by reference"); }
+
+/* The operand's value as the generator keeps it; the operand is consumed. */
+void take_value(vorn_execute_data* frame, const vorn_op* op, qval* target)
+{
+    if (op->op1_type == VORN_OPERAND_CONST || op->op1_type == VORN_OPERAND_CV)
+        qval_copy(target, value(frame, op, op->op1_type, op->op1));
+    else
+        store<VAR>(target, read<VAR>(frame, op, op->op1));
+}
+
+void take_reference(vorn_execute_data* frame, const vorn_op* op, qval* target)
+{
+    if (op->op1_type == VORN_OPERAND_CONST || op->op1_type == VORN_OPERAND_TMP) {
+        take_value(frame, op, target);
+        return not_a_variable();
+    }
+    qval* variable = follow_indirect(vorn_frame_slot(frame, op->op1.var));
+    const bool is_plain_result
+        = op->op1_type == VORN_OPERAND_VAR && op->extended_value == yields_call_result && variable->type != QVAL_TYPE_REFERENCE;
+    if (!is_plain_result) make_reference(variable);
+    qval_copy(target, variable);
+    release(frame, op->op1_type, op->op1);
+    if (is_plain_result) not_a_variable();
+}
+
+void take_key(vorn_execute_data* frame, const vorn_op* op, vorn_generator* generator, qval* key)
+{
+    if (op->op2_type == VORN_OPERAND_UNUSED) {
+        qval_set_int(key, ++generator->largest_used_integer_key);
+        return;
+    }
+    const qval* given = cell(frame, op, op->op2_type, op->op2);
+    if (given->type == QVAL_TYPE_UNDEF) given = vorn_warn_undefined_variable(op->op2.var);
+    qval_copy(key, given);
+    release(frame, op->op2_type, op->op2);
+    if (key->type == QVAL_TYPE_LONG && key->lval > generator->largest_used_integer_key) generator->largest_used_integer_key = key->lval;
+}
+
+void replace(qval* target, const qval* value)
+{
+    qval old;
+    qval_copy_value(&old, target);
+    qval_copy_value(target, value);
+    qval_release(&old);
+}
+
+[[gnu::noinline]] void yield_operands(vorn_execute_data* frame, const vorn_op* op, vorn_generator* generator)
+{
+    qval yielded = {};
+    qval_set_null(&yielded);
+    if (op->op1_type != VORN_OPERAND_UNUSED) {
+        if (frame->func->common.fn_flags & VORN_FN_RETURNS_REFERENCE)
+            take_reference(frame, op, &yielded);
+        else
+            take_value(frame, op, &yielded);
+    }
+    qval key;
+    take_key(frame, op, generator, &key);
+    replace(&generator->value, &yielded);
+    replace(&generator->key, &key);
+}
+
+VM_COLD vm_step yield_while_closing(vorn_execute_data* frame, const vorn_op* op)
+{
+    vorn_throw_error(nullptr, "Cannot yield from finally in a force-closed generator");
+    release(frame, op->op2_type, op->op2);
+    release(frame, op->op1_type, op->op1);
+    VM_UNWIND(frame);
+}
+
+vm_step yield(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    vorn_generator* generator = vorn_generator_of_frame(frame);
+    if (generator->flags & VORN_GENERATOR_FORCED_CLOSE) [[unlikely]]
+        VM_BECOME(yield_while_closing);
+    yield_operands(frame, op, generator);
+    if (executor_globals.exception) [[unlikely]]
+        VM_UNWIND(frame);
+    generator->send_target = nullptr;
+    if (result_is_used(op)) {
+        generator->send_target = result(frame, op);
+        qval_set_null(generator->send_target);
+    }
+    frame->opline = op + 1;
+    VM_HALT(frame);
+}
+
+/* --- yield from */
+
+enum class delegation { failed, finished, suspends };
+
+/* Owns `source`. */
+delegation delegate_to_generator(vorn_generator* generator, vorn_generator* source, qval* result)
+{
+    if (!source->execute_data) {
+        if (source->retval.type == QVAL_TYPE_UNDEF) {
+            vorn_throw_error(nullptr, "Generator passed to yield from was aborted without proper return and is unable to continue");
+            vorn_object_release(&source->std);
+            return delegation::failed;
+        }
+        if (result) qval_copy(result, &source->retval);
+        vorn_object_release(&source->std);
+        return delegation::finished;
+    }
+    if (vorn_generator_get_current(source) == generator) {
+        vorn_throw_error(nullptr, "Impossible to yield from the Generator being currently run");
+        vorn_object_release(&source->std);
+        return delegation::failed;
+    }
+    vorn_generator_yield_from(generator, source);
+    return delegation::suspends;
+}
+
+delegation delegate_to_iterator(vorn_generator* generator, qval* source)
+{
+    vorn_class_entry* ce = source->obj->ce;
+    vorn_object_iterator* iterator = ce->get_iterator(ce, source, 0);
+    if (iterator && !executor_globals.exception) {
+        iterator->index = 0;
+        if (iterator->funcs->rewind) iterator->funcs->rewind(iterator);
+    } else if (!executor_globals.exception)
+        vorn_throw_error(nullptr, "Object of type %s did not create an Iterator", ce->name->val);
+    if (executor_globals.exception) {
+        if (iterator) vorn_iterator_dtor(iterator);
+        return delegation::failed;
+    }
+    qval_set_object(&generator->values, &iterator->std);
+    return delegation::suspends;
+}
+
+delegation delegate(vorn_generator* generator, qval* source, qval* result)
+{
+    if (generator->flags & VORN_GENERATOR_FORCED_CLOSE) {
+        vorn_throw_error(nullptr, "Cannot use \"yield from\" in a force-closed generator");
+        return delegation::failed;
+    }
+    if (source->type == QVAL_TYPE_ARRAY) {
+        if (source->arr->element_count == 0) return delegation::finished;
+        qval_copy(&generator->values, source);
+        generator->values.position = 0;
+        return delegation::suspends;
+    }
+    if (source->type == QVAL_TYPE_OBJECT && source->obj->ce == vorn_ce_generator) {
+        vorn_object_hold(source->obj);
+        return delegate_to_generator(generator, reinterpret_cast<vorn_generator*>(source->obj), result);
+    }
+    if (source->type == QVAL_TYPE_OBJECT && source->obj->ce->get_iterator) return delegate_to_iterator(generator, source);
+    if (!executor_globals.exception) vorn_throw_error(nullptr, "Can use \"yield from\" only with arrays and Traversables");
+    return delegation::failed;
+}
+
+vm_step yield_from(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    vorn_generator* generator = vorn_generator_of_frame(frame);
+    /* What the expression gives, unless the source has something better. */
+    qval* target = result_is_used(op) ? result(frame, op) : nullptr;
+    if (target) qval_set_null(target);
+    const delegation outcome = delegate(generator, value(frame, op, op->op1_type, op->op1), target);
+    release(frame, op->op1_type, op->op1);
+    if (outcome != delegation::suspends || executor_globals.exception) VM_RESUME(frame);
+    generator->send_target = nullptr;
+    frame->opline = op + 1;
+    VM_HALT(frame);
+}
+
+/* --- return */
+
+template <bool observed> vm_step generator_return(vorn_execute_data* frame, const vorn_op* op)
+{
+    save(frame, op);
+    vorn_generator* generator = vorn_generator_of_frame(frame);
+    take_value(frame, op, &generator->retval);
+    if (executor_globals.exception) [[unlikely]] {
+        qval_release(&generator->retval);
+        qval_set_undef(&generator->retval);
+        VM_UNWIND(frame);
+    }
+    if (observed) vorn_observer_fcall_end(frame, &generator->retval);
+    executor_globals.current_execute_data = frame->prev_execute_data;
+    vorn_generator_close(generator, true);
+    VM_HALT(frame);
+}
+
+} // namespace
+
+VM_HANDLER(VORN_GENERATOR_CREATE, create_generator)
+VM_HANDLERS(VORN_YIELD, true, yield)
+VM_HANDLERS(VORN_YIELD_FROM, is_value(v.op1), yield_from)
+VM_HANDLERS(VORN_GENERATOR_RETURN, is_value(v.op1), generator_return<v.observed>)

@@ -1,0 +1,297 @@
+/* Returning: the value for the caller, the check of the declared type, and the end of the frame.
+
+   The common return (a value nobody counts, no counted variables, an ordinary nested call) ends in leave_quickly without a call;
+   everything else goes through vorn_leave_helper, which knows all kinds of frames. Releasing variables runs destructors: by
+   then the caller is the current frame, and the stack still covers the one that ends. */
+
+#include "Vorn/api/classes.h"
+#include "Vorn/api/errors.h"
+#include "Vorn/compiler/compile.h"
+#include "Vorn/objects/closures.h"
+#include "Vorn/objects/exceptions.h"
+#include "Vorn/objects/observer.h"
+#include "Vorn/objects/store.h"
+#include "Vorn/vm/execute.h"
+#include "Vorn/vm/operands.h"
+
+using namespace vm;
+
+namespace {
+
+constexpr uint32_t not_plain = VORN_CALL_CODE | VORN_CALL_TOP | VORN_CALL_ALLOCATED | VORN_CALL_FREE_EXTRA_ARGS | VORN_CALL_HAS_SYMBOL_TABLE
+    | VORN_CALL_HAS_EXTRA_NAMED_PARAMS;
+
+[[gnu::always_inline]] inline vm_step leave_quickly(vorn_execute_data* frame, const vorn_op* op)
+{
+    const uint32_t info = frame->This.type_info;
+    if (info & (not_plain | VORN_CALL_CLOSURE)) VM_BECOME(vorn_leave_helper);
+    const vorn_op_array& code = frame->func->op_array;
+    for (const qval *variable = vorn_frame_variable(frame, 0), *end = variable + code.last_var; variable < end; variable++)
+        if (qval_is_counted(variable)) VM_BECOME(vorn_leave_helper);
+    if (info & VORN_CALL_RELEASE_THIS) {
+        vorn_refcounted& head = frame->This.obj->header;
+        const bool known_to_collector = (head.type_info & (VORN_GC_INFO | VORN_NOT_COLLECTABLE)) != 0;
+        if (head.refcount == 1 || !known_to_collector) VM_BECOME(vorn_leave_helper);
+        head.refcount--;
+    }
+    vorn_execute_data* caller = frame->prev_execute_data;
+    executor_globals.vm_stack_top = reinterpret_cast<qval*>(frame);
+    executor_globals.current_execute_data = caller;
+    VM_CONTINUE(caller, caller->opline + 1);
+}
+
+vm_step go_on_in_caller(vorn_execute_data* caller, const vorn_op*)
+{
+    if (executor_globals.exception) [[unlikely]] {
+        vorn_rethrow_error(caller);
+        VM_UNWIND(caller);
+    }
+    VM_RESUME(caller);
+}
+
+void free_extra_arguments(vorn_execute_data* frame)
+{
+    const vorn_op_array& code = frame->func->op_array;
+    qval* argument = vorn_frame_variable(frame, code.last_var + code.T);
+    for (uint32_t left = vorn_frame_num_args(frame) - code.num_args; left; left--, argument++) qval_release_plain(argument);
+}
+
+/* Of a function's frame; the caller is current already. */
+void free_what_the_frame_owns(vorn_execute_data* frame, uint32_t info)
+{
+    vorn_free_compiled_variables(frame);
+    if (!(info & not_plain)) return;
+    if (info & VORN_CALL_HAS_SYMBOL_TABLE) vorn_clean_and_cache_symbol_table(frame->symbol_table);
+    if (info & VORN_CALL_HAS_EXTRA_NAMED_PARAMS) vorn_free_extra_named_params(frame->extra_named_params);
+    if (info & VORN_CALL_FREE_EXTRA_ARGS) free_extra_arguments(frame);
+}
+
+/* Top-level code works on a symbol table that an outer frame may share: that one gets its variables back. */
+void return_symbol_table(const vorn_execute_data* frame)
+{
+    for (vorn_execute_data* older = frame->prev_execute_data; older; older = older->prev_execute_data) {
+        if (!older->func || !(older->This.type_info & VORN_CALL_HAS_SYMBOL_TABLE)) continue;
+        if (older->symbol_table == frame->symbol_table) vorn_attach_symbol_table(older);
+        return;
+    }
+}
+
+VM_COLD vm_step leave_code(vorn_execute_data* frame, const vorn_op*)
+{
+    vorn_execute_data* caller = frame->prev_execute_data;
+    vorn_detach_symbol_table(frame);
+    if (frame->This.type_info & VORN_CALL_TOP) {
+        return_symbol_table(frame);
+        executor_globals.current_execute_data = caller;
+        VM_HALT(frame);
+    }
+    vorn_op_array* included = &frame->func->op_array;
+    destroy_op_array(included);
+    _efree(included);
+    executor_globals.current_execute_data = caller;
+    vorn_vm_stack_free_call_frame(frame);
+    vorn_attach_symbol_table(caller);
+    VM_TAIL go_on_in_caller(caller, nullptr);
+}
+
+} // namespace
+
+vm_step vorn_leave_helper(vorn_execute_data* frame, const vorn_op* op)
+{
+    const uint32_t info = frame->This.type_info;
+    save(frame, op);
+    if (info & VORN_CALL_CODE) [[unlikely]]
+        VM_BECOME(leave_code);
+    vorn_execute_data* caller = frame->prev_execute_data;
+    executor_globals.current_execute_data = caller;
+    free_what_the_frame_owns(frame, info);
+    /* For a native caller the frame, $this and the result stay. */
+    if ((info & (VORN_CALL_RELEASE_THIS | VORN_CALL_TOP)) == VORN_CALL_RELEASE_THIS) vorn_object_release(frame->This.obj);
+    if (info & VORN_CALL_CLOSURE) vorn_object_release(vorn_closure_object(frame->func));
+    if (info & VORN_CALL_TOP) [[unlikely]]
+        VM_HALT(frame);
+    vorn_vm_stack_free_call_frame(frame);
+    VM_TAIL go_on_in_caller(caller, op);
+}
+
+namespace {
+
+/* --- return by value */
+
+VM_COLD vm_step return_undefined(vorn_execute_data* frame, const vorn_op* op)
+{
+    save(frame, op);
+    if (frame->return_value) qval_set_null(frame->return_value);
+    vorn_warn_undefined_variable(op->op1.var);
+    if (executor_globals.exception) VM_UNWIND(frame);
+    VM_BECOME(vorn_leave_helper);
+}
+
+VM_COLD vm_step return_to_nobody(vorn_execute_data* frame, const vorn_op* op)
+{
+    save(frame, op);
+    release<TMP>(frame, op->op1);
+    VM_BECOME(vorn_leave_helper);
+}
+
+VM_COLD vm_step return_unwrapped(vorn_execute_data* frame, const vorn_op* op)
+{
+    store<VAR>(frame->return_value, read<VAR>(frame, op, op->op1));
+    VM_BECOME(vorn_leave_helper);
+}
+
+template <kind K> vm_step return_value(vorn_execute_data* frame, const vorn_op* op)
+{
+    qval* value = read<K>(frame, op, op->op1);
+    qval* target = frame->return_value;
+    if (K == CV && value->type == QVAL_TYPE_UNDEF) [[unlikely]]
+        VM_BECOME(return_undefined);
+    if (!target) {
+        if (is_temporary(K) && qval_is_counted(value)) VM_BECOME(return_to_nobody);
+    } else if (K == CV && qval_is_counted(value)) {
+        if (value->type == QVAL_TYPE_REFERENCE || (frame->This.type_info & (VORN_CALL_CODE | VORN_CALL_OBSERVED)))
+            qval_copy_deref(target, value);
+        else {
+            /* The variable is about to go: its value moves. */
+            qval_copy_value(target, value);
+            qval_set_null(value);
+        }
+    } else if (K == VAR && value->type == QVAL_TYPE_REFERENCE) [[unlikely]]
+        VM_BECOME(return_unwrapped);
+    else if (K == CONST)
+        qval_copy(target, value);
+    else
+        qval_copy_value(target, value);
+    VM_TAIL leave_quickly(frame, op);
+}
+
+/* --- return by reference. `target` null: nobody wants the result. */
+
+void wrap(qval* target, const qval* value)
+{
+    qval_copy_value(target, value);
+    make_reference(target);
+}
+
+void not_a_variable() { vorn_error(E_NOTICE, "Only variable references should be returned by reference"); }
+
+enum : uint32_t { returns_call_result = 1, returns_expression = 2 };
+
+void place_reference(vorn_execute_data* frame, const vorn_op* op, qval* target)
+{
+    qval* value = cell(frame, op, op->op1_type, op->op1);
+    const bool is_result = op->op1_type == VORN_OPERAND_VAR && op->extended_value == returns_call_result;
+    const bool is_expression = op->op1_type == VORN_OPERAND_CONST || op->op1_type == VORN_OPERAND_TMP
+        || (op->op1_type == VORN_OPERAND_VAR && op->extended_value == returns_expression);
+    if (is_expression || (is_result && value->type != QVAL_TYPE_REFERENCE && value->type != QVAL_TYPE_INDIRECT)) {
+        not_a_variable();
+        if (!target || executor_globals.exception) {
+            release(frame, op->op1_type, op->op1);
+            return;
+        }
+        if (op->op1_type == VORN_OPERAND_CONST) qval_hold(value);
+        wrap(target, value);
+        return;
+    }
+    vorn_reference* reference = make_reference(follow_indirect(value));
+    if (target) {
+        reference->header.refcount++;
+        qval_set_reference(target, reference);
+    }
+    release(frame, op->op1_type, op->op1);
+}
+
+vm_step return_by_reference(vorn_execute_data* frame, const vorn_op* op)
+{
+    save(frame, op);
+    place_reference(frame, op, frame->return_value);
+    if (executor_globals.exception) [[unlikely]]
+        VM_UNWIND(frame);
+    VM_BECOME(vorn_leave_helper);
+}
+
+/* --- Observers see the value even when the caller drops it. */
+
+void place_value(vorn_execute_data* frame, const vorn_op* op, qval* target)
+{
+    if (op->op1_type == VORN_OPERAND_CONST || op->op1_type == VORN_OPERAND_CV)
+        qval_copy(target, value(frame, op, op->op1_type, op->op1));
+    else
+        store<VAR>(target, read<VAR>(frame, op, op->op1));
+}
+
+/* On its own: with a cell of its own the handler could not end by a jump. */
+template <void (*place)(vorn_execute_data*, const vorn_op*, qval*)>
+[[gnu::noinline]] void show_return_value(vorn_execute_data* frame, const vorn_op* op)
+{
+    qval unwanted;
+    qval* target = frame->return_value ? frame->return_value : &unwanted;
+    qval_set_null(target);
+    place(frame, op, target);
+    if (!executor_globals.exception) vorn_observer_fcall_end(frame, target);
+    if (target == &unwanted) qval_release_plain(target);
+}
+
+template <void (*place)(vorn_execute_data*, const vorn_op*, qval*)> vm_step return_observed(vorn_execute_data* frame, const vorn_op* op)
+{
+    save(frame, op);
+    show_return_value<place>(frame, op);
+    if (executor_globals.exception) [[unlikely]]
+        VM_UNWIND(frame);
+    VM_BECOME(vorn_leave_helper);
+}
+
+/* --- Declared return types */
+
+const vorn_arg_info& return_info(const vorn_execute_data* frame) { return frame->func->common.arg_info[-1]; }
+
+/* A by-value function gives up the reference before the check, which may convert the value. */
+void separate_from_reference(qval* value)
+{
+    if (value->type == QVAL_TYPE_REFERENCE) unwrap_reference(value);
+}
+
+vm_step verify_return_type_slow(vorn_execute_data* frame, const vorn_op* op)
+{
+    save(frame, op);
+    vorn_function* function = frame->func;
+    const vorn_type& type = return_info(frame).type;
+    qval* value = nullptr;
+    if (op->op1_type != VORN_OPERAND_UNUSED) {
+        value = op->op1_type == VORN_OPERAND_CONST ? result(frame, op) : follow_indirect(vorn_frame_slot(frame, op->op1.var));
+        if (value->type == QVAL_TYPE_UNDEF) {
+            /* Null from here on, or the return would warn again. */
+            qval_set_null(value);
+            vorn_warn_undefined_variable(op->op1.var);
+            if (executor_globals.exception) VM_UNWIND(frame);
+        }
+        const qval* inner = qval_deref(value);
+        if (type.type_mask & VORN_TYPE_MAY_BE_ANY & 1u << inner->type) VM_CONTINUE(frame, op + 1);
+        if (!(function->common.fn_flags & VORN_FN_RETURNS_REFERENCE)) separate_from_reference(value);
+        if (vorn_check_type(&type, value, cache_slot(frame, op->op2.num), vorn_frame_is_strict(frame), false)) VM_RESUME(frame);
+    }
+    if (!executor_globals.exception) vorn_verify_return_error(function, value);
+    VM_UNWIND(frame);
+}
+
+template <kind K> vm_step verify_return_type(vorn_execute_data* frame, const vorn_op* op)
+{
+    if constexpr (K != UNUSED) {
+        qval* value = read<K>(frame, op, op->op1);
+        if constexpr (K == CONST) {
+            /* Checked and converted in the result's slot, from where it is returned. */
+            qval_copy(result(frame, op), value);
+            value = result(frame, op);
+        }
+        /* References and indirect cells have tags that mean something else in the mask. */
+        if ((return_info(frame).type.type_mask & VORN_TYPE_MAY_BE_ANY) >> value->type & 1) [[likely]]
+            VM_CONTINUE(frame, op + 1);
+    }
+    VM_BECOME(verify_return_type_slow);
+}
+
+} // namespace
+
+VM_HANDLERS(VORN_RETURN, is_value(v.op1), v.observed ? return_observed<place_value> : return_value<v.op1>)
+VM_HANDLERS(VORN_RETURN_BY_REF, is_value(v.op1), v.observed ? return_observed<place_reference> : return_by_reference)
+VM_HANDLERS(VORN_VERIFY_RETURN_TYPE, true, verify_return_type<in_frame(v.op1)>)

@@ -1,0 +1,193 @@
+/* The table of handlers, put together from the runs of the family files, and the choice of a slot for an instruction.
+
+   The slots from 2547 on are for instructions whose value types somebody has proved. They compute what the general handlers
+   compute, so they hold those; nothing here chooses them. */
+
+#include <algorithm>
+
+#include "Vorn/api/errors.h"
+#include "Vorn/objects/observer.h"
+#include "Vorn/vm/execute.h"
+#include "Vorn/vm/operands.h"
+
+using namespace opcode_slots;
+
+/* Weak: a family that is not linked leaves its opcodes invalid. */
+namespace vm {
+#define OP(number, name, flags, rules) extern const handler_run<number> run_of_##name __attribute__((weak));
+#include "Vorn/compiler/opcodes.def"
+#undef OP
+}
+
+namespace {
+
+constinit const std::array<uint32_t, VORN_OPCODE_COUNT + 1> specification = specification_words();
+const void* handlers[total_slots];
+
+VM_COLD vm_step invalid_opcode(vorn_execute_data* frame, const vorn_op* op)
+{
+    vm::save(frame, op);
+    vorn_error_noreturn(E_ERROR, "Invalid opcode %d/%d/%d.", op->opcode, op->op1_type, op->op2_type);
+}
+
+struct family_run {
+    const vm_handler* handlers; /* null when not linked */
+    uint32_t count;
+};
+constexpr uint32_t run_length(uint32_t rules) { return rules == shared ? 0 : slot_count(rules); }
+const family_run runs[] = {
+#define OP(number, name, flags, rules) { reinterpret_cast<const vm_handler*>(&vm::run_of_##name), run_length(rules) },
+#include "Vorn/compiler/opcodes.def"
+#undef OP
+};
+
+/* From `slot` on stand the variants of `opcode`, `stride` slots of its run apart, beginning with number `first`. */
+struct typed_run {
+    uint16_t slot;
+    uint16_t count;
+    uint8_t opcode;
+    uint8_t first;
+    uint8_t stride;
+};
+constexpr uint8_t cv = 4;
+constexpr typed_run typed_runs[] = {
+    { 2547, 1, VORN_RECV, 0, 1 },
+    { 2548, 1, VORN_JMP, 0, 1 },
+    { 2549, 25, VORN_ADD, 0, 1 },
+    { 2574, 25, VORN_ADD, 0, 1 },
+    { 2599, 25, VORN_ADD, 0, 1 },
+    { 2624, 25, VORN_SUB, 0, 1 },
+    { 2649, 25, VORN_SUB, 0, 1 },
+    { 2674, 25, VORN_SUB, 0, 1 },
+    { 2699, 25, VORN_MUL, 0, 1 },
+    { 2724, 25, VORN_MUL, 0, 1 },
+    { 2749, 25, VORN_MUL, 0, 1 },
+    { 2774, 75, VORN_IS_EQUAL, 0, 1 },
+    { 2849, 75, VORN_IS_EQUAL, 0, 1 },
+    { 2924, 75, VORN_IS_NOT_EQUAL, 0, 1 },
+    { 2999, 75, VORN_IS_NOT_EQUAL, 0, 1 },
+    { 3074, 5, VORN_IS_IDENTICAL, cv * 5, 1 },
+    { 3079, 5, VORN_IS_NOT_IDENTICAL, cv * 5, 1 },
+    { 3084, 75, VORN_IS_SMALLER, 0, 1 },
+    { 3159, 75, VORN_IS_SMALLER, 0, 1 },
+    { 3234, 75, VORN_IS_SMALLER_OR_EQUAL, 0, 1 },
+    { 3309, 75, VORN_IS_SMALLER_OR_EQUAL, 0, 1 },
+    { 3384, 2, VORN_PRE_INC, cv * 2, 1 },
+    { 3386, 2, VORN_PRE_INC, cv * 2, 1 },
+    { 3388, 2, VORN_PRE_DEC, cv * 2, 1 },
+    { 3390, 2, VORN_PRE_DEC, cv * 2, 1 },
+    { 3392, 1, VORN_POST_INC, cv, 1 },
+    { 3393, 1, VORN_POST_INC, cv, 1 },
+    { 3394, 1, VORN_POST_DEC, cv, 1 },
+    { 3395, 1, VORN_POST_DEC, cv, 1 },
+    { 3396, 5, VORN_QM_ASSIGN, 0, 1 },
+    { 3401, 5, VORN_QM_ASSIGN, 0, 1 },
+    { 3406, 5, VORN_QM_ASSIGN, 0, 1 },
+    { 3411, 25, VORN_FETCH_DIM_R, 0, 1 },
+    { 3436, 5, VORN_SEND_VAR, 3, 5 }, /* op2 unused */
+    { 3441, 5, VORN_SEND_VAR_EX, 3 * 2 + 1, 10 }, /* op2 unused, quick */
+    { 3446, 1, VORN_SEND_VAL, 3, 1 },
+    { 3447, 1, VORN_SEND_VAL_EX, 3 * 2 + 1, 1 },
+    { 3448, 1, VORN_FE_FETCH_R, 0, 1 },
+    { 3449, 1, VORN_FE_FETCH_R, 0, 1 },
+};
+constexpr bool typed_runs_have_no_gap()
+{
+    uint32_t next = generic_slots;
+    for (const typed_run& run : typed_runs) {
+        if (run.slot != next) return false;
+        next += run.count;
+    }
+    return next == null_slot;
+}
+static_assert(typed_runs_have_no_gap());
+
+uint32_t word_of(uint8_t opcode) { return specification[std::min<uint32_t>(opcode, VORN_OPCODE_COUNT)]; }
+constexpr uint32_t decode(uint8_t operand_type) { return static_cast<uint32_t>(vm::kind_of_type(operand_type)); }
+
+} // namespace
+
+const void* const* vorn_opcode_handlers = handlers;
+uint32_t vorn_handlers_count = total_slots;
+const uint32_t* vorn_spec_handlers = specification.data();
+
+uint8_t vorn_user_opcodes[256];
+vorn_user_opcode_handler vorn_user_opcode_handlers[256];
+
+void vorn_vm_init()
+{
+    for (const void*& handler : handlers) handler = reinterpret_cast<const void*>(invalid_opcode);
+    for (uint32_t opcode = 0; opcode < VORN_OPCODE_COUNT; opcode++) {
+        const family_run& run = runs[opcode];
+        if (!run.handlers) continue;
+        const void** slot = handlers + (specification[opcode] & 0xFFFF);
+        for (uint32_t index = 0; index < run.count; index++, slot++)
+            if (run.handlers[index]) *slot = reinterpret_cast<const void*>(run.handlers[index]);
+    }
+    for (const typed_run& run : typed_runs)
+        for (uint32_t index = 0; index < run.count; index++)
+            handlers[run.slot + index] = handlers[(specification[run.opcode] & 0xFFFF) + run.first + index * run.stride];
+    for (int opcode = 0; opcode < 256; opcode++) vorn_user_opcodes[opcode] = static_cast<uint8_t>(opcode);
+}
+
+void vorn_vm_shutdown() { }
+
+int vorn_vm_kind() { return 4; }
+
+uint32_t vorn_vm_get_handler_slot(uint32_t word, const vorn_op* op)
+{
+    uint32_t offset = 0;
+    if (word & op1_kind) offset = decode(op->op1_type);
+    if (word & op2_kind) offset = offset * 5 + decode(op->op2_type);
+    if (word & result_used) {
+        offset = offset * 2 + (op->result_type != VORN_OPERAND_UNUSED);
+        /* Not a factor of its own: the two observed variants stand behind the two plain ones. */
+        if ((word & observer) && vorn_observer_fcall_enabled()) offset += 2;
+    } else if (word & quick_argument)
+        offset = offset * 2 + (op->op2.num <= 12);
+    else if (word & data_kind)
+        offset = offset * 5 + decode((op + 1)->op1_type);
+    else if (word & isset_or_empty)
+        offset = offset * 2 + (op->extended_value & 1);
+    else if (word & smart_branch)
+        offset = offset * 3 + (op->result_type == vm::fused_with_jmpz ? 1 : op->result_type == vm::fused_with_jmpnz ? 2 : 0);
+    else if (word & observer)
+        offset = offset * 2 + vorn_observer_fcall_enabled();
+    return (word & 0xFFFF) + offset;
+}
+
+const void* vorn_vm_get_opcode_handler(uint8_t opcode, const vorn_op* op) { return handlers[vorn_vm_get_handler_slot(word_of(opcode), op)]; }
+
+void vorn_vm_set_opcode_handler(vorn_op* op)
+{
+    if ((word_of(op->opcode) & commutative) && op->op1_type < op->op2_type) {
+        std::swap(op->op1, op->op2);
+        std::swap(op->op1_type, op->op2_type);
+    }
+    op->handler = vorn_vm_get_opcode_handler(vorn_user_opcodes[op->opcode], op);
+}
+
+void vorn_vm_set_opcode_handler_ex(vorn_op* op, uint32_t, uint32_t, uint32_t) { vorn_vm_set_opcode_handler(op); }
+
+void vorn_serialize_opcode_handler(vorn_op* op)
+{
+    /* Slots may share a handler, so the instruction's own slot comes first. */
+    uint32_t slot = vorn_vm_get_handler_slot(word_of(vorn_user_opcodes[op->opcode]), op);
+    if (handlers[slot] != op->handler)
+        for (slot = 0; slot < null_slot && handlers[slot] != op->handler;) slot++;
+    op->handler = reinterpret_cast<const void*>(static_cast<uintptr_t>(slot));
+}
+
+void vorn_deserialize_opcode_handler(vorn_op* op) { op->handler = handlers[reinterpret_cast<uintptr_t>(op->handler)]; }
+
+const void* vorn_get_opcode_handler_func(const vorn_op* op) { return op->handler; }
+
+int vorn_set_user_opcode_handler(uint8_t opcode, vorn_user_opcode_handler handler)
+{
+    if (opcode == VORN_USER_OPCODE) return -1;
+    vorn_user_opcodes[opcode] = handler ? uint8_t{ VORN_USER_OPCODE } : opcode;
+    vorn_user_opcode_handlers[opcode] = handler;
+    return 0;
+}
+
+vorn_user_opcode_handler vorn_get_user_opcode_handler(uint8_t opcode) { return vorn_user_opcode_handlers[opcode]; }

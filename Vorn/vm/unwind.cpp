@@ -1,0 +1,472 @@
+/* Exceptions inside the machine: the way from a throw to the catch or finally block that takes it, and what is released on that
+   way: the calls being prepared, the temporaries alive, the result of the instruction that threw.
+
+   A throw points the frame's instruction at VORN_HANDLE_EXCEPTION and remembers the old one. A finally block keeps what waits for
+   its end in a fast-call slot: the exception it was entered with, and the VORN_FAST_CALL to return behind (-1 after a throw). */
+
+#include "Vorn/api/classes.h"
+#include "Vorn/api/errors.h"
+#include "Vorn/base/hash.h"
+#include "Vorn/base/string.h"
+#include "Vorn/objects/closures.h"
+#include "Vorn/objects/exceptions.h"
+#include "Vorn/objects/generators.h"
+#include "Vorn/objects/handlers.h"
+#include "Vorn/objects/observer.h"
+#include "Vorn/objects/store.h"
+#include "Vorn/vm/execute.h"
+#include "Vorn/vm/operands.h"
+#include "Vorn/vm/typed.h"
+
+using namespace vm;
+
+namespace {
+
+uint32_t number_of(const vorn_op_array& code, const vorn_op* op) { return static_cast<uint32_t>(op - code.opcodes); }
+
+/* --- Calls being prepared */
+
+enum class call_step { none, prepares, sends, sends_all, runs };
+
+call_step call_step_of(const vorn_op* op)
+{
+    switch (op->opcode) {
+    case VORN_INIT_FCALL:
+    case VORN_INIT_FCALL_BY_NAME:
+    case VORN_INIT_NS_FCALL_BY_NAME:
+    case VORN_INIT_METHOD_CALL:
+    case VORN_INIT_STATIC_METHOD_CALL:
+    case VORN_INIT_DYNAMIC_CALL:
+    case VORN_INIT_USER_CALL:
+    case VORN_NEW: return call_step::prepares;
+    case VORN_SEND_VAL:
+    case VORN_SEND_VAL_EX:
+    case VORN_SEND_VAR:
+    case VORN_SEND_VAR_EX:
+    case VORN_SEND_REF:
+    case VORN_SEND_VAR_NO_REF:
+    case VORN_SEND_VAR_NO_REF_EX:
+    case VORN_SEND_FUNC_ARG:
+    case VORN_SEND_USER:
+        /* A named argument keeps the count right by itself. */
+        return op->op2_type == VORN_OPERAND_CONST ? call_step::sends_all : call_step::sends;
+    case VORN_SEND_ARRAY:
+    case VORN_SEND_UNPACK:
+    case VORN_CHECK_UNDEF_ARGS: return call_step::sends_all;
+    case VORN_DO_FCALL:
+    case VORN_DO_ICALL:
+    case VORN_DO_UCALL:
+    case VORN_DO_FCALL_BY_NAME: return call_step::runs;
+    default: return call_step::none;
+    }
+}
+
+/* The frame's instructions tell how many arguments of a call are in place. Asked for each call from the innermost outwards. */
+class sent_arguments {
+public:
+    sent_arguments(const vorn_execute_data* frame, uint32_t op_num)
+        : op(frame->func->op_array.opcodes + op_num)
+    {
+        /* The call of this one was not pushed. */
+        if (call_step_of(op) == call_step::prepares) op--;
+    }
+
+    uint32_t of(const vorn_execute_data* call)
+    {
+        uint32_t count = 0;
+        bool known = false;
+        for (int finished_calls = 0;; op--) {
+            const call_step step = call_step_of(op);
+            if (step == call_step::runs)
+                finished_calls++;
+            else if (step == call_step::prepares) {
+                if (finished_calls-- == 0) break;
+            } else if (step != call_step::none && !finished_calls && !known) {
+                known = true;
+                count = step == call_step::sends ? op->op2.num : vorn_frame_num_args(call);
+            }
+        }
+        op--;
+        return count;
+    }
+
+private:
+    const vorn_op* op;
+};
+
+void release_prepared_call(vorn_execute_data* frame, uint32_t sent)
+{
+    vorn_execute_data* call = frame->call;
+    call->This.num_args = sent;
+    vorn_vm_stack_free_args(call);
+    const uint32_t info = call->This.type_info;
+    if (info & VORN_CALL_RELEASE_THIS) vorn_object_release(call->This.obj);
+    if (info & VORN_CALL_HAS_EXTRA_NAMED_PARAMS) vorn_free_extra_named_params(call->extra_named_params);
+    if (info & VORN_CALL_CLOSURE) vorn_object_release(vorn_closure_object(call->func));
+    if (call->func->common.fn_flags & VORN_FN_CALL_VIA_TRAMPOLINE) {
+        vorn_string_release(call->func->common.function_name);
+        vorn_free_trampoline(call->func);
+    }
+    frame->call = call->prev_execute_data;
+    vorn_vm_stack_free_call_frame(call);
+}
+
+/* --- Temporaries */
+
+bool is_rope_step(const vorn_op* op, uint32_t slot)
+{
+    return (op->opcode == VORN_ROPE_INIT || op->opcode == VORN_ROPE_ADD) && op->result.var == slot;
+}
+
+void release_live_variable(vorn_execute_data* frame, uint32_t kind, uint32_t slot, uint32_t op_num)
+{
+    qval* variable = vorn_frame_slot(frame, slot);
+    switch (kind) {
+    case VORN_LIVE_TMP: qval_release_plain(variable); break;
+    case VORN_LIVE_LOOP:
+        if (variable->type == QVAL_TYPE_UNDEF) break;
+        if (variable->type != QVAL_TYPE_ARRAY && variable->position != UINT32_MAX) vorn_hash_iterator_del(variable->position);
+        qval_release_plain(variable);
+        break;
+    case VORN_LIVE_SILENCE: vorn_end_silence(variable); break;
+    case VORN_LIVE_ROPE: {
+        const vorn_op* last = frame->func->op_array.opcodes + op_num;
+        while (!is_rope_step(last, slot)) last--;
+        auto** strings = reinterpret_cast<vorn_string**>(variable);
+        for (uint32_t left = last->opcode == VORN_ROPE_INIT ? 1 : last->extended_value + 1; left; left--) vorn_string_release(*strings++);
+        break;
+    }
+    case VORN_LIVE_NEW:
+        /* Never constructed, so never destructed. */
+        variable->obj->header.type_info |= VORN_DESTRUCTOR_CALLED;
+        vorn_object_release(variable->obj);
+        break;
+    }
+}
+
+} // namespace
+
+void vorn_end_silence(const qval* saved)
+{
+    /* Somebody who changed the mask meanwhile wins. */
+    if (!(executor_globals.error_reporting & ~VORN_FATAL_ERRORS) && (saved->lval & ~VORN_FATAL_ERRORS))
+        executor_globals.error_reporting = static_cast<int32_t>(saved->lval);
+}
+
+void vorn_cleanup_unfinished_calls(vorn_execute_data* frame, uint32_t op_num)
+{
+    if (!frame->call) return;
+    sent_arguments sent(frame, op_num);
+    while (frame->call) release_prepared_call(frame, sent.of(frame->call));
+}
+
+void vorn_unfinished_calls_gc(vorn_execute_data* frame, vorn_execute_data* call, uint32_t op_num, vorn_get_gc_buffer* buffer)
+{
+    sent_arguments sent(frame, op_num);
+    for (; call; call = call->prev_execute_data) {
+        const uint32_t count = sent.of(call);
+        for (uint32_t index = 0; index < count; index++) vorn_get_gc_buffer_add(buffer, vorn_frame_variable(call, index));
+        if (call->This.type_info & VORN_CALL_RELEASE_THIS) vorn_get_gc_buffer_add_object(buffer, call->This.obj);
+        if (call->This.type_info & VORN_CALL_CLOSURE) vorn_get_gc_buffer_add_object(buffer, vorn_closure_object(call->func));
+        if (call->This.type_info & VORN_CALL_HAS_EXTRA_NAMED_PARAMS) {
+            qval named;
+            qval_set_array(&named, call->extra_named_params);
+            vorn_get_gc_buffer_add(buffer, &named);
+        }
+    }
+}
+
+void vorn_cleanup_live_vars(vorn_execute_data* frame, uint32_t op_num, uint32_t catch_op_num)
+{
+    const vorn_op_array& code = frame->func->op_array;
+    for (int32_t index = 0; index < code.last_live_range; index++) {
+        const vorn_live_range& range = code.live_range[index];
+        if (range.start > op_num) break;
+        if (op_num < range.end && (!catch_op_num || catch_op_num >= range.end))
+            release_live_variable(frame, range.var & VORN_LIVE_KIND, range.var & ~uint32_t{ VORN_LIVE_KIND }, op_num);
+    }
+}
+
+void vorn_cleanup_unfinished_execution(vorn_execute_data* frame, uint32_t op_num, uint32_t catch_op_num)
+{
+    vorn_cleanup_unfinished_calls(frame, op_num);
+    vorn_cleanup_live_vars(frame, op_num, catch_op_num);
+}
+
+/* The instruction was about to run when the interrupt hook threw. Unwinding takes it for the one that threw, so its operands would
+   stay behind, its result slot would be released unwritten, and its call would count as done. */
+static void give_up_operand(vorn_execute_data* frame, uint32_t op_num, uint8_t type, vorn_operand operand)
+{
+    if (!(type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR))) return;
+    const vorn_op_array& code = frame->func->op_array;
+    for (int32_t index = 0; index < code.last_live_range && code.live_range[index].start <= op_num; index++) {
+        const vorn_live_range& range = code.live_range[index];
+        if ((range.var & ~uint32_t{ VORN_LIVE_KIND }) != operand.var || op_num > range.end) continue;
+        /* Alive beyond the instruction: unwinding sees to it. */
+        if (op_num == range.end) release_live_variable(frame, range.var & VORN_LIVE_KIND, operand.var, op_num);
+        return;
+    }
+    qval_release_plain(vorn_frame_slot(frame, operand.var));
+}
+
+void vorn_abandon_instruction(vorn_execute_data* frame)
+{
+    const vorn_op_array& code = frame->func->op_array;
+    const vorn_op* op = executor_globals.opline_before_exception;
+    if (op < code.opcodes || op >= code.opcodes + code.last) return;
+    const uint32_t op_num = static_cast<uint32_t>(op - code.opcodes);
+    switch (call_step_of(op)) {
+    case call_step::sends: qval_set_undef(vorn_frame_slot(frame->call, op->result.var)); break;
+    case call_step::runs: release_prepared_call(frame, vorn_frame_num_args(frame->call)); break;
+    default: break;
+    }
+    give_up_operand(frame, op_num, op->op1_type, op->op1);
+    /* A loop writes its element there. */
+    if (op->opcode != VORN_FE_FETCH_R && op->opcode != VORN_FE_FETCH_RW) give_up_operand(frame, op_num, op->op2_type, op->op2);
+    if (op + 1 < code.opcodes + code.last && op[1].opcode == VORN_OP_DATA) give_up_operand(frame, op_num, op[1].op1_type, op[1].op1);
+    if (op->opcode == VORN_ROPE_INIT || op->opcode == VORN_ROPE_ADD)
+        reinterpret_cast<vorn_string**>(result(frame, op))[op->opcode == VORN_ROPE_ADD ? op->extended_value : 0] = vorn_empty_string;
+    else if (result_is_used(op) && op->opcode != VORN_ADD_ARRAY_ELEMENT && op->opcode != VORN_ADD_ARRAY_UNPACK)
+        qval_set_undef(result(frame, op));
+}
+
+namespace {
+
+/* --- From a throw to the block that takes it */
+
+constexpr uint32_t entered_by_throw = UINT32_MAX;
+
+bool builds_its_result(uint8_t opcode)
+{
+    return opcode == VORN_ADD_ARRAY_ELEMENT || opcode == VORN_ADD_ARRAY_UNPACK || opcode == VORN_ROPE_INIT || opcode == VORN_ROPE_ADD;
+}
+
+bool is_return(uint8_t opcode) { return opcode == VORN_RETURN || opcode == VORN_RETURN_BY_REF || opcode == VORN_GENERATOR_RETURN; }
+
+/* Leaving loops on the way to a return frees their variables one by one. What a destructor throws there counts as thrown behind
+   the loop, and the value that was to be returned is given up here. Returns the number to go on with. */
+uint32_t after_interrupted_return(vorn_execute_data* frame, uint32_t op_num)
+{
+    const vorn_op_array& code = frame->func->op_array;
+    const vorn_op* op = code.opcodes + op_num;
+    if ((op->opcode != VORN_FREE && op->opcode != VORN_FE_FREE) || !(op->extended_value & 1)) return op_num;
+    for (int32_t index = 0; index < code.last_live_range; index++) {
+        const vorn_live_range& range = code.live_range[index];
+        if (op_num < range.start || op_num >= range.end || (range.var & ~uint32_t{ VORN_LIVE_KIND }) != op->op1.var) continue;
+        while (op->opcode == VORN_FREE || op->opcode == VORN_FE_FREE) op++;
+        if (is_return(op->opcode)) release(frame, op->op1_type, op->op1);
+        return range.end;
+    }
+    return op_num;
+}
+
+/* A finally block is left by an exception, or by a jump out of the machine: what waited for its end has lost. */
+void abandon_finally(vorn_execute_data* frame, qval* waiting)
+{
+    if (waiting->u2 != entered_by_throw) {
+        const vorn_op* call = frame->func->op_array.opcodes + waiting->u2;
+        if (call->op2_type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR)) qval_release(vorn_frame_slot(frame, call->op2.var));
+        waiting->u2 = entered_by_throw;
+    }
+    vorn_object* held = waiting->obj;
+    if (!held) return;
+    waiting->obj = nullptr;
+    if (!executor_globals.exception)
+        executor_globals.exception = held;
+    else if (vorn_is_unwind_exit(executor_globals.exception))
+        vorn_object_release(held);
+    else
+        vorn_exception_set_previous(executor_globals.exception, held);
+}
+
+/* The instruction to go on at, from the innermost of the first `regions` try blocks outwards, or null when nobody takes the
+   exception. */
+const vorn_op* find_block(vorn_execute_data* frame, uint32_t regions, uint32_t op_num)
+{
+    const vorn_op_array& code = frame->func->op_array;
+    while (regions--) {
+        const vorn_try_catch_element& region = code.try_catch_array[regions];
+        const bool exits = executor_globals.exception && vorn_is_unwind_exit(executor_globals.exception);
+        if (op_num < region.catch_op && executor_globals.exception) {
+            if (exits) continue;
+            vorn_cleanup_live_vars(frame, op_num, region.catch_op);
+            return code.opcodes + region.catch_op;
+        }
+        if (op_num < region.finally_op) {
+            if (exits) continue;
+            vorn_cleanup_live_vars(frame, op_num, region.finally_op);
+            qval* waiting = vorn_frame_slot(frame, code.opcodes[region.finally_end].op1.var);
+            qval_set_undef(waiting);
+            waiting->obj = executor_globals.exception;
+            waiting->u2 = entered_by_throw;
+            executor_globals.exception = nullptr;
+            return code.opcodes + region.finally_op;
+        }
+        if (op_num <= region.finally_end && region.finally_op)
+            abandon_finally(frame, vorn_frame_slot(frame, code.opcodes[region.finally_end].op1.var));
+    }
+    return nullptr;
+}
+
+/* The end of the frame, when nobody took the exception. */
+VM_COLD vm_step leave_by_throw(vorn_execute_data* frame, const vorn_op* op)
+{
+    if (frame->This.type_info & VORN_CALL_GENERATOR) {
+        executor_globals.current_execute_data = frame->prev_execute_data;
+        vorn_generator_close(vorn_generator_of_frame(frame), true);
+        VM_HALT(frame);
+    }
+    if (frame->return_value) qval_set_undef(frame->return_value);
+    VM_BECOME(vorn_leave_helper);
+}
+
+const vorn_op* find_block_or_end(vorn_execute_data* frame, uint32_t regions, uint32_t op_num)
+{
+    const vorn_op* target = find_block(frame, regions, op_num);
+    if (target) return target;
+    if (vorn_observer_fcall_enabled()) vorn_observer_fcall_end(frame, nullptr);
+    vorn_cleanup_live_vars(frame, op_num, 0);
+    return nullptr;
+}
+
+/* Tests have no result worth releasing, and none at all when they are fused with a jump. */
+bool is_test(uint8_t opcode)
+{
+    switch (opcode) {
+    case VORN_IS_IDENTICAL:
+    case VORN_IS_NOT_IDENTICAL:
+    case VORN_IS_EQUAL:
+    case VORN_IS_NOT_EQUAL:
+    case VORN_IS_SMALLER:
+    case VORN_IS_SMALLER_OR_EQUAL:
+    case VORN_CASE:
+    case VORN_CASE_STRICT:
+    case VORN_ISSET_ISEMPTY_CV:
+    case VORN_ISSET_ISEMPTY_VAR:
+    case VORN_ISSET_ISEMPTY_DIM_OBJ:
+    case VORN_ISSET_ISEMPTY_PROP_OBJ:
+    case VORN_ISSET_ISEMPTY_STATIC_PROP:
+    case VORN_INSTANCEOF:
+    case VORN_TYPE_CHECK:
+    case VORN_DEFINED:
+    case VORN_IN_ARRAY:
+    case VORN_ARRAY_KEY_EXISTS: return true;
+    default: return false;
+    }
+}
+
+bool result_is_a_value(const vorn_op* op)
+{
+    return result_is_used(op) && !builds_its_result(op->opcode) && !is_test(op->opcode) && op->opcode != VORN_FETCH_CLASS
+        && op->opcode != VORN_DECLARE_ANON_CLASS;
+}
+
+vm_step handle_exception(vorn_execute_data* frame, const vorn_op* op)
+{
+    const vorn_op_array& code = frame->func->op_array;
+    const vorn_op* thrower = executor_globals.opline_before_exception;
+    const uint32_t op_num = after_interrupted_return(frame, number_of(code, thrower));
+    uint32_t regions = 0;
+    for (uint32_t index = 0; index < static_cast<uint32_t>(code.last_try_catch) && code.try_catch_array[index].try_op <= op_num; index++)
+        if (op_num < code.try_catch_array[index].catch_op || op_num <= code.try_catch_array[index].finally_end) regions = index + 1;
+
+    vorn_cleanup_unfinished_calls(frame, op_num);
+    if (result_is_a_value(thrower)) qval_release_plain(result(frame, thrower));
+    if (const vorn_op* target = find_block_or_end(frame, regions, op_num)) VM_JUMP(frame, target);
+    VM_BECOME(leave_by_throw);
+}
+
+/* --- The instructions of try, catch and finally */
+
+vm_step throw_value(vorn_execute_data* frame, const vorn_op* op)
+{
+    save(frame, op);
+    qval* thrown = value(frame, op, op->op1_type, op->op1);
+    if (thrown->type == QVAL_TYPE_OBJECT) {
+        vorn_exception_save();
+        qval_hold(thrown);
+        vorn_throw_exception_object(thrown);
+        vorn_exception_restore();
+    } else if (!executor_globals.exception)
+        vorn_throw_error(nullptr, "Can only throw objects");
+    release(frame, op->op1_type, op->op1);
+    VM_UNWIND(frame);
+}
+
+enum : uint32_t { last_catch = 1 };
+
+vm_step catch_exception(vorn_execute_data* frame, const vorn_op* op)
+{
+    save(frame, op);
+    vorn_exception_restore();
+    auto** cached = reinterpret_cast<vorn_class_entry**>(cache_slot(frame, op->extended_value));
+    if (!*cached) {
+        qval* name = vorn_op_literal(op, op->op1);
+        *cached = vorn_fetch_class_by_name(name->str, name[1].str, VORN_FETCH_CLASS_NO_AUTOLOAD);
+    }
+    vorn_object* exception = executor_globals.exception;
+    if (!*cached || !instanceof_function(exception->ce, *cached)) {
+        if (!(op->extended_value & last_catch)) VM_JUMP(frame, vorn_op_jump_target(op, op->op2));
+        vorn_rethrow_error(frame);
+        VM_UNWIND(frame);
+    }
+    executor_globals.exception = nullptr;
+    if (op->result_type == VORN_OPERAND_CV) {
+        qval caught;
+        qval_set_object(&caught, exception);
+        assign(result(frame, op), &caught, vorn_frame_is_strict(frame));
+    } else
+        vorn_object_release(exception);
+    VM_RESUME(frame);
+}
+
+vm_step enter_finally(vorn_execute_data* frame, const vorn_op* op)
+{
+    qval* waiting = result(frame, op);
+    qval_set_undef(waiting);
+    waiting->obj = nullptr;
+    waiting->u2 = number_of(frame->func->op_array, op);
+    VM_JUMP(frame, vorn_op_jump_target(op, op->op1));
+}
+
+VM_COLD vm_step throw_again(vorn_execute_data* frame, const vorn_op* op)
+{
+    qval* waiting = vorn_frame_slot(frame, op->op1.var);
+    save(frame, op);
+    executor_globals.exception = waiting->obj;
+    waiting->obj = nullptr;
+    if (const vorn_op* target = find_block_or_end(frame, op->op2.num + 1, number_of(frame->func->op_array, op))) VM_JUMP(frame, target);
+    VM_BECOME(leave_by_throw);
+}
+
+vm_step end_finally(vorn_execute_data* frame, const vorn_op* op)
+{
+    const qval* waiting = vorn_frame_slot(frame, op->op1.var);
+    if (waiting->u2 == entered_by_throw) VM_BECOME(throw_again);
+    VM_JUMP(frame, frame->func->op_array.opcodes + waiting->u2 + 1);
+}
+
+/* A return or jump out of the finally block: the exception is forgotten, and so is a value that waited to be returned. */
+vm_step discard_exception(vorn_execute_data* frame, const vorn_op* op)
+{
+    save(frame, op);
+    qval* waiting = vorn_frame_slot(frame, op->op1.var);
+    if (waiting->u2 != entered_by_throw) {
+        const vorn_op* call = frame->func->op_array.opcodes + waiting->u2;
+        if (call->op2_type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR)) qval_release(vorn_frame_slot(frame, call->op2.var));
+    }
+    if (vorn_object* held = waiting->obj) {
+        waiting->obj = nullptr;
+        vorn_object_release(held);
+    }
+    VM_RESUME(frame);
+}
+
+} // namespace
+
+VM_HANDLER(VORN_HANDLE_EXCEPTION, handle_exception)
+VM_HANDLERS(VORN_THROW, is_value(v.op1), throw_value)
+VM_HANDLER(VORN_CATCH, catch_exception)
+VM_HANDLER(VORN_FAST_CALL, enter_finally)
+VM_HANDLER(VORN_FAST_RET, end_finally)
+VM_HANDLER(VORN_DISCARD_EXCEPTION, discard_exception)
