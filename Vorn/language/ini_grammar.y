@@ -17,6 +17,7 @@ using namespace ini_parsing;
 }
 
 %destructor { qval_release_plain(&$$); } <>
+%destructor { /* no value */ } statement_list statement
 
 %token TC_SECTION 258
 %token TC_RAW 259
