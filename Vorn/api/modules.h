@@ -26,5 +26,6 @@ VORN_API void vorn_deactivate_modules(void);
 VORN_API void vorn_post_deactivate_modules(void);
 VORN_API void vorn_cleanup_internal_classes(void);
 
+VORN_API void vorn_startup_module_registry(void);
 /* "Core". */
 VORN_API int vorn_register_core_module(void);

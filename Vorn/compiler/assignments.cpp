@@ -85,8 +85,7 @@ void check_list_target(vorn_ast* target, uint32_t list_style)
 void compile_list_key(znode* key, vorn_ast* element, bool is_keyed, uint32_t position)
 {
     if (element->kind == VORN_AST_UNPACK) vorn_error_noreturn(E_COMPILE_ERROR, "Spread operator is not supported in assignments");
-    if (is_keyed != (element->child[1] != nullptr))
-        vorn_error_noreturn(E_COMPILE_ERROR, "Cannot mix keyed and unkeyed array entries in assignments");
+    if (is_keyed != (element->child[1] != nullptr)) vorn_error_noreturn(E_COMPILE_ERROR, "Cannot mix keyed and unkeyed array entries in assignments");
     if (is_keyed) return vorn_compile_expr(key, element->child[1]);
     key->op_type = VORN_OPERAND_CONST;
     qval_set_int(&key->u.constant, position);

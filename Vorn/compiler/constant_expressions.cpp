@@ -191,8 +191,7 @@ void fold_unary(vorn_ast** slot)
     vorn_eval_const_expr(&ast->child[0]);
     qval *operand = folded(ast->child[0]), result;
     if (!operand) return;
-    bool known = ast->kind == VORN_AST_UNARY_OP ? compile::fold_unary(&result, ast->attr, operand)
-                                                : compile::fold_sign(&result, ast->kind, operand);
+    bool known = ast->kind == VORN_AST_UNARY_OP ? compile::fold_unary(&result, ast->attr, operand) : compile::fold_sign(&result, ast->kind, operand);
     if (known) replace_by_value(slot, &result);
 }
 

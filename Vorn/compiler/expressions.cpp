@@ -242,13 +242,12 @@ void compile_silence(znode* result, vorn_ast* ast)
 [[noreturn]] void reject_nested_conditional(bool inner_full, bool outer_full)
 {
     if (inner_full && outer_full)
-        vorn_error_noreturn(E_COMPILE_ERROR,
-            "Unparenthesized `a ? b : c ? d : e` is not supported. Use either `(a ? b : c) ? d : e` or `a ? b : (c ? d : e)`");
+        vorn_error_noreturn(
+            E_COMPILE_ERROR, "Unparenthesized `a ? b : c ? d : e` is not supported. Use either `(a ? b : c) ? d : e` or `a ? b : (c ? d : e)`");
     if (inner_full)
-        vorn_error_noreturn(E_COMPILE_ERROR,
-            "Unparenthesized `a ? b : c ?: d` is not supported. Use either `(a ? b : c) ?: d` or `a ? b : (c ?: d)`");
-    vorn_error_noreturn(E_COMPILE_ERROR,
-        "Unparenthesized `a ?: b ? c : d` is not supported. Use either `(a ?: b) ? c : d` or `a ?: (b ? c : d)`");
+        vorn_error_noreturn(
+            E_COMPILE_ERROR, "Unparenthesized `a ? b : c ?: d` is not supported. Use either `(a ? b : c) ?: d` or `a ? b : (c ?: d)`");
+    vorn_error_noreturn(E_COMPILE_ERROR, "Unparenthesized `a ?: b ? c : d` is not supported. Use either `(a ?: b) ? c : d` or `a ?: (b ? c : d)`");
 }
 
 /* Copies the value of one branch into the slot that all branches share. */
@@ -262,8 +261,7 @@ void deliver_into(const znode* result, vorn_ast* ast)
 void compile_conditional(znode* result, vorn_ast* ast)
 {
     vorn_ast *condition_ast = ast->child[0], *true_ast = ast->child[1], *false_ast = ast->child[2];
-    if (condition_ast->kind == VORN_AST_CONDITIONAL && condition_ast->attr != VORN_CONDITIONAL_PARENTHESISED
-        && (condition_ast->child[1] || true_ast))
+    if (condition_ast->kind == VORN_AST_CONDITIONAL && condition_ast->attr != VORN_CONDITIONAL_PARENTHESISED && (condition_ast->child[1] || true_ast))
         reject_nested_conditional(condition_ast->child[1], true_ast);
 
     znode condition;

@@ -91,10 +91,7 @@ bool compile::is_call(const vorn_ast* ast)
         || ast->kind == VORN_AST_STATIC_CALL;
 }
 
-bool compile::is_place(const vorn_ast* ast)
-{
-    return ast->kind == VORN_AST_VAR || (ast->kind >= VORN_AST_DIM && ast->kind <= VORN_AST_STATIC_PROP);
-}
+bool compile::is_place(const vorn_ast* ast) { return ast->kind == VORN_AST_VAR || (ast->kind >= VORN_AST_DIM && ast->kind <= VORN_AST_STATIC_PROP); }
 
 void compile::mark_inner(vorn_ast* ast)
 {
@@ -298,8 +295,7 @@ void vorn_compile_isset_or_empty(znode* result, vorn_ast* ast)
     vorn_ast* var_ast = ast->child[0];
     if (!compile::is_place(var_ast)) {
         if (ast->kind == VORN_AST_ISSET)
-            vorn_error_noreturn(E_COMPILE_ERROR,
-                "Cannot use isset() on the result of an expression (you can use \"null !== expression\" instead)");
+            vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use isset() on the result of an expression (you can use \"null !== expression\" instead)");
         vorn_ast* negation = vorn_ast_create_1(VORN_AST_UNARY_OP, var_ast);
         negation->attr = VORN_BOOL_NOT;
         return vorn_compile_expr(result, negation);
@@ -316,9 +312,7 @@ void vorn_compile_isset_or_empty(znode* result, vorn_ast* ast)
         opline = vorn_compile_static_prop(result, var_ast, VORN_FETCH_ISSET, false, false);
         opline->opcode = VORN_ISSET_ISEMPTY_STATIC_PROP;
         break;
-    default:
-        opline = vorn_compile_prop(result, var_ast, VORN_FETCH_ISSET, false);
-        opline->opcode = VORN_ISSET_ISEMPTY_PROP_OBJ;
+    default: opline = vorn_compile_prop(result, var_ast, VORN_FETCH_ISSET, false); opline->opcode = VORN_ISSET_ISEMPTY_PROP_OBJ;
     }
     make_temporary(result, opline);
     if (ast->kind == VORN_AST_EMPTY) opline->extended_value |= VORN_TEST_EMPTY;

@@ -14,7 +14,7 @@ void vm::secure_indirect_target(vorn_execute_data* frame, const vorn_op* op)
         const vorn_op* fetch = op - 1;
         while (!(fetch->result_type == VORN_OPERAND_VAR && fetch->result.var == op->op1.var)) fetch--;
         vorn_property_info* property = nullptr;
-        if (fetch->opcode == VORN_FETCH_OBJ_W || fetch->opcode == VORN_FETCH_OBJ_RW || fetch->opcode == VORN_FETCH_OBJ_UNSET) {
+        if (fetch->opcode == VORN_FETCH_OBJ_W || fetch->opcode == VORN_FETCH_OBJ_RW || fetch->opcode == VORN_FETCH_OBJ_FUNC_ARG) {
             const qval* object = fetch->op1_type == VORN_OPERAND_UNUSED ? &frame->This : qval_deref(vorn_frame_slot(frame, fetch->op1.var));
             if (object->type == QVAL_TYPE_OBJECT) property = vorn_get_typed_property_info_for_slot(object->obj, cell);
         }

@@ -133,10 +133,32 @@ void read_element(qval* result, qval* container, qval* key, qval* object_key, re
 /// A decimal string as constant key is compiled to the integer; the literal behind it keeps the string, for objects.
 inline qval* key_for_objects(const vorn_op* op, qval* key) { return op->op2_type == VORN_OPERAND_CONST && key->u2 == 1 ? key + 1 : key; }
 
+/// The everyday case of what the handlers leave over: a name that is not the very string the array has as its key.
+inline bool read_existing_element(qval* result, qval* container, const qval* key)
+{
+    container = qval_deref(container);
+    if (container->type != QVAL_TYPE_ARRAY || key->type != QVAL_TYPE_STRING) return false;
+    const qval* element = find_element(container->arr, normalise_key(key));
+    if (element) qval_copy_deref(result, element);
+    return element;
+}
+
 constexpr reading reading_of(uint32_t opcode)
 {
     if (opcode == VORN_FETCH_DIM_IS) return reading::quiet;
     return opcode == VORN_FETCH_LIST_R || opcode == VORN_FETCH_LIST_W ? reading::list : reading::plain;
+}
+
+/// With the warnings of undefined operands; ?? does not mind an undefined container.
+void read_any_element(vorn_execute_data* frame, const vorn_op* op, reading how)
+{
+    if (how == reading::quiet) {
+        qval* key = value(frame, op, op->op2_type, op->op2);
+        read_element(result(frame, op), qval_deref(cell(frame, op, op->op1_type, op->op1)), key, key_for_objects(op, key), how);
+    } else {
+        auto [container, key] = values(frame, op);
+        read_element(result(frame, op), container, key, key_for_objects(op, key), how);
+    }
 }
 
 } // namespace
@@ -145,13 +167,8 @@ vm_step vm::fetch_for_reading(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     const reading how = reading_of(op->opcode);
-    if (how == reading::quiet) {
-        qval* key = value(frame, op, op->op2_type, op->op2);
-        read_element(result(frame, op), qval_deref(cell(frame, op, op->op1_type, op->op1)), key, key_for_objects(op, key), how);
-    } else {
-        auto [container, key] = values(frame, op);
-        read_element(result(frame, op), container, key, key_for_objects(op, key), how);
-    }
+    if (!read_existing_element(result(frame, op), cell(frame, op, op->op1_type, op->op1), cell(frame, op, op->op2_type, op->op2)))
+        read_any_element(frame, op, how);
     release(frame, op->op2_type, op->op2);
     // The value of a list() is used by each of its elements and freed behind the last one.
     if (how != reading::list) release(frame, op->op1_type, op->op1);
@@ -194,6 +211,7 @@ template <kind A, kind B, reading how> vm_step fetch(vorn_execute_data* frame, c
         element = vorn_hash_find_same_key(container->arr, key->str);
     else
         VM_BECOME(fetch_for_reading);
+    if (how == reading::quiet && !element && key->type == QVAL_TYPE_LONG) element = &executor_globals.null_qval;
     if (!element || element->type == QVAL_TYPE_INDIRECT) [[unlikely]]
         VM_BECOME(fetch_for_reading);
     qval_copy_deref(result(frame, op), element);
@@ -256,23 +274,26 @@ bool test_element(qval* container, qval* key, qval* object_key, bool empty)
     VM_DELIVER(frame, op, op->result_type, outcome);
 }
 
-/// isset() of an element that is there, in a variable. A missing integer key is a quick no as well.
+/// isset() of an element that is there. A missing integer key is a quick no as well.
 template <kind A, kind B> vm_step test(vorn_execute_data* frame, const vorn_op* op)
 {
-    const qval *container = read<A>(frame, op, op->op1), *key = read<B>(frame, op, op->op2);
-    if (container->type == QVAL_TYPE_REFERENCE) container = &container->ref->val;
+    const qval *slot = read<A>(frame, op, op->op1), *container = slot, *key = read<B>(frame, op, op->op2);
+    if (A == CV && container->type == QVAL_TYPE_REFERENCE) container = &container->ref->val;
     if (container->type != QVAL_TYPE_ARRAY || (op->extended_value & 1)) VM_BECOME(test_slow);
+    const bool counted = is_temporary(A) && qval_is_counted(slot);
+    if (counted && slot->counted->refcount == 1) VM_BECOME(test_slow);
     const qval* element;
     if (key->type == QVAL_TYPE_LONG) {
         element = vorn_hash_index_find_inline(container->arr, key->lval);
-        if (!element) VM_DELIVER(frame, op, op->result_type, false);
-    } else if (key->type == QVAL_TYPE_STRING) {
+        if (!element) element = &executor_globals.null_qval;
+    } else if (B != VAR && key->type == QVAL_TYPE_STRING) {
         element = vorn_hash_find_same_key(container->arr, key->str);
         if (!element) VM_BECOME(test_slow);
     } else {
         VM_BECOME(test_slow);
     }
     if (element->type >= QVAL_TYPE_REFERENCE) VM_BECOME(test_slow);
+    if (counted) slot->counted->refcount--;
     VM_DELIVER(frame, op, op->result_type, element->type > QVAL_TYPE_NULL);
 }
 
@@ -323,5 +344,5 @@ void vorn_fetch_dimension_const(qval* result, qval* container, qval* key, int mo
 VM_HANDLERS(VORN_FETCH_DIM_R, is_binary(v), fetch<v.op1, tmp_or_var(v.op2), reading::plain>)
 VM_HANDLERS(VORN_FETCH_DIM_IS, is_binary(v), fetch<v.op1, tmp_or_var(v.op2), reading::quiet>)
 VM_HANDLERS(VORN_FETCH_LIST_R, is_binary(v), fetch<v.op1, tmp_or_var(v.op2), reading::list>)
-VM_HANDLERS(VORN_ISSET_ISEMPTY_DIM_OBJ, is_binary(v), is_temporary(v.op1) || is_temporary(v.op2) ? test_slow : test<in_frame(v.op1), in_frame(v.op2)>)
+VM_HANDLERS(VORN_ISSET_ISEMPTY_DIM_OBJ, is_binary(v), test<tmp_or_var(v.op1), tmp_or_var(v.op2)>)
 VM_HANDLERS(VORN_ARRAY_KEY_EXISTS, is_binary(v), key_exists)

@@ -55,13 +55,6 @@ vorn_array* array_to_write(vorn_execute_data* frame, const vorn_op* op)
     return container->arr;
 }
 
-/// After script code has run: the array that a secured operand led to is held by nobody else any more.
-bool target_is_gone(vorn_execute_data* frame, const vorn_op* op)
-{
-    const qval* slot = vorn_frame_slot(frame, op->op1.var);
-    return op->op1_type == VORN_OPERAND_VAR && slot->type == QVAL_TYPE_REFERENCE && slot->ref->header.refcount == 1;
-}
-
 /// The cell of an element, made null when it is missing; `key` null appends. With `warns`, a missing one is reported first.
 /// Null after an error.
 qval* element_to_write(vorn_execute_data* frame, const vorn_op* op, const array_key* key, bool warns)
@@ -81,7 +74,7 @@ qval* element_to_write(vorn_execute_data* frame, const vorn_op* op, const array_
             vorn_undefined_index(key->name);
         else
             vorn_undefined_offset(key->index);
-        return executor_globals.exception || target_is_gone(frame, op) ? nullptr : element_to_write(frame, op, key, false);
+        return executor_globals.exception ? nullptr : element_to_write(frame, op, key, false);
     }
     if (found) {
         qval_set_null(found->indirect);
@@ -99,7 +92,9 @@ void assign_string_offset(vorn_execute_data* frame, const vorn_op* op)
     const vorn_op* data = op + 1;
     qval value;
     int64_t offset;
-    secure_target(frame, op);
+    const bool plain = cell(frame, op, op->op2_type, op->op2)->type == QVAL_TYPE_LONG
+        && cell(frame, data, data->op1_type, data->op1)->type == QVAL_TYPE_STRING && cell(frame, data, data->op1_type, data->op1)->str->len == 1;
+    if (!plain) secure_target(frame, op);
     const bool valid = string_offset(vm::value(frame, op, op->op2_type, op->op2), offset_use::refer, &offset);
     take_value(&value, frame, data, data->op1_type, data->op1);
     vorn_string* source = valid && !executor_globals.exception ? qval_try_get_string_func(&value) : nullptr;
@@ -247,13 +242,24 @@ void fetch_array_element(vorn_execute_data* frame, const vorn_op* op, int mode)
     const bool append = op->op2_type == VORN_OPERAND_UNUSED;
     if (key_warns(frame, op)) secure_target(frame, op);
     const array_key key = append ? array_key{ nullptr, 0, true } : take_key(frame, op);
-    if (key.usable && !target_is_gone(frame, op)) {
+    if (key.usable) {
         if (mode == VORN_FETCH_UNSET_MODE && !append)
             fetch_existing_element(frame, op, key);
         else if (qval* element = element_to_write(frame, op, append ? nullptr : &key, mode == VORN_FETCH_READ_WRITE))
             qval_set_indirect(result(frame, op), element);
     }
     release_key(key);
+}
+
+/// A VAR may own what it leads to: what a call returned, or a secured target that script code has dropped elsewhere. If that dies with
+/// the operand, the element goes on as a copy, and what is written to it is lost.
+void release_container(vorn_execute_data* frame, const vorn_op* op)
+{
+    const qval* slot = vorn_frame_slot(frame, op->op1.var);
+    qval* target = result(frame, op);
+    if (op->op1_type != VORN_OPERAND_VAR || !qval_is_counted(slot)) return;
+    if (slot->counted->refcount == 1 && target->type == QVAL_TYPE_INDIRECT) qval_copy(target, target->indirect);
+    release(frame, op->op1_type, op->op1);
 }
 
 [[gnu::noinline]] vm_step fetch_slow(vorn_execute_data* frame, const vorn_op* op)
@@ -277,19 +283,30 @@ void fetch_array_element(vorn_execute_data* frame, const vorn_op* op, int mode)
         }
     }
     release(frame, op->op2_type, op->op2);
-    if (op->opcode != VORN_FETCH_LIST_W) release(frame, op->op1_type, op->op1);
+    if (op->opcode != VORN_FETCH_LIST_W) release_container(frame, op);
     VM_RESUME(frame);
 }
 
-/// The cell of an element that exists in an array that nobody else holds; null sends the handler to its slow path.
+/// The array that a variable leads to, if nobody else holds it.
+template <kind A> inline vorn_array* own_array(vorn_execute_data* frame, const vorn_op* op)
+{
+    const qval* container = vorn_frame_slot(frame, op->op1.var);
+    if constexpr (A == VAR) {
+        if (container->type != QVAL_TYPE_INDIRECT) return nullptr;
+        container = container->indirect;
+    }
+    if (container->type == QVAL_TYPE_REFERENCE) container = &container->ref->val;
+    return container->type_info == QVAL_ARRAY && container->arr->header.refcount == 1 ? container->arr : nullptr;
+}
+
+/// The cell of an element that exists in such an array; null sends the handler to its slow path.
 template <kind A, kind B> inline qval* find_own_element(vorn_execute_data* frame, const vorn_op* op)
 {
-    qval* container = write<A>(frame, op->op1);
-    if (container->type == QVAL_TYPE_REFERENCE) container = &container->ref->val;
-    if (container->type_info != QVAL_ARRAY || container->arr->header.refcount != 1) return nullptr;
+    vorn_array* array = own_array<A>(frame, op);
+    if (!array) return nullptr;
     const qval* key = read<B>(frame, op, op->op2);
-    if (key->type == QVAL_TYPE_LONG) return vorn_hash_index_find_inline(container->arr, key->lval);
-    return B != VAR && key->type == QVAL_TYPE_STRING ? vorn_hash_find_same_key(container->arr, key->str) : nullptr;
+    if (key->type == QVAL_TYPE_LONG) return vorn_hash_index_find_inline(array, key->lval);
+    return B != VAR && key->type == QVAL_TYPE_STRING ? vorn_hash_find_same_key(array, key->str) : nullptr;
 }
 
 template <kind A, kind B> vm_step fetch(vorn_execute_data* frame, const vorn_op* op)
@@ -392,10 +409,8 @@ inline qval* next_packed_cell(vorn_array* array, uint64_t key)
 /// Where a value can go that needs no look at anything else: the cell holds nothing that must be released.
 template <kind A, kind B> inline qval* find_plain_cell(vorn_execute_data* frame, const vorn_op* op)
 {
-    qval* container = write<A>(frame, op->op1);
-    if (container->type == QVAL_TYPE_REFERENCE) container = &container->ref->val;
-    if (container->type_info != QVAL_ARRAY || container->arr->header.refcount != 1) return nullptr;
-    vorn_array* array = container->arr;
+    vorn_array* array = own_array<A>(frame, op);
+    if (!array) return nullptr;
     if constexpr (B == UNUSED) {
         return next_packed_cell(array, array->used);
     } else {
@@ -440,10 +455,7 @@ void assign_computed_array_element(vorn_execute_data* frame, const vorn_op* op)
     take_value(&operand, frame, data, data->op1_type, data->op1);
     if (qval* element = key.usable ? element_to_write(frame, op, append ? nullptr : &key, true) : nullptr) {
         if (append) key.index = reinterpret_cast<vorn_bucket*>(element)->h;
-        if (!computes_in_place(op->extended_value, qval_deref(element), &operand)) {
-            secure_target(frame, op);
-            element = element_to_write(frame, op, &key, false);
-        }
+        if (!computes_in_place(op->extended_value, qval_deref(element), &operand)) secure_target(frame, op);
         assign_computed(frame, op, element, &operand, [&] { return element_to_write(frame, op, &key, false); });
     } else if (result_is_used(op)) {
         qval_set_null(result(frame, op));

@@ -106,14 +106,14 @@ void vm::property_access::not_an_object(vorn_execute_data* frame, const vorn_op*
 
 bool vm::may_fetch_typed(vorn_property_info* property, qval* cell, uint32_t flags)
 {
-    if (flags & FETCH_FOR_ARRAY_WRITE) {
+    if (flags & VORN_FETCH_FOR_DIMENSION_WRITE) {
         const qval* value = qval_deref(cell);
         if (value->type <= QVAL_TYPE_FALSE && !(property->type.type_mask & (VORN_TYPE_MAY_BE_ITERABLE | VORN_TYPE_MAY_BE_ARRAY))) {
             vorn_throw_auto_init_in_prop_error(property);
             return false;
         }
     }
-    if (flags & FETCH_FOR_REFERENCE && cell->type != QVAL_TYPE_REFERENCE) {
+    if (flags & VORN_FETCH_BY_REFERENCE && cell->type != QVAL_TYPE_REFERENCE) {
         if (cell->type == QVAL_TYPE_UNDEF) {
             if (!(property->type.type_mask & VORN_TYPE_MAY_BE_NULL)) {
                 vorn_throw_access_uninit_prop_by_ref_error(property);
@@ -128,38 +128,6 @@ bool vm::may_fetch_typed(vorn_property_info* property, qval* cell, uint32_t flag
 
 namespace {
 using namespace vm;
-
-/* --- The fast way to a declared property */
-
-template <kind C> inline qval* container_of(vorn_execute_data* frame, const vorn_op* op)
-{
-    if constexpr (C == UNUSED)
-        return &frame->This;
-    else
-        return read<C>(frame, op, op->op1);
-}
-
-/* The container of a write: a VAR is good when it leads into some other place, else it has to be released afterwards. */
-template <kind C> inline vorn_object* object_to_change(vorn_execute_data* frame, const vorn_op* op)
-{
-    qval* container = container_of<C>(frame, op);
-    if constexpr (C == UNUSED) return container->obj;
-    if constexpr (C == VAR) {
-        if (container->type != QVAL_TYPE_INDIRECT) return nullptr;
-        container = container->indirect;
-    }
-    if (container->type != QVAL_TYPE_OBJECT) {
-        if (container->type != QVAL_TYPE_REFERENCE || container->ref->val.type != QVAL_TYPE_OBJECT) return nullptr;
-        container = &container->ref->val;
-    }
-    return container->obj;
-}
-
-inline qval* declared_slot(vorn_object* object, void** cache)
-{
-    if (object->ce != cache[0] || (intptr_t)cache[1] <= 0) return nullptr;
-    return vorn_property_slot(object, (uint32_t)(uintptr_t)cache[1]);
-}
 
 /* --- Reading */
 
@@ -343,7 +311,7 @@ template <int mode> [[gnu::noinline]] vm_step fetch_cell_slow(vorn_execute_data*
     if (access.open(frame, op, op->extended_value)) {
         if (access.has_object()) {
             qval* cell = access.cell_for(mode, outcome);
-            const uint32_t flags = mode == VORN_FETCH_WRITE ? op->extended_value & FETCH_FLAGS : 0;
+            const uint32_t flags = mode == VORN_FETCH_WRITE ? op->extended_value & (VORN_FETCH_BY_REFERENCE | VORN_FETCH_FOR_DIMENSION_WRITE) : 0;
             vorn_property_info* typed = flags && cell->type != QVAL_TYPE_ERROR && cell != outcome ? access.typed(cell) : nullptr;
             if (cell->type == QVAL_TYPE_ERROR || (typed && !may_fetch_typed(typed, cell, flags))) {
                 outcome->type_info = QVAL_TYPE_ERROR;
@@ -374,8 +342,8 @@ template <kind C> vm_step fetch_cell(vorn_execute_data* frame, const vorn_op* op
     qval* slot = declared_slot(object, cache);
     if (!slot || slot->type == QVAL_TYPE_UNDEF) [[unlikely]]
         VM_BECOME(fetch_cell_slow<VORN_FETCH_WRITE>);
-    const uint32_t flags = op->extended_value & FETCH_FLAGS;
-    if (flags && cache[2] && (flags != FETCH_FOR_ARRAY_WRITE || slot->type != QVAL_TYPE_ARRAY)) VM_BECOME(fetch_cell_slow<VORN_FETCH_WRITE>);
+    const uint32_t flags = op->extended_value & (VORN_FETCH_BY_REFERENCE | VORN_FETCH_FOR_DIMENSION_WRITE);
+    if (flags && cache[2] && (flags != VORN_FETCH_FOR_DIMENSION_WRITE || slot->type != QVAL_TYPE_ARRAY)) VM_BECOME(fetch_cell_slow<VORN_FETCH_WRITE>);
     qval_set_indirect(result(frame, op), slot);
     VM_CONTINUE(frame, op + 1);
 }
@@ -431,10 +399,9 @@ VM_HANDLERS(VORN_FETCH_OBJ_IS, is_value(v.op2), v.op1 != CONST && v.op2 == CONST
 VM_HANDLERS(VORN_FETCH_OBJ_FUNC_ARG, is_value(v.op2), fetch_argument<v.op1, v.op2 == CONST>)
 VM_HANDLERS(VORN_ISSET_ISEMPTY_PROP_OBJ, is_value(v.op2),
     (v.op1 == CV || v.op1 == UNUSED) && v.op2 == CONST ? isset < v.op1 == UNUSED ? UNUSED : CV > : isset_slow)
-VM_HANDLERS(VORN_ASSIGN_OBJ, !(v.op1 == CONST || v.op1 == TMP) && is_value(v.op2) && is_value(v.data),
+VM_HANDLERS(VORN_ASSIGN_OBJ, is_container(v.op1) && is_value(v.op2) && is_value(v.data),
     v.op2 == CONST ? assign_property<v.op1, tmp_or_var(v.data)> : assign_slow)
-VM_HANDLERS(
-    VORN_FETCH_OBJ_W, !(v.op1 == CONST || v.op1 == TMP) && is_value(v.op2), v.op2 == CONST ? fetch_cell<v.op1> : fetch_cell_slow<VORN_FETCH_WRITE>)
-VM_HANDLERS(VORN_FETCH_OBJ_RW, !(v.op1 == CONST || v.op1 == TMP) && is_value(v.op2), fetch_cell_slow<VORN_FETCH_READ_WRITE>)
-VM_HANDLERS(VORN_FETCH_OBJ_UNSET, !(v.op1 == CONST || v.op1 == TMP) && is_value(v.op2), fetch_cell_slow<VORN_FETCH_UNSET_MODE>)
-VM_HANDLERS(VORN_UNSET_OBJ, !(v.op1 == CONST || v.op1 == TMP) && is_value(v.op2), unset_property)
+VM_HANDLERS(VORN_FETCH_OBJ_W, is_container(v.op1) && is_value(v.op2), v.op2 == CONST ? fetch_cell<v.op1> : fetch_cell_slow<VORN_FETCH_WRITE>)
+VM_HANDLERS(VORN_FETCH_OBJ_RW, is_container(v.op1) && is_value(v.op2), fetch_cell_slow<VORN_FETCH_READ_WRITE>)
+VM_HANDLERS(VORN_FETCH_OBJ_UNSET, is_container(v.op1) && is_value(v.op2), fetch_cell_slow<VORN_FETCH_UNSET_MODE>)
+VM_HANDLERS(VORN_UNSET_OBJ, is_container(v.op1) && is_value(v.op2), unset_property)

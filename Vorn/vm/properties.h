@@ -25,7 +25,9 @@ VORN_API void vorn_clone_visibility_error(const vorn_function* clone, const vorn
 
 #ifdef __cplusplus
 #include "Vorn/base/hash.h"
+#include "Vorn/compiler/expressions.h"
 #include "Vorn/vm/places.h"
+#include "Vorn/vm/variables.h"
 
 namespace vm {
 
@@ -57,9 +59,48 @@ struct property_access {
     void not_an_object(vorn_execute_data* frame, const vorn_op* op, bool reads);
 };
 
-/* Whether a typed property may be fetched for writing with these flags of the instruction; binds its reference for the first. */
-enum { FETCH_FOR_REFERENCE = 1, FETCH_FOR_ARRAY_WRITE = 2, FETCH_FLAGS = 3 };
+/* Whether a typed property may be fetched for writing with these flags of the instruction (VORN_FETCH_BY_REFERENCE makes it a
+   reference that knows the type). False after an error. */
 bool may_fetch_typed(vorn_property_info* property, qval* cell, uint32_t flags);
+
+/* --- The fast way to a declared property */
+
+template <kind C> inline qval* container_of(vorn_execute_data* frame, const vorn_op* op)
+{
+    if constexpr (C == UNUSED)
+        return &frame->This;
+    else
+        return read<C>(frame, op, op->op1);
+}
+
+/* The container of a write: a VAR is good when it leads into some other place, else it has to be released afterwards. */
+template <kind C> inline vorn_object* object_to_change(vorn_execute_data* frame, const vorn_op* op)
+{
+    qval* container = container_of<C>(frame, op);
+    if constexpr (C == UNUSED) return container->obj;
+    if constexpr (C == VAR) {
+        if (container->type != QVAL_TYPE_INDIRECT) return nullptr;
+        container = container->indirect;
+    }
+    if (container->type != QVAL_TYPE_OBJECT) {
+        if (container->type != QVAL_TYPE_REFERENCE || container->ref->val.type != QVAL_TYPE_OBJECT) return nullptr;
+        container = &container->ref->val;
+    }
+    return container->obj;
+}
+
+inline qval* declared_slot(vorn_object* object, void** cache)
+{
+    if (object->ce != cache[0] || (intptr_t)cache[1] <= 0) return nullptr;
+    return vorn_property_slot(object, (uint32_t)(uintptr_t)cache[1]);
+}
+
+/* The kinds of container that a write accepts. */
+constexpr bool is_container(kind k) { return k == VAR || k == UNUSED || k == CV; }
+
+/* `place =& source` for a property. Gives the cell whose value is the outcome. `from_call`: what a call returned, which is
+   assigned by value with a notice unless it is a reference. */
+qval* bind_property(vorn_execute_data* frame, qval* place, vorn_property_info* typed, qval* source, bool from_call);
 
 /* Puts the variable's reference into an untyped place. */
 inline void bind_reference(qval* place, qval* source)

@@ -243,7 +243,7 @@ vm_step bind_static(vorn_execute_data* frame, const vorn_op* op)
         qval old;
         qval_copy_value(&old, variable);
         if (by_reference) make_reference(value());
-        qval_copy(variable, value());
+        by_reference ? qval_copy(variable, value()) : qval_copy_deref(variable, value());
         qval_release(&old);
     }
     VM_RESUME(frame);

@@ -1,0 +1,116 @@
+/* Values put into arrays and properties: one body for each way of storing, one row for each kind of value. */
+#include "Vorn/api/builders.h"
+
+#include "Vorn/api/errors.h"
+#include "Vorn/base/convert.h"
+#include "Vorn/base/hash.h"
+
+namespace {
+
+qval cell_of()
+{
+    qval cell;
+    qval_set_null(&cell);
+    return cell;
+}
+qval cell_of(bool value)
+{
+    qval cell;
+    qval_set_bool(&cell, value);
+    return cell;
+}
+qval cell_of(int64_t value)
+{
+    qval cell;
+    qval_set_int(&cell, value);
+    return cell;
+}
+qval cell_of(double value)
+{
+    qval cell;
+    qval_set_double(&cell, value);
+    return cell;
+}
+qval cell_of(const char* value, size_t length)
+{
+    qval cell;
+    qval_set_string(&cell, vorn_string_init(value, length, false));
+    return cell;
+}
+qval cell_of(vorn_string* value)
+{
+    qval cell;
+    qval_set_string(&cell, value);
+    return cell;
+}
+qval cell_of(vorn_resource* value)
+{
+    qval cell;
+    qval_set_resource(&cell, value);
+    return cell;
+}
+
+void write_property(qval* object, const char* name, size_t length, qval value)
+{
+    add_property_qval_ex(object, name, length, &value);
+    qval_release(&value); // the property has its own count
+}
+
+int append(qval* array, qval value)
+{
+    if (vorn_hash_next_index_insert(array->arr, &value)) return 0;
+    qval_release(&value);
+    return -1;
+}
+
+} // namespace
+
+#define DEFINE(kind, parameters, arguments)                                                                 \
+    void add_assoc_##kind##_ex(qval* array, const char* key, size_t key_length VORN_AND parameters)         \
+    {                                                                                                       \
+        qval cell = cell_of arguments;                                                                      \
+        vorn_symtable_str_update(array->arr, key, key_length, &cell);                                       \
+    }                                                                                                       \
+    void add_index_##kind(qval* array, uint64_t index VORN_AND parameters)                                  \
+    {                                                                                                       \
+        qval cell = cell_of arguments;                                                                      \
+        vorn_hash_index_update(array->arr, index, &cell);                                                   \
+    }                                                                                                       \
+    int add_next_index_##kind(qval* array VORN_AND parameters) { return append(array, cell_of arguments); } \
+    void add_property_##kind##_ex(qval* object, const char* name, size_t name_length VORN_AND parameters)   \
+    {                                                                                                       \
+        write_property(object, name, name_length, cell_of arguments);                                       \
+    }
+VORN_BUILDER_KINDS(DEFINE)
+#undef DEFINE
+
+void add_assoc_qval_ex(qval* array, const char* key, size_t key_length, qval* value) { vorn_symtable_str_update(array->arr, key, key_length, value); }
+
+void add_property_qval_ex(qval* object, const char* name, size_t name_length, qval* value)
+{
+    vorn_string* key = vorn_string_init(name, name_length, false);
+    object->obj->handlers->write_property(object->obj, key, value, nullptr);
+    vorn_string_release(key);
+}
+
+int array_set_qval_key(vorn_array* array, qval* key, qval* value)
+{
+    qval* stored;
+    switch (key->type) {
+    case QVAL_TYPE_STRING: stored = vorn_symtable_update(array, key->str, value); break;
+    case QVAL_TYPE_NULL: stored = vorn_hash_update(array, vorn_empty_string, value); break;
+    case QVAL_TYPE_FALSE: stored = vorn_hash_index_update(array, 0, value); break;
+    case QVAL_TYPE_TRUE: stored = vorn_hash_index_update(array, 1, value); break;
+    case QVAL_TYPE_LONG: stored = vorn_hash_index_update(array, uint64_t(key->lval), value); break;
+    case QVAL_TYPE_DOUBLE: stored = vorn_hash_index_update(array, uint64_t(vorn_dval_to_lval(key->dval)), value); break;
+    case QVAL_TYPE_RESOURCE: {
+        const int handle = key->res->handle;
+        vorn_error(E_WARNING, "Resource ID#%d used as offset, casting to integer (%d)", handle, handle);
+        stored = vorn_hash_index_update(array, uint64_t(handle), value);
+        break;
+    }
+    default: vorn_type_error("Illegal offset type"); return -1;
+    }
+    qval_hold(stored);
+    return 0;
+}

@@ -1,0 +1,268 @@
+/* `match` and `switch`: a jump table when all cases are plain integers or plain strings, otherwise a row of comparisons.
+
+   The comparisons of a switch stay behind its table, because a subject of another type falls through to them; a match has
+   nothing to fall through to. Jump tables are raw hash tables: "1" stays a string, and the first of two equal cases wins.
+   Until the final pass their values are instruction numbers. */
+#include "Vorn/api/errors.h"
+#include "Vorn/base/convert.h"
+#include "Vorn/compiler/compile.h"
+
+namespace {
+
+bool lives_in_slot(const znode* node) { return node->op_type == VORN_OPERAND_TMP || node->op_type == VORN_OPERAND_VAR; }
+
+/* An integer or a string: what a jump table can hold. */
+bool is_plain(vorn_ast* ast)
+{
+    if (ast->kind != VORN_AST_QVAL) return false;
+    uint8_t type = vorn_ast_get_qval(ast)->type;
+    return type == QVAL_TYPE_LONG || type == QVAL_TYPE_STRING;
+}
+
+/* Instruction numbers that are needed again at the end of a construct. */
+uint32_t* remember_numbers(uint32_t count) { return (uint32_t*)vorn_arena_alloc(&compiler_globals.ast_arena, count * sizeof(uint32_t)); }
+
+void hold_constant(const znode* node)
+{
+    if (node->op_type == VORN_OPERAND_CONST) qval_hold(&node->u.constant);
+}
+
+/* All comparisons of one construct write the same temporary: each result is used up by the jump behind it. */
+uint32_t emit_comparison(uint8_t opcode, const znode* subject, const znode* condition, const znode* outcome)
+{
+    hold_constant(subject);
+    vorn_op* opline = vorn_emit_op(nullptr, opcode, subject, condition);
+    emit::set_result(opline, outcome);
+    compile::mark_smart_branch(outcome, VORN_SMART_BRANCH_JMPNZ);
+    return emit::jump_if(VORN_JMPNZ, outcome);
+}
+
+znode new_outcome()
+{
+    znode outcome = { VORN_OPERAND_TMP, 0, {} };
+    outcome.u.op.var = emit::new_temporary();
+    return outcome;
+}
+
+uint32_t emit_table_jump(uint8_t opcode, const znode* subject, vorn_array* table)
+{
+    znode table_node = { VORN_OPERAND_CONST, 0, {} };
+    qval_set_array(&table_node.u.constant, table);
+    hold_constant(subject);
+    vorn_emit_op(nullptr, opcode, subject, &table_node);
+    return emit::next_number() - 1;
+}
+
+void add_to_table(vorn_array* table, vorn_ast* condition)
+{
+    qval target;
+    qval_set_int(&target, emit::next_number());
+    const qval* value = vorn_ast_get_qval(condition);
+    if (value->type == QVAL_TYPE_LONG)
+        vorn_hash_index_add(table, value->lval, &target);
+    else
+        vorn_hash_add(table, value->str, &target);
+}
+
+void free_subject(znode* subject)
+{
+    if (lives_in_slot(subject))
+        vorn_emit_op(nullptr, VORN_FREE, subject, nullptr)->extended_value = 2;
+    else if (subject->op_type == VORN_OPERAND_CONST)
+        qval_release_plain(&subject->u.constant);
+}
+
+/* --- match */
+
+uint32_t fold_match_conditions(vorn_ast* arms, bool* all_plain)
+{
+    uint32_t count = 0;
+    *all_plain = true;
+    vorn_ast* default_arm = nullptr;
+    for (vorn_ast* arm : vorn_ast_list_children(arms)) {
+        if (!arm->child[0]) {
+            if (default_arm) {
+                compiler_globals.compiled_lineno = arm->lineno;
+                vorn_error_noreturn(E_COMPILE_ERROR, "Match expressions may only contain one default arm");
+            }
+            default_arm = arm;
+            continue;
+        }
+        for (vorn_ast*& condition : vorn_ast_list_children(arm->child[0])) {
+            vorn_eval_const_expr(&condition);
+            if (!is_plain(condition)) *all_plain = false;
+            count++;
+        }
+    }
+    return count;
+}
+
+bool has_default_arm(vorn_ast* arms)
+{
+    for (vorn_ast* arm : vorn_ast_list_children(arms))
+        if (!arm->child[0]) return true;
+    return false;
+}
+
+void emit_match_error(const znode* subject)
+{
+    hold_constant(subject);
+    vorn_emit_op(nullptr, VORN_MATCH_ERROR, subject, nullptr);
+}
+
+/* Fills `jumps` with the number of each comparison's jump. */
+void compile_match_comparisons(const znode* subject, vorn_ast* arms, uint32_t* jumps)
+{
+    znode outcome = new_outcome();
+    uint8_t opcode = lives_in_slot(subject) ? VORN_CASE_STRICT : VORN_IS_IDENTICAL;
+    for (vorn_ast* arm : vorn_ast_list_children(arms)) {
+        if (!arm->child[0]) continue;
+        for (vorn_ast* condition_ast : vorn_ast_list_children(arm->child[0])) {
+            znode condition;
+            vorn_compile_expr(&condition, condition_ast);
+            *jumps++ = emit_comparison(opcode, subject, &condition, &outcome);
+        }
+    }
+}
+
+/* --- switch */
+
+/* Which kind of table the cases allow: QVAL_TYPE_LONG, QVAL_TYPE_STRING or none. */
+uint8_t find_switch_table_type(vorn_ast* cases)
+{
+    uint8_t common = QVAL_TYPE_UNDEF;
+    if (compiler_globals.compiler_options & VORN_COMPILE_NO_JUMPTABLES) return QVAL_TYPE_UNDEF;
+    for (vorn_ast* switch_case : vorn_ast_list_children(cases)) {
+        if (!switch_case->child[0]) continue;
+        vorn_eval_const_expr(&switch_case->child[0]);
+        if (!is_plain(switch_case->child[0])) return QVAL_TYPE_UNDEF;
+        const qval* value = vorn_ast_get_qval(switch_case->child[0]);
+        if (common != QVAL_TYPE_UNDEF && common != value->type) return QVAL_TYPE_UNDEF;
+        common = value->type;
+        // "1" equals "01" and 1.0 as well.
+        if (common == QVAL_TYPE_STRING && vorn_numeric_string(value->str->val, value->str->len, nullptr, nullptr, false, nullptr))
+            return QVAL_TYPE_UNDEF;
+    }
+    uint32_t count = vorn_ast_get_list(cases)->children; // below this, comparing is faster
+    return count > (common == QVAL_TYPE_LONG ? 4 : 1) ? common : uint8_t(QVAL_TYPE_UNDEF);
+}
+
+uint32_t compile_switch_condition(const znode* subject, vorn_ast* condition_ast, const znode* outcome)
+{
+    znode condition;
+    vorn_compile_expr(&condition, condition_ast);
+    if (subject->op_type == VORN_OPERAND_CONST && subject->u.constant.type == QVAL_TYPE_FALSE) {
+        compile::mark_smart_branch(&condition, VORN_SMART_BRANCH_JMPZ);
+        return emit::jump_if(VORN_JMPZ, &condition);
+    }
+    if (subject->op_type == VORN_OPERAND_CONST && subject->u.constant.type == QVAL_TYPE_TRUE) {
+        compile::mark_smart_branch(&condition, VORN_SMART_BRANCH_JMPNZ);
+        return emit::jump_if(VORN_JMPNZ, &condition);
+    }
+    return emit_comparison(lives_in_slot(subject) ? VORN_CASE : VORN_IS_EQUAL, subject, &condition, outcome);
+}
+
+} // namespace
+
+void vorn_compile_match(znode* result, vorn_ast* ast)
+{
+    vorn_ast* arms = ast->child[1];
+    uint32_t arm_count = vorn_ast_get_list(arms)->children;
+    znode subject;
+    vorn_compile_expr(&subject, ast->child[0]);
+
+    bool all_plain, has_default = has_default_arm(arms);
+    uint32_t condition_count = fold_match_conditions(arms, &all_plain), table_jump = 0, default_jump = 0;
+    vorn_array* table = all_plain && condition_count > 1 ? vorn_new_array(condition_count) : nullptr;
+    uint32_t *jumps = remember_numbers(condition_count), *ends = remember_numbers(arm_count);
+    if (table)
+        table_jump = emit_table_jump(VORN_MATCH, &subject, table);
+    else
+        compile_match_comparisons(&subject, arms, jumps);
+    if (!has_default) {
+        if (table) emit::at(table_jump)->extended_value = emit::next_number();
+        emit_match_error(&subject);
+    } else if (!table) {
+        default_jump = emit::jump();
+    }
+
+    result->op_type = VORN_OPERAND_UNUSED;
+    for (uint32_t i = 0; i < arm_count; i++) {
+        vorn_ast* arm = vorn_ast_get_list(arms)->child[i];
+        if (!arm->child[0]) {
+            if (table)
+                emit::at(table_jump)->extended_value = emit::next_number();
+            else
+                emit::set_jump_target_to_next(default_jump);
+        } else {
+            for (vorn_ast* condition : vorn_ast_list_children(arm->child[0])) {
+                if (table)
+                    add_to_table(table, condition);
+                else
+                    emit::set_jump_target_to_next(*jumps++);
+            }
+        }
+        znode value;
+        vorn_compile_expr(&value, arm->child[1]);
+        if (result->op_type == VORN_OPERAND_UNUSED)
+            vorn_emit_op_tmp(result, VORN_QM_ASSIGN, &value, nullptr);
+        else
+            emit::set_result(vorn_emit_op(nullptr, VORN_QM_ASSIGN, &value, nullptr), result);
+        ends[i] = emit::jump();
+    }
+    if (!arm_count) {
+        result->op_type = VORN_OPERAND_CONST;
+        qval_set_null(&result->u.constant);
+    }
+    for (uint32_t i = 0; i < arm_count; i++) emit::set_jump_target_to_next(ends[i]);
+    free_subject(&subject);
+}
+
+void vorn_compile_switch(vorn_ast* ast)
+{
+    vorn_ast* cases = ast->child[1];
+    uint32_t count = vorn_ast_get_list(cases)->children;
+    znode subject;
+    vorn_compile_expr(&subject, ast->child[0]);
+    compile::begin_loop(VORN_FREE, &subject, true);
+    znode outcome = new_outcome();
+
+    uint8_t table_type = find_switch_table_type(cases);
+    vorn_array* table = table_type ? vorn_new_array(count) : nullptr;
+    uint32_t table_jump = 0;
+    if (table) table_jump = emit_table_jump(table_type == QVAL_TYPE_LONG ? VORN_SWITCH_LONG : VORN_SWITCH_STRING, &subject, table);
+
+    uint32_t* jumps = remember_numbers(count);
+    bool has_default = false;
+    for (uint32_t i = 0; i < count; i++) {
+        vorn_ast* switch_case = vorn_ast_get_list(cases)->child[i];
+        if (switch_case->child[0]) {
+            jumps[i] = compile_switch_condition(&subject, switch_case->child[0], &outcome);
+            continue;
+        }
+        if (has_default) {
+            compiler_globals.compiled_lineno = switch_case->lineno;
+            vorn_error_noreturn(E_COMPILE_ERROR, "Switch statements may only contain one default clause");
+        }
+        has_default = true;
+    }
+
+    uint32_t default_jump = emit::jump();
+    for (uint32_t i = 0; i < count; i++) {
+        vorn_ast* switch_case = vorn_ast_get_list(cases)->child[i];
+        if (switch_case->child[0]) {
+            emit::set_jump_target_to_next(jumps[i]);
+            if (table) add_to_table(table, switch_case->child[0]);
+        } else {
+            emit::set_jump_target_to_next(default_jump);
+            if (table) emit::at(table_jump)->extended_value = emit::next_number();
+        }
+        vorn_compile_stmt(switch_case->child[1]);
+    }
+    if (!has_default) {
+        emit::set_jump_target_to_next(default_jump);
+        if (table) emit::at(table_jump)->extended_value = emit::next_number();
+    }
+    compile::end_loop(emit::next_number());
+    free_subject(&subject);
+}

@@ -1,0 +1,366 @@
+/* Classes and constants while running: finding them by name, asking what an object is, cloning, and the declarations that run where
+   the program reaches them.
+
+   A class operand is a constant name with its lower-case form behind it, a slot that holds the class itself, or a word that
+   says self, parent or static. Class lookups can run the autoloader. */
+#include "Vorn/api/classes.h"
+#include "Vorn/api/constants.h"
+#include "Vorn/api/errors.h"
+#include "Vorn/api/parse.h"
+#include "Vorn/base/operators.h"
+#include "Vorn/compiler/compile.h"
+#include "Vorn/objects/closures.h"
+#include "Vorn/objects/handlers.h"
+#include "Vorn/objects/inheritance.h"
+#include "Vorn/objects/properties.h"
+#include "Vorn/vm/errors.h"
+#include "Vorn/vm/operands.h"
+#include "Vorn/vm/properties.h"
+
+void vorn_clone_visibility_error(const vorn_function* clone, const vorn_class_entry* scope)
+{
+    vorn_throw_error(nullptr, "Call to %s %s::__clone() from %s%s", vorn_visibility_name(clone->common.fn_flags), clone->common.scope->name->val,
+        scope ? "scope " : "global scope", scope ? scope->name->val : "");
+}
+
+namespace {
+using namespace vm;
+
+void set_name(qval* target, const vorn_class_entry* ce) { qval_set_string(target, vorn_string_hold(ce->name)); }
+
+/* The class that "static" means in a frame; null outside of classes. */
+vorn_class_entry* called_class(const vorn_execute_data* frame) { return frame->This.type == QVAL_TYPE_OBJECT ? frame->This.obj->ce : frame->This.ce; }
+
+/* --- Fetching a class for the instructions that follow */
+
+vm_step fetch_class(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    vorn_class_entry* ce = nullptr;
+    if (op->op2_type == VORN_OPERAND_UNUSED) {
+        ce = vorn_fetch_class(nullptr, op->op1.num);
+    } else if (op->op2_type == VORN_OPERAND_CONST) {
+        void** cache = cache_slot(frame, op->extended_value);
+        const qval* name = vorn_op_literal(op, op->op2);
+        if (!cache[0]) cache[0] = vorn_fetch_class_by_name(name[0].str, name[1].str, op->op1.num);
+        ce = (vorn_class_entry*)cache[0];
+    } else {
+        qval* given = value(frame, op, op->op2_type, op->op2);
+        if (given->type == QVAL_TYPE_OBJECT)
+            ce = given->obj->ce;
+        else if (given->type == QVAL_TYPE_STRING)
+            ce = vorn_fetch_class(given->str, op->op1.num);
+        else if (!executor_globals.exception)
+            vorn_throw_error(nullptr, "Class name must be a valid object or a string");
+    }
+    if (ce) qval_set_ptr(result(frame, op), ce);
+    release(frame, op->op2_type, op->op2);
+    VM_RESUME(frame);
+}
+
+/* --- Names of classes */
+
+vm_step fetch_class_name_of_scope(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    const uint32_t kind = op->op1.num & VORN_FETCH_CLASS_KIND;
+    const vorn_class_entry* scope = frame->func->common.scope;
+    if (!scope)
+        vorn_throw_error(nullptr, "Cannot use \"%s\" in the global scope",
+            kind == VORN_FETCH_CLASS_SELF         ? "self"
+                : kind == VORN_FETCH_CLASS_PARENT ? "parent"
+                                                  : "static");
+    else if (kind == VORN_FETCH_CLASS_SELF)
+        set_name(result(frame, op), scope);
+    else if (kind != VORN_FETCH_CLASS_PARENT)
+        set_name(result(frame, op), called_class(frame));
+    else if (scope->parent)
+        set_name(result(frame, op), scope->parent);
+    else
+        vorn_throw_error(nullptr, "Cannot use \"parent\" when current class scope has no parent");
+    VM_RESUME(frame);
+}
+
+/// `$object::class` and get_class($object): the same but for the complaint.
+template <bool is_function> vm_step class_name_of_value(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    const qval* given = value(frame, op, op->op1_type, op->op1);
+    if (given->type == QVAL_TYPE_OBJECT)
+        set_name(result(frame, op), given->obj->ce);
+    else if (executor_globals.exception)
+        ;
+    else if (is_function)
+        vorn_type_error("get_class(): Argument #1 ($object) must be of type object, %s given", vorn_qval_type_name(given));
+    else
+        vorn_type_error("Cannot use \"::class\" on value of type %s", vorn_qval_type_name(given));
+    release(frame, op->op1_type, op->op1);
+    VM_RESUME(frame);
+}
+
+vm_step get_called_class(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    if (const vorn_class_entry* ce = called_class(frame))
+        set_name(result(frame, op), ce);
+    else
+        vorn_throw_error(nullptr, "get_called_class() must be called from within a class");
+    VM_RESUME(frame);
+}
+
+/* --- instanceof */
+
+/// instanceof_function without a call, so that the test needs no stack frame.
+inline bool is_instance(const vorn_class_entry* ce, const vorn_class_entry* target)
+{
+    if (ce == target) return true;
+    if (target->ce_flags & VORN_CLASS_INTERFACE) {
+        for (uint32_t i = 0; i < ce->num_interfaces; i++)
+            if (ce->interfaces[i] == target) return true;
+        return false;
+    }
+    while ((ce = ce->parent))
+        if (ce == target) return true;
+    return false;
+}
+
+[[gnu::noinline]] vm_step instanceof_slow(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    const qval* given = value(frame, op, op->op1_type, op->op1);
+    bool outcome = false;
+    if (given->type == QVAL_TYPE_OBJECT) {
+        const vorn_class_entry* target;
+        if (op->op2_type == VORN_OPERAND_CONST) {
+            void** cache = cache_slot(frame, op->extended_value);
+            const qval* name = vorn_op_literal(op, op->op2);
+            /* A class that nobody has loaded has no instances: neither autoloaded nor reported. */
+            if (!cache[0]) cache[0] = vorn_lookup_class_ex(name[0].str, name[1].str, VORN_FETCH_CLASS_NO_AUTOLOAD);
+            target = (const vorn_class_entry*)cache[0];
+        } else if (op->op2_type == VORN_OPERAND_UNUSED) {
+            target = vorn_fetch_class(nullptr, op->op2.num);
+        } else {
+            target = vorn_frame_slot(frame, op->op2.var)->ce;
+        }
+        outcome = target && is_instance(given->obj->ce, target);
+    }
+    release(frame, op->op1_type, op->op1);
+    if (executor_globals.exception) VM_RESUME(frame);
+    VM_DELIVER(frame, op, op->result_type, outcome);
+}
+
+vm_step instanceof_constant(vorn_execute_data* frame, const vorn_op* op)
+{
+    const qval* given = read<CV>(frame, op, op->op1);
+    const auto* target = (const vorn_class_entry*)cache_slot(frame, op->extended_value)[0];
+    if (given->type != QVAL_TYPE_OBJECT || !target) VM_BECOME(instanceof_slow);
+    VM_DELIVER(frame, op, op->result_type, is_instance(given->obj->ce, target));
+}
+
+/* --- Constants */
+
+VM_COLD vm_step fetch_constant_slow(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    const qval* names = vorn_op_literal(op, op->op2);
+    auto* constant = (vorn_constant*)vorn_hash_find_ptr(executor_globals.constants_table, names[1].str);
+    if (!constant && op->op1.num & VORN_CONSTANT_UNQUALIFIED_IN_NAMESPACE)
+        constant = (vorn_constant*)vorn_hash_find_ptr(executor_globals.constants_table, names[2].str);
+    if (!constant) {
+        vorn_throw_error(nullptr, "Undefined constant \"%s\"", names[0].str->val);
+        VM_RESUME(frame);
+    }
+    qval* outcome = result(frame, op);
+    qval_copy_value(outcome, &constant->value);
+    if (qval_is_counted(outcome) && outcome->counted->type_info & VORN_PERSISTENT)
+        qval_copy_ctor_func(outcome);
+    else
+        qval_hold(outcome);
+    if (vorn_constant_get_flags(constant) & VORN_CONSTANT_DEPRECATED)
+        vorn_error(E_DEPRECATED, "Constant %s is deprecated", constant->name->val);
+    else
+        cache_slot(frame, op->extended_value)[0] = constant;
+    VM_RESUME(frame);
+}
+
+vm_step fetch_constant(vorn_execute_data* frame, const vorn_op* op)
+{
+    const auto* constant = (const vorn_constant*)cache_slot(frame, op->extended_value)[0];
+    if (!constant || (uintptr_t)constant & 1) VM_BECOME(fetch_constant_slow);
+    if (qval_is_counted(&constant->value) && constant->value.counted->type_info & VORN_PERSISTENT) VM_BECOME(fetch_constant_slow);
+    qval_copy(result(frame, op), &constant->value);
+    VM_CONTINUE(frame, op + 1);
+}
+
+VM_COLD vm_step fetch_class_constant_slow(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    void** cache = cache_slot(frame, op->extended_value);
+    vorn_class_entry* ce;
+    if (op->op1_type == VORN_OPERAND_CONST) {
+        const qval* name = vorn_op_literal(op, op->op1);
+        ce = cache[0] ? (vorn_class_entry*)cache[0] : vorn_fetch_class_by_name(name[0].str, name[1].str, VORN_FETCH_CLASS_EXCEPTION);
+    } else {
+        ce = op->op1_type == VORN_OPERAND_UNUSED ? vorn_fetch_class(nullptr, op->op1.num) : vorn_frame_slot(frame, op->op1.var)->ce;
+    }
+    if (!ce) VM_RESUME(frame);
+
+    vorn_string* name = vorn_op_literal(op, op->op2)->str;
+    auto* constant = (vorn_class_constant*)vorn_hash_find_ptr(&ce->constants_table, name);
+    if (!constant) {
+        vorn_throw_error(nullptr, "Undefined constant %s::%s", ce->name->val, name->val);
+    } else if (!vorn_verify_const_access(constant, frame->func->common.scope)) {
+        vorn_throw_error(nullptr, "Cannot access %s constant %s::%s", vorn_visibility_name(constant->value.access_flags), ce->name->val, name->val);
+    } else if (constant->value.type != QVAL_TYPE_CONSTANT_AST || qval_update_constant_ex(&constant->value, constant->ce) == 0) {
+        cache[0] = ce;
+        cache[1] = &constant->value;
+        qval_copy(result(frame, op), &constant->value);
+    }
+    VM_RESUME(frame);
+}
+
+template <kind C> vm_step fetch_class_constant(vorn_execute_data* frame, const vorn_op* op)
+{
+    void** cache = cache_slot(frame, op->extended_value);
+    if (!cache[1]) VM_BECOME(fetch_class_constant_slow);
+    if constexpr (C != CONST) {
+        const vorn_class_entry* ce;
+        const uint32_t kind = op->op1.num & VORN_FETCH_CLASS_KIND;
+        if constexpr (C == VAR)
+            ce = vorn_frame_slot(frame, op->op1.var)->ce;
+        else
+            ce = kind == VORN_FETCH_CLASS_STATIC ? called_class(frame)
+                : kind == VORN_FETCH_CLASS_SELF  ? frame->func->common.scope
+                                                 : frame->func->common.scope->parent;
+        if (cache[0] != ce) VM_BECOME(fetch_class_constant_slow);
+    }
+    qval_copy(result(frame, op), (const qval*)cache[1]);
+    VM_CONTINUE(frame, op + 1);
+}
+
+/* --- clone */
+
+vm_step clone_object(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    const qval* given = op->op1_type == VORN_OPERAND_UNUSED ? &frame->This : value(frame, op, op->op1_type, op->op1);
+    if (op->op1_type != VORN_OPERAND_UNUSED && given->type != QVAL_TYPE_OBJECT) {
+        if (!executor_globals.exception) vorn_throw_error(nullptr, "__clone method called on non-object");
+        release(frame, op->op1_type, op->op1);
+        VM_RESUME(frame);
+    }
+    vorn_object* object = given->obj;
+    const vorn_function* clone = object->ce->clone;
+    vorn_class_entry* scope = frame->func->common.scope;
+    if (!object->handlers->clone_obj) {
+        vorn_throw_error(nullptr, "Trying to clone an uncloneable object of class %s", object->ce->name->val);
+    } else if (clone && !(clone->common.fn_flags & VORN_ACC_PUBLIC) && clone->common.scope != scope
+        && (clone->common.fn_flags & VORN_ACC_PRIVATE || !vorn_check_protected(vorn_function_root_class(clone), scope))) {
+        vorn_clone_visibility_error(clone, scope);
+    } else {
+        qval_set_object(result(frame, op), object->handlers->clone_obj(object));
+    }
+    release(frame, op->op1_type, op->op1);
+    VM_RESUME(frame);
+}
+
+/* --- Declarations */
+
+vorn_string* parent_name(const vorn_op* op) { return op->op2_type == VORN_OPERAND_CONST ? vorn_op_literal(op, op->op2)->str : nullptr; }
+
+vm_step declare_class(vorn_execute_data* frame, const vorn_op* op)
+{
+    save(frame, op);
+    do_bind_class(vorn_op_literal(op, op->op1), parent_name(op));
+    VM_RESUME(frame);
+}
+
+vm_step declare_class_delayed(vorn_execute_data* frame, const vorn_op* op)
+{
+    save(frame, op);
+    void** cache = cache_slot(frame, op->extended_value);
+    if (!cache[0]) {
+        vorn_array* table = executor_globals.class_table;
+        const qval* names = vorn_op_literal(op, op->op1);
+        vorn_class_entry* ce = nullptr;
+        if (qval* definition = vorn_hash_find(table, names[1].str)) {
+            ce = definition->ce;
+            if (!vorn_hash_set_bucket_key(table, (vorn_bucket*)definition, names[0].str))
+                vorn_error_noreturn(
+                    E_COMPILE_ERROR, "Cannot declare %s %s, because the name is already in use", vorn_get_object_type(ce), ce->name->val);
+            if (!vorn_do_link_class(ce, parent_name(op))) {
+                /* Loading the parent may have moved the table. */
+                if (qval* entry = vorn_hash_find(table, names[0].str)) vorn_hash_set_bucket_key(table, (vorn_bucket*)entry, names[1].str);
+                ce = nullptr;
+            }
+        }
+        cache[0] = ce;
+    }
+    VM_RESUME(frame);
+}
+
+vm_step declare_anonymous_class(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    void** cache = cache_slot(frame, op->extended_value);
+    auto* ce = (vorn_class_entry*)cache[0];
+    if (!ce) {
+        ce = (vorn_class_entry*)vorn_hash_find_ptr(executor_globals.class_table, vorn_op_literal(op, op->op1)->str);
+        if (!ce) vorn_error_noreturn(E_ERROR, "Anonymous class wasn't preloaded");
+        if (!(ce->ce_flags & VORN_CLASS_LINKED)) ce = vorn_do_link_class(ce, parent_name(op));
+        cache[0] = ce;
+    }
+    if (ce) qval_set_ptr(result(frame, op), ce);
+    VM_RESUME(frame);
+}
+
+vm_step declare_function(vorn_execute_data* frame, const vorn_op* op)
+{
+    save(frame, op);
+    do_bind_function(vorn_op_literal(op, op->op1));
+    VM_RESUME(frame);
+}
+
+vm_step declare_closure(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    void** cache = cache_slot(frame, op->extended_value);
+    if (!cache[0]) cache[0] = vorn_hash_find_ptr(executor_globals.function_table, vorn_op_literal(op, op->op1)->str);
+    auto* function = (vorn_function*)cache[0];
+    const bool binds_this = frame->This.type == QVAL_TYPE_OBJECT && !((function->common.fn_flags | frame->func->common.fn_flags) & VORN_ACC_STATIC);
+    vorn_create_closure(result(frame, op), function, frame->func->common.scope, called_class(frame), binds_this ? &frame->This : nullptr);
+    VM_RESUME(frame);
+}
+
+vm_step declare_constant(vorn_execute_data* frame, const vorn_op* op)
+{
+    save(frame, op);
+    vorn_constant constant;
+    qval_copy(&constant.value, vorn_op_literal(op, op->op2));
+    if (constant.value.type == QVAL_TYPE_CONSTANT_AST && qval_update_constant_ex(&constant.value, frame->func->common.scope) != 0) {
+        qval_release_plain(&constant.value);
+        VM_RESUME(frame);
+    }
+    vorn_constant_set_flags(&constant, 0, VORN_USER_CONSTANT);
+    constant.name = vorn_string_hold(vorn_op_literal(op, op->op1)->str);
+    vorn_register_constant(&constant);
+    VM_RESUME(frame);
+}
+
+} // namespace
+
+VM_HANDLERS(VORN_FETCH_CLASS, true, fetch_class)
+VM_HANDLERS(VORN_FETCH_CLASS_NAME, v.op1 != CONST, v.op1 == UNUSED ? fetch_class_name_of_scope : class_name_of_value<false>)
+VM_HANDLERS(VORN_GET_CLASS, is_value(v.op1), class_name_of_value<true>)
+VM_HANDLER(VORN_GET_CALLED_CLASS, get_called_class)
+VM_HANDLERS(VORN_INSTANCEOF, is_value(v.op1) && v.op1 != CONST && v.op2 != TMP && v.op2 != CV,
+    v.op1 == CV && v.op2 == CONST ? instanceof_constant : instanceof_slow)
+VM_HANDLER(VORN_FETCH_CONSTANT, fetch_constant)
+VM_HANDLERS(VORN_FETCH_CLASS_CONSTANT, v.op1 != TMP && v.op1 != CV, fetch_class_constant<v.op1>)
+VM_HANDLERS(VORN_CLONE, true, clone_object)
+VM_HANDLER(VORN_DECLARE_CLASS, declare_class)
+VM_HANDLER(VORN_DECLARE_CLASS_DELAYED, declare_class_delayed)
+VM_HANDLER(VORN_DECLARE_ANON_CLASS, declare_anonymous_class)
+VM_HANDLER(VORN_DECLARE_FUNCTION, declare_function)
+VM_HANDLER(VORN_DECLARE_LAMBDA_FUNCTION, declare_closure)
+VM_HANDLER(VORN_DECLARE_CONST, declare_constant)

@@ -1,0 +1,239 @@
+/* Properties changed on the spot: op=, ++, --, and =& .
+
+   Integers and floats in a declared slot are changed without a call. A typed slot needs no check for that: the result has the type
+   that the slot holds already. An object without cells to change (magic methods) is read, and written again. */
+#include "Vorn/api/errors.h"
+#include "Vorn/base/operators.h"
+#include "Vorn/compiler/expressions.h"
+#include "Vorn/objects/properties.h"
+#include "Vorn/objects/store.h"
+#include "Vorn/vm/errors.h"
+#include "Vorn/vm/places.h"
+#include "Vorn/vm/properties.h"
+#include "Vorn/vm/typed.h"
+#include "Vorn/vm/variables.h"
+
+qval* vm::bind_property(vorn_execute_data* frame, qval* place, vorn_property_info* typed, qval* source, bool from_call)
+{
+    if (from_call && source->type != QVAL_TYPE_REFERENCE) {
+        if (!typed) return vorn_wrong_assign_to_variable_reference(place, source);
+        vorn_error(E_NOTICE, "Only variables should be assigned by reference");
+        return executor_globals.exception ? place : vorn_assign_to_typed_prop(typed, place, source, frame);
+    }
+    if (typed) return vorn_bind_typed_property_ref(typed, place, source, frame);
+    bind_reference(place, source);
+    place->uninitialised = 0;
+    return place;
+}
+
+namespace {
+using namespace vm;
+
+/// A declared property holding a number, at the end of the fast way; null for everything else.
+template <kind C> inline qval* number_to_change(vorn_execute_data* frame, const vorn_op* op, uint32_t cache_offset)
+{
+    vorn_object* object = object_to_change<C>(frame, op);
+    if (C != UNUSED && !object) return nullptr;
+    qval* slot = declared_slot(object, cache_slot(frame, cache_offset));
+    return slot && (slot->type == QVAL_TYPE_LONG || slot->type == QVAL_TYPE_DOUBLE) ? slot : nullptr;
+}
+
+/// The value of an object's property as a count of the caller's own; false with an exception pending.
+bool read_value(vorn_object* object, vorn_string* name, void** cache, qval* value)
+{
+    qval buffer;
+    qval_set_undef(&buffer);
+    const qval* found = object->handlers->read_property(object, name, VORN_FETCH_READ, cache, &buffer);
+    const bool is_usable = !executor_globals.exception;
+    if (is_usable) qval_copy_deref(value, found);
+    if (found == &buffer) qval_release(&buffer);
+    return is_usable;
+}
+
+void incdec_overloaded(vorn_object* object, vorn_string* name, void** cache, vorn_execute_data* frame, const vorn_op* op, bool post)
+{
+    qval value;
+    vorn_object_hold(object);
+    if (read_value(object, name, cache, &value)) {
+        if (post && result_is_used(op)) qval_copy(result(frame, op), &value);
+        (op->opcode & 1 ? decrement_function : increment_function)(&value);
+        if (!post && result_is_used(op)) qval_copy(result(frame, op), &value);
+        if (!executor_globals.exception) object->handlers->write_property(object, name, &value, cache);
+        qval_release(&value);
+    }
+    vorn_object_release(object);
+}
+
+/* --- ++ and -- */
+
+[[gnu::noinline]] vm_step incdec_slow(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    const bool post = op->opcode >= VORN_POST_INC_OBJ;
+    property_access access;
+    if (access.open(frame, op, op->extended_value)) {
+        if (!access.has_object()) {
+            access.not_an_object(frame, op, true);
+        } else {
+            vorn_object* object = access.object();
+            const vorn_object_handlers* handlers = object->handlers;
+            qval* cell
+                = handlers->get_property_ptr_ptr ? handlers->get_property_ptr_ptr(object, access.name, VORN_FETCH_READ_WRITE, access.cache) : nullptr;
+            if (!cell)
+                incdec_overloaded(object, access.name, access.cache, frame, op, post);
+            else if (cell->type == QVAL_TYPE_ERROR || executor_globals.exception)
+                ; /* the result stays undefined */
+            else if (post)
+                vorn_post_incdec_property_qval(cell, access.typed(cell), frame, op);
+            else
+                vorn_pre_incdec_property_qval(cell, access.typed(cell), frame, op);
+        }
+        access.close();
+    }
+    release_operands(frame, op);
+    VM_RESUME(frame);
+}
+
+template <kind C, bool post> vm_step incdec(vorn_execute_data* frame, const vorn_op* op)
+{
+    qval* slot = number_to_change<C>(frame, op, op->extended_value);
+    int64_t changed;
+    if (!slot || slot->type != QVAL_TYPE_LONG || __builtin_add_overflow(slot->lval, op->opcode & 1 ? -1 : 1, &changed)) [[unlikely]]
+        VM_BECOME(incdec_slow);
+    if (result_is_used(op)) qval_set_int(result(frame, op), post ? slot->lval : changed);
+    slot->lval = changed;
+    VM_CONTINUE(frame, op + 1);
+}
+
+/* --- op=: the operator is the extended value, the site's cache belongs to the data instruction */
+
+[[gnu::noinline]] vm_step assign_op_slow(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    const vorn_op* data = op + 1;
+    property_access access;
+    if (access.open(frame, op, data->extended_value)) {
+        qval operand;
+        take_value(&operand, frame, data, data->op1_type, data->op1);
+        if (!access.has_object()) {
+            access.not_an_object(frame, op, true);
+        } else if (!executor_globals.exception) {
+            vorn_object* object = access.object();
+            const auto cell_of = [&](int mode) {
+                const vorn_object_handlers* handlers = object->handlers;
+                return handlers->get_property_ptr_ptr ? handlers->get_property_ptr_ptr(object, access.name, mode, access.cache) : nullptr;
+            };
+            qval* cell = cell_of(VORN_FETCH_READ_WRITE);
+            vorn_property_info* typed = cell && cell->type != QVAL_TYPE_REFERENCE && cell->type != QVAL_TYPE_ERROR ? access.typed(cell) : nullptr;
+            if (!cell) {
+                vorn_binary_assign_op_overloaded_property(object, access.name, access.cache, &operand, frame, op);
+            } else if (cell->type == QVAL_TYPE_ERROR || executor_globals.exception) {
+                if (result_is_used(op)) qval_set_null(result(frame, op));
+            } else if (typed) {
+                vorn_binary_assign_op_typed_prop(typed, cell, &operand, op, frame);
+                if (result_is_used(op)) qval_copy_deref(result(frame, op), cell);
+            } else {
+                assign_computed(frame, op, cell, &operand, [&]() -> qval* {
+                    qval* found = cell_of(VORN_FETCH_WRITE);
+                    return found && found->type != QVAL_TYPE_ERROR ? found : nullptr;
+                });
+            }
+        }
+        qval_release(&operand);
+        access.close();
+    } else {
+        release(frame, data->op1_type, data->op1);
+    }
+    release_operands(frame, op);
+    VM_CONTINUE(frame, frame->opline + 2);
+}
+
+template <kind C> vm_step assign_op(vorn_execute_data* frame, const vorn_op* op)
+{
+    const vorn_op* data = op + 1;
+    qval* slot = number_to_change<C>(frame, op, data->extended_value);
+    const qval* operand = cell(frame, data, data->op1_type, data->op1);
+    const uint32_t operation = op->extended_value;
+    if (!slot || operand->type != slot->type || operation > VORN_MUL) [[unlikely]]
+        VM_BECOME(assign_op_slow);
+    if (slot->type == QVAL_TYPE_LONG) {
+        int64_t exact;
+        if (operation == VORN_ADD       ? __builtin_add_overflow(slot->lval, operand->lval, &exact)
+                : operation == VORN_SUB ? __builtin_sub_overflow(slot->lval, operand->lval, &exact)
+                                        : __builtin_mul_overflow(slot->lval, operand->lval, &exact)) [[unlikely]]
+            VM_BECOME(assign_op_slow);
+        slot->lval = exact;
+    } else {
+        slot->dval = operation == VORN_ADD ? slot->dval + operand->dval
+            : operation == VORN_SUB        ? slot->dval - operand->dval
+                                           : slot->dval * operand->dval;
+    }
+    if (result_is_used(op)) qval_copy_value(result(frame, op), slot);
+    VM_CONTINUE(frame, op + 2);
+}
+
+/* --- =& */
+
+vm_step assign_reference(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    const vorn_op* data = op + 1;
+    property_access access;
+    if (access.open(frame, op, op->extended_value)) {
+        qval buffer;
+        qval_set_undef(&buffer);
+        qval* cell = nullptr;
+        if (access.has_object())
+            cell = access.cell_for(VORN_FETCH_WRITE, &buffer);
+        else
+            access.not_an_object(frame, op, false);
+
+        if (cell == &buffer) {
+            vorn_throw_error(nullptr, "Cannot assign by reference to overloaded object");
+            qval_release(&buffer);
+        } else if (cell && cell->type != QVAL_TYPE_ERROR) {
+            /* Nothing has run since the source was fetched that could have moved it. */
+            qval* source = write<FRAME>(frame, data->op1);
+            qval* bound = bind_property(frame, cell, access.typed(cell), source, op->extended_value & VORN_VALUE_FROM_CALL);
+            if (result_is_used(op) && !executor_globals.exception) qval_copy(result(frame, op), bound);
+        }
+        access.close();
+    }
+    release(frame, data->op1_type, data->op1);
+    release_operands(frame, op);
+    VM_CONTINUE(frame, frame->opline + 2);
+}
+
+} // namespace
+
+void vorn_binary_assign_op_overloaded_property(
+    vorn_object* object, vorn_string* name, void** cache, qval* value, vorn_execute_data* frame, const vorn_op* op)
+{
+    qval old_value, outcome;
+    vorn_object_hold(object);
+    if (read_value(object, name, cache, &old_value)) {
+        qval_set_undef(&outcome);
+        if (get_binary_op((int)op->extended_value)(&outcome, &old_value, value) == 0) {
+            object->handlers->write_property(object, name, &outcome, cache);
+            if (result_is_used(op)) qval_copy(result(frame, op), &outcome);
+        }
+        qval_release(&outcome);
+        qval_release(&old_value);
+    }
+    vorn_object_release(object);
+}
+
+void vorn_pre_incdec_overloaded_property(vorn_object* object, vorn_string* name, void** cache, vorn_execute_data* frame, const vorn_op* op)
+{
+    incdec_overloaded(object, name, cache, frame, op, false);
+}
+
+void vorn_post_incdec_overloaded_property(vorn_object* object, vorn_string* name, void** cache, vorn_execute_data* frame, const vorn_op* op)
+{
+    incdec_overloaded(object, name, cache, frame, op, true);
+}
+
+VM_HANDLERS(VORN_PRE_INC_OBJ, is_container(v.op1) && is_value(v.op2), v.op2 == CONST ? incdec<v.op1, false> : incdec_slow)
+VM_HANDLERS(VORN_POST_INC_OBJ, is_container(v.op1) && is_value(v.op2), v.op2 == CONST ? incdec<v.op1, true> : incdec_slow)
+VM_HANDLERS(VORN_ASSIGN_OBJ_OP, is_container(v.op1) && is_value(v.op2), v.op2 == CONST ? assign_op<v.op1> : assign_op_slow)
+VM_HANDLERS(VORN_ASSIGN_OBJ_REF, is_container(v.op1) && is_value(v.op2) && is_variable(v.data), assign_reference)

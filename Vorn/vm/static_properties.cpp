@@ -1,0 +1,239 @@
+/* The instructions on `Class::$name`.
+
+   A site whose class and name never change remembers the class, the property's cell and its record; cells of static properties stay
+   where they are for the whole request. */
+#include "Vorn/api/classes.h"
+#include "Vorn/api/errors.h"
+#include "Vorn/compiler/compile.h"
+#include "Vorn/objects/properties.h"
+#include "Vorn/vm/errors.h"
+#include "Vorn/vm/places.h"
+#include "Vorn/vm/properties.h"
+#include "Vorn/vm/typed.h"
+
+namespace {
+using namespace vm;
+
+vorn_class_entry* class_of_operand(vorn_execute_data* frame, const vorn_op* op, void** cache)
+{
+    switch (op->op2_type) {
+    case VORN_OPERAND_CONST: {
+        if (cache && cache[0]) return (vorn_class_entry*)cache[0];
+        const qval* name = vorn_op_literal(op, op->op2);
+        return vorn_fetch_class_by_name(name[0].str, name[1].str, VORN_FETCH_CLASS_EXCEPTION);
+    }
+    case VORN_OPERAND_UNUSED: return vorn_fetch_class(nullptr, op->op2.num);
+    default: return vorn_frame_slot(frame, op->op2.var)->ce;
+    }
+}
+
+struct static_place {
+    qval* cell; /* null: nothing there; an error is pending unless the fetch was silent */
+    vorn_property_info* typed;
+};
+
+inline bool is_fixed(const vorn_op* op)
+{
+    if (op->op1_type != VORN_OPERAND_CONST) return false;
+    if (op->op2_type != VORN_OPERAND_UNUSED) return op->op2_type == VORN_OPERAND_CONST;
+    const uint32_t kind = op->op2.num & VORN_FETCH_CLASS_KIND;
+    return kind == VORN_FETCH_CLASS_SELF || kind == VORN_FETCH_CLASS_PARENT;
+}
+
+/* Releases op1. An uninitialised typed property is an error for whoever reads it. */
+static_place find_place(vorn_execute_data* frame, const vorn_op* op, uint32_t cache_offset, int mode)
+{
+    static_place place;
+    void** cache = cache_slot(frame, cache_offset);
+    if (is_fixed(op) && cache[0])
+        place = { (qval*)cache[1], (vorn_property_info*)cache[2] };
+    else if (vorn_fetch_static_property_address_ex(&place.cell, &place.typed, cache_offset, mode, frame, op) != 0)
+        return { nullptr, nullptr };
+    if (!vorn_type_is_set(place.typed->type)) place.typed = nullptr;
+    if (place.typed && place.cell->type == QVAL_TYPE_UNDEF && (mode == VORN_FETCH_READ || mode == VORN_FETCH_READ_WRITE)) {
+        const char *class_name, *name;
+        size_t length;
+        vorn_unmangle_property_name_ex(place.typed->name, &class_name, &name, &length);
+        vorn_throw_error(nullptr, "Typed static property %s::$%s must not be accessed before initialization", place.typed->ce->name->val, name);
+        place.cell = nullptr;
+    }
+    return place;
+}
+
+template <int mode> [[gnu::noinline]] vm_step fetch_slow(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    const static_place place = find_place(frame, op, op->extended_value, mode);
+    qval* outcome = result(frame, op);
+    if (mode == VORN_FETCH_READ || mode == VORN_FETCH_ISSET) {
+        if (place.cell && place.cell->type != QVAL_TYPE_UNDEF)
+            qval_copy_deref(outcome, place.cell);
+        else
+            qval_set_null(outcome);
+    } else if (place.cell) {
+        const uint32_t flags = op->extended_value & (VORN_FETCH_BY_REFERENCE | VORN_FETCH_FOR_DIMENSION_WRITE);
+        if (flags && place.typed && !may_fetch_typed(place.typed, place.cell, flags))
+            outcome->type_info = QVAL_TYPE_ERROR;
+        else
+            qval_set_indirect(outcome, place.cell);
+    }
+    VM_RESUME(frame);
+}
+
+vm_step fetch_value(vorn_execute_data* frame, const vorn_op* op)
+{
+    void** cache = cache_slot(frame, op->extended_value);
+    if (!is_fixed(op) || !cache[0]) VM_BECOME(fetch_slow<VORN_FETCH_READ>);
+    const auto* cell = (const qval*)cache[1];
+    if (cell->type == QVAL_TYPE_UNDEF || cell->type == QVAL_TYPE_REFERENCE) VM_BECOME(fetch_slow<VORN_FETCH_READ>);
+    qval_copy(result(frame, op), cell);
+    VM_CONTINUE(frame, op + 1);
+}
+
+vm_step fetch_argument(vorn_execute_data* frame, const vorn_op* op)
+{
+    if (frame->call->This.type_info & VORN_CALL_SEND_ARG_BY_REF) VM_BECOME(fetch_slow<VORN_FETCH_WRITE>);
+    VM_BECOME(fetch_value);
+}
+
+vm_step assign_static(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    const vorn_op* data = op + 1;
+    const static_place place = find_place(frame, op, op->extended_value, VORN_FETCH_WRITE);
+    if (!place.cell) {
+        release(frame, data->op1_type, data->op1);
+        VM_CONTINUE(frame, frame->opline + 2);
+    }
+    qval value;
+    take_value(&value, frame, data, data->op1_type, data->op1);
+    const bool strict = vorn_frame_is_strict(frame);
+    if (executor_globals.exception || (place.typed && !vorn_verify_property_type(place.typed, &value, strict)))
+        qval_release(&value);
+    else
+        assign(place.cell, &value, strict, used_result(frame, op));
+    VM_CONTINUE(frame, frame->opline + 2);
+}
+
+vm_step assign_op_static(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    const vorn_op* data = op + 1;
+    const static_place place = find_place(frame, op, data->extended_value, VORN_FETCH_READ_WRITE);
+    if (place.cell) {
+        qval* operand = value(frame, data, data->op1_type, data->op1);
+        if (place.typed && place.cell->type != QVAL_TYPE_REFERENCE) {
+            vorn_binary_assign_op_typed_prop(place.typed, place.cell, operand, op, frame);
+            if (result_is_used(op)) qval_copy_deref(result(frame, op), place.cell);
+        } else {
+            assign_computed(frame, op, place.cell, operand, [&] { return place.cell; });
+        }
+    }
+    release(frame, data->op1_type, data->op1);
+    VM_CONTINUE(frame, frame->opline + 2);
+}
+
+template <bool post> [[gnu::noinline]] vm_step incdec_slow(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    const static_place place = find_place(frame, op, op->extended_value, VORN_FETCH_READ_WRITE);
+    if (place.cell) (post ? vorn_post_incdec_property_qval : vorn_pre_incdec_property_qval)(place.cell, place.typed, frame, op);
+    VM_RESUME(frame);
+}
+
+template <bool post> vm_step incdec(vorn_execute_data* frame, const vorn_op* op)
+{
+    void** cache = cache_slot(frame, op->extended_value);
+    if (!is_fixed(op) || !cache[0]) VM_BECOME(incdec_slow<post>);
+    auto* cell = (qval*)cache[1];
+    int64_t changed;
+    if (cell->type != QVAL_TYPE_LONG || __builtin_add_overflow(cell->lval, op->opcode & 1 ? -1 : 1, &changed)) VM_BECOME(incdec_slow<post>);
+    if (result_is_used(op)) qval_set_int(result(frame, op), post ? cell->lval : changed);
+    cell->lval = changed;
+    VM_CONTINUE(frame, op + 1);
+}
+
+vm_step bind_static(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    const vorn_op* data = op + 1;
+    const static_place place = find_place(frame, op, op->extended_value, VORN_FETCH_WRITE);
+    if (place.cell) {
+        const qval* bound = bind_property(frame, place.cell, place.typed, write<FRAME>(frame, data->op1), op->extended_value & VORN_VALUE_FROM_CALL);
+        if (result_is_used(op) && !executor_globals.exception) qval_copy(result(frame, op), bound);
+    }
+    release(frame, data->op1_type, data->op1);
+    VM_CONTINUE(frame, frame->opline + 2);
+}
+
+vm_step isset_static(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    const bool empty = op->extended_value & VORN_TEST_EMPTY;
+    const static_place place = find_place(frame, op, op->extended_value, VORN_FETCH_ISSET);
+    bool outcome = empty;
+    if (place.cell) outcome = empty ? !qval_is_true(place.cell) : qval_deref(place.cell)->type > QVAL_TYPE_NULL;
+    if (executor_globals.exception) VM_RESUME(frame);
+    VM_DELIVER(frame, op, op->result_type, outcome);
+}
+
+vm_step unset_static(vorn_execute_data* frame, const vorn_op* op)
+{
+    save(frame, op);
+    if (vorn_class_entry* ce = class_of_operand(frame, op, cache_slot(frame, op->extended_value))) {
+        qval* given = value(frame, op, op->op1_type, op->op1);
+        if (vorn_string* name = qval_try_get_string_func(given)) {
+            vorn_std_unset_static_property(ce, name);
+            vorn_string_release(name);
+        }
+    }
+    release(frame, op->op1_type, op->op1);
+    VM_RESUME(frame);
+}
+
+} // namespace
+
+int vorn_fetch_static_property_address_ex(
+    qval** cell, vorn_property_info** property, uint32_t cache_offset, int fetch_type, vorn_execute_data* frame, const vorn_op* op)
+{
+    void** cache = cache_slot(frame, cache_offset);
+    const bool constant_name = op->op1_type == VORN_OPERAND_CONST;
+    vorn_class_entry* ce = class_of_operand(frame, op, cache);
+    if (!ce) {
+        release(frame, op->op1_type, op->op1);
+        return -1;
+    }
+    if (constant_name) {
+        if (cache[0] == ce && cache[1]) {
+            *cell = (qval*)cache[1];
+            *property = (vorn_property_info*)cache[2];
+            return 0;
+        }
+        *cell = vorn_std_get_static_property_with_info(ce, vorn_op_literal(op, op->op1)->str, fetch_type, property);
+        if (!*cell) return -1;
+        cache[0] = ce;
+        cache[1] = *cell;
+        cache[2] = *property;
+        return 0;
+    }
+    if (op->op2_type == VORN_OPERAND_CONST) cache[0] = ce;
+    vorn_string* name = qval_get_string(value(frame, op, op->op1_type, op->op1));
+    *cell = vorn_std_get_static_property_with_info(ce, name, fetch_type, property);
+    vorn_string_release(name);
+    release(frame, op->op1_type, op->op1);
+    return *cell ? 0 : -1;
+}
+
+VM_HANDLER(VORN_FETCH_STATIC_PROP_R, fetch_value)
+VM_HANDLER(VORN_FETCH_STATIC_PROP_W, fetch_slow<VORN_FETCH_WRITE>)
+VM_HANDLER(VORN_FETCH_STATIC_PROP_RW, fetch_slow<VORN_FETCH_READ_WRITE>)
+VM_HANDLER(VORN_FETCH_STATIC_PROP_IS, fetch_slow<VORN_FETCH_ISSET>)
+VM_HANDLER(VORN_FETCH_STATIC_PROP_UNSET, fetch_slow<VORN_FETCH_UNSET_MODE>)
+VM_HANDLER(VORN_FETCH_STATIC_PROP_FUNC_ARG, fetch_argument)
+VM_HANDLERS(VORN_ASSIGN_STATIC_PROP, is_value(v.data), assign_static)
+VM_HANDLER(VORN_ASSIGN_STATIC_PROP_OP, assign_op_static)
+VM_HANDLER(VORN_ASSIGN_STATIC_PROP_REF, bind_static)
+VM_HANDLER(VORN_PRE_INC_STATIC_PROP, incdec<false>)
+VM_HANDLER(VORN_POST_INC_STATIC_PROP, incdec<true>)
+VM_HANDLER(VORN_ISSET_ISEMPTY_STATIC_PROP, isset_static)
+VM_HANDLER(VORN_UNSET_STATIC_PROP, unset_static)
