@@ -10,6 +10,7 @@
 #include "Vorn/api/call.h"
 #include "Vorn/api/classes.h"
 #include "Vorn/api/print.h"
+#include "Vorn/base/hash.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/gc.h"
@@ -280,6 +281,7 @@ void _vorn_bailout(const char* source_file, uint32_t source_line)
     executor_globals.fake_scope = nullptr;
     compiler_globals.unclean_shutdown = true;
     vorn_abandon_compile();
+    vorn_hash_abandon_comparisons();
     longjmp(*executor_globals.bailout, -1);
 }
 
