@@ -208,12 +208,6 @@ void execute_internal(vorn_execute_data* frame, qval* return_value) { frame->fun
 
 /* --- What a frame holds */
 
-void vorn_free_compiled_variables(vorn_execute_data* frame)
-{
-    for (qval *variable = vorn_frame_variable(frame, 0), *end = variable + frame->func->op_array.last_var; variable < end; variable++)
-        qval_release(variable);
-}
-
 void vorn_clean_and_cache_symbol_table(vorn_array* symbol_table)
 {
     if (executor_globals.symtable_cache_ptr >= executor_globals.symtable_cache_limit) {
