@@ -102,8 +102,8 @@ void create_tables()
     vorn_init_rsrc_list_dtors();
 }
 
-void set_map_ptr_table(void* slots) { compiler_globals.map_ptr_base = static_cast<char*>(slots) - 1; }
-char* map_ptr_slots() { return static_cast<char*>(compiler_globals.map_ptr_base) + 1; }
+void set_map_ptr_table(void* slots) { compiler_globals.map_ptr_base = reinterpret_cast<void*>(reinterpret_cast<uintptr_t>(slots) - 1); }
+char* map_ptr_slots() { return reinterpret_cast<char*>(reinterpret_cast<uintptr_t>(compiler_globals.map_ptr_base) + 1); }
 
 void set_compiler_defaults()
 {
