@@ -1,17 +1,8 @@
 /* Parts of the engine that nobody has written yet, as weak symbols, so that scripts run which do without them. A body that arrives
    takes the place of its stand-in by itself. This file goes when it stands for nothing. */
-#include <stdarg.h>
-#include <stdio.h>
-#include <stdlib.h>
-
-#include "Vorn/api/engine.h"
-#include "Vorn/base/convert.h"
-
-#define WEAK extern "C" __attribute__((weak, visibility("default")))
-
+extern "C" {
 #define X(name) \
-    WEAK long name() { return 0; }
-namespace functions {
+    __attribute__((weak, visibility("default"))) long name() { return 0; }
 X(dtrace_compile_file)
 X(dtrace_execute_ex) X(dtrace_execute_internal) X(gc_enable) X(gc_enabled) X(gc_possible_root) X(gc_protect) X(gc_remove_from_buffer) X(gc_reset)
     X(virtual_cwd_deactivate) X(virtual_cwd_shutdown) X(virtual_cwd_startup) X(vorn_add_attribute) X(vorn_attributes_shutdown) X(vorn_clear_exception)
@@ -25,40 +16,11 @@ X(dtrace_execute_ex) X(dtrace_execute_internal) X(gc_enable) X(gc_enabled) X(gc_
                                     X(vorn_register_generator_ce) X(vorn_register_weakref_ce) X(vorn_rethrow_error) X(vorn_shutdown_extensions)
                                         X(vorn_signal) X(vorn_startup_extensions_mechanism) X(vorn_throw_exception_object) X(vorn_throw_unwind_exit)
                                             X(vorn_weakrefs_init) X(vorn_weakrefs_notify) X(vorn_weakrefs_shutdown)
-}
 #undef X
-#define X(name) WEAK char name[8192] = {};
-namespace data {
-X(gc_collect_cycles)
-X(vorn_ce_argument_count_error) X(vorn_ce_arithmetic_error) X(vorn_ce_closure) X(vorn_ce_compile_error) X(vorn_ce_division_by_zero_error)
-    X(vorn_ce_error) X(vorn_ce_generator) X(vorn_ce_parse_error) X(vorn_ce_type_error) X(vorn_ce_unhandled_match_error) X(vorn_ce_value_error)
-        X(vorn_dtrace_enabled) X(vorn_extension_flags) X(vorn_extensions) X(vorn_op_array_extension_handles) X(vorn_signal_globals)
-            X(vorn_throw_exception_hook)
-}
-
-WEAK int vorn_observer_fcall_op_array_extension = -1;
-
-WEAK size_t vorn_print_qval(qval* value, int)
-{
-    vorn_string* text = qval_get_string(value);
-    size_t length = vorn_write(text->val, text->len);
-    vorn_string_release(text);
-    return length;
-}
-WEAK vorn_execute_data* vorn_generator_check_placeholder_frame(vorn_execute_data* frame) { return frame; }
-
-WEAK void* vorn_throw_exception(void*, const char* message, long)
-{
-    fflush(stdout);
-    fprintf(stderr, "Thrown: %s\n", message ? message : "");
-    exit(255);
-}
-WEAK void* vorn_throw_exception_ex(void*, long, const char* format, ...)
-{
-    va_list arguments;
-    va_start(arguments, format);
-    fflush(stdout);
-    fprintf(stderr, "Thrown: ");
-    vfprintf(stderr, format, arguments);
-    exit(255);
+#define X(name) __attribute__((weak, visibility("default"))) char name[8192] = {};
+                                                X(gc_collect_cycles) X(vorn_ce_argument_count_error) X(vorn_ce_arithmetic_error) X(vorn_ce_closure)
+                                                    X(vorn_ce_compile_error) X(vorn_ce_division_by_zero_error) X(vorn_ce_error) X(vorn_ce_generator)
+                                                        X(vorn_ce_parse_error) X(vorn_ce_type_error) X(vorn_ce_unhandled_match_error)
+                                                            X(vorn_ce_value_error) X(vorn_dtrace_enabled) X(vorn_extension_flags) X(vorn_extensions)
+                                                                X(vorn_op_array_extension_handles) X(vorn_signal_globals) X(vorn_throw_exception_hook)
 }
