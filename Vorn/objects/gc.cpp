@@ -240,13 +240,14 @@ void free_garbage()
         vorn_refcounted* payload = garbage[i];
         payload->refcount++;
         clear(payload);
+        payload->type_info |= VORN_NOT_COLLECTABLE; // the others' releases must not make it a root again
     }
     vorn_objects_store& store = executor_globals.objects_store;
     for (size_t i = 0; i < garbage.size(); i++) {
         vorn_refcounted* payload = garbage[i];
         bool is_object = (payload->type_info & 15) == QVAL_TYPE_OBJECT;
         // Tag null: releasing the payload does nothing any more.
-        payload->type_info = (payload->type_info & ~15u) | QVAL_TYPE_NULL | VORN_NOT_COLLECTABLE;
+        payload->type_info = (payload->type_info & ~15u) | QVAL_TYPE_NULL;
         if (is_object) {
             auto* object = reinterpret_cast<vorn_object*>(payload);
             store.object_buckets[object->handle] = reinterpret_cast<vorn_object*>(uintptr_t(object) | 1);

@@ -83,6 +83,10 @@ int main(int count, char** words)
         words++;
         count--;
     }
+    if (count > 2 && !strcmp(words[1], "-n")) { // there is no configuration here; accepted so that the test runner can call this program, too
+        words++;
+        count--;
+    }
     const char* code = count == 3 && !strcmp(words[1], "-r") ? words[2] : nullptr;
     if (count != 2 && !code) {
         fprintf(stderr, "Usage: %s FILE | -r CODE\n", words[0]);
