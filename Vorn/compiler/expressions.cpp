@@ -37,14 +37,14 @@ bool is_constant_between(const znode* node, uint8_t lowest, uint8_t highest)
 
 void compile_memoized(znode* result, vorn_ast* ast)
 {
-    if (compiler_globals.memoize_mode == compile::memoize_reuse) {
+    if (compiler_globals.memoize_mode == compiling::memoize_reuse) {
         *result = *(znode*)vorn_hash_index_find_ptr(compiler_globals.memoized_exprs, (uintptr_t)ast);
         if (is_constant(result)) qval_hold(&result->u.constant);
         return;
     }
-    compiler_globals.memoize_mode = compile::memoize_none;
+    compiler_globals.memoize_mode = compiling::memoize_none;
     vorn_compile_expr(result, ast);
-    compiler_globals.memoize_mode = compile::memoize_compile;
+    compiler_globals.memoize_mode = compiling::memoize_compile;
 
     auto* kept = (znode*)_emalloc(sizeof(znode));
     *kept = *result;
@@ -98,7 +98,7 @@ void compile_binary_op(znode* result, vorn_ast* ast, znode* left)
     vorn_compile_expr(&right, ast->child[1]);
     if (is_constant(left) && is_constant(&right)) {
         qval value;
-        if (compile::fold_binary(&value, opcode, &left->u.constant, &right.u.constant)) {
+        if (compiling::fold_binary(&value, opcode, &left->u.constant, &right.u.constant)) {
             qval_release_plain(&left->u.constant);
             qval_release_plain(&right.u.constant);
             return set_constant(result, &value);
@@ -192,7 +192,7 @@ void compile_unary_pm(znode* result, vorn_ast* ast)
     znode operand, factor;
     vorn_compile_expr(&operand, ast->child[0]);
     qval value;
-    if (is_constant(&operand) && compile::fold_sign(&value, ast->kind, &operand.u.constant)) {
+    if (is_constant(&operand) && compiling::fold_sign(&value, ast->kind, &operand.u.constant)) {
         qval_release_plain(&operand.u.constant);
         return set_constant(result, &value);
     }
@@ -205,7 +205,7 @@ void compile_unary_op(znode* result, vorn_ast* ast)
     znode operand;
     vorn_compile_expr(&operand, ast->child[0]);
     qval value;
-    if (is_constant(&operand) && compile::fold_unary(&value, ast->attr, &operand.u.constant)) {
+    if (is_constant(&operand) && compiling::fold_unary(&value, ast->attr, &operand.u.constant)) {
         qval_release_plain(&operand.u.constant);
         return set_constant(result, &value);
     }
@@ -268,7 +268,7 @@ void compile_conditional(znode* result, vorn_ast* ast)
     vorn_compile_expr(&condition, condition_ast);
     uint32_t past_branch;
     if (true_ast) {
-        compile::mark_smart_branch(&condition, VORN_SMART_BRANCH_JMPZ);
+        compiling::mark_smart_branch(&condition, VORN_SMART_BRANCH_JMPZ);
         uint32_t to_false = emit::jump_if(VORN_JMPZ, &condition);
         znode value;
         vorn_compile_expr(&value, true_ast);
@@ -342,7 +342,7 @@ void compile_class_const(znode* result, vorn_ast* ast)
     vorn_eval_const_expr(&ast->child[0]);
     vorn_eval_const_expr(&ast->child[1]);
     vorn_ast *class_ast = ast->child[0], *name_ast = ast->child[1];
-    if (name_ast->kind == VORN_AST_QVAL && compile::fold_class_constant(&result->u.constant, class_ast, vorn_ast_get_str(name_ast))) {
+    if (name_ast->kind == VORN_AST_QVAL && compiling::fold_class_constant(&result->u.constant, class_ast, vorn_ast_get_str(name_ast))) {
         result->op_type = VORN_OPERAND_CONST;
         return;
     }
@@ -350,7 +350,7 @@ void compile_class_const(znode* result, vorn_ast* ast)
     vorn_compile_class_ref(&class_node, class_ast, VORN_FETCH_CLASS_EXCEPTION);
     vorn_compile_expr(&name_node, name_ast);
     vorn_op* opline = vorn_emit_op_tmp(result, VORN_FETCH_CLASS_CONSTANT, nullptr, &name_node);
-    compile::set_class_op1(opline, &class_node);
+    compiling::set_class_op1(opline, &class_node);
     opline->extended_value = emit::cache_slots(2);
 }
 
@@ -383,7 +383,7 @@ void compile_instanceof(znode* result, vorn_ast* ast)
     }
     vorn_compile_class_ref(&class_node, ast->child[1], VORN_FETCH_CLASS_NO_AUTOLOAD | VORN_FETCH_CLASS_EXCEPTION);
     vorn_op* opline = vorn_emit_op_tmp(result, VORN_INSTANCEOF, &object, nullptr);
-    compile::set_class_op2(opline, &class_node);
+    compiling::set_class_op2(opline, &class_node);
     if (is_constant(&class_node)) opline->extended_value = emit::cache_slots(1);
 }
 
@@ -573,12 +573,12 @@ void compile_yield(znode* result, vorn_ast* ast)
     znode value, key;
     vorn_mark_function_as_generator();
     if (key_ast) vorn_compile_expr(&key, key_ast);
-    if (value_ast && by_reference && compile::is_place(value_ast))
-        compile::referenced_var(&value, value_ast);
+    if (value_ast && by_reference && compiling::is_place(value_ast))
+        compiling::referenced_var(&value, value_ast);
     else if (value_ast)
         vorn_compile_expr(&value, value_ast);
     vorn_op* opline = vorn_emit_op(result, VORN_YIELD, value_ast ? &value : nullptr, key_ast ? &key : nullptr);
-    if (value_ast && compile::is_call(value_ast)) opline->extended_value = VORN_VALUE_FROM_CALL;
+    if (value_ast && compiling::is_call(value_ast)) opline->extended_value = VORN_VALUE_FROM_CALL;
 }
 
 void compile_yield_from(znode* result, vorn_ast* ast)
@@ -644,7 +644,7 @@ void compile_by_kind(znode* result, vorn_ast* ast)
     case VORN_AST_CLONE: return compile_clone(result, ast);
     case VORN_AST_PRINT: return compile_print(result, ast);
     case VORN_AST_EXIT: return compile_exit(result, ast);
-    case VORN_AST_THROW: return compile::throw_expression(result, ast);
+    case VORN_AST_THROW: return compiling::throw_expression(result, ast);
     case VORN_AST_SHELL_EXEC: return compile_shell_exec(result, ast);
     case VORN_AST_INCLUDE_OR_EVAL: return compile_include_or_eval(result, ast);
     case VORN_AST_YIELD: return compile_yield(result, ast);
@@ -659,14 +659,14 @@ void vorn_compile_expr(znode* result, vorn_ast* ast)
 {
     uint32_t checkpoint = vorn_short_circuiting_checkpoint();
     compiler_globals.compiled_lineno = vorn_ast_get_lineno(ast);
-    if (compiler_globals.memoize_mode != compile::memoize_none)
+    if (compiler_globals.memoize_mode != compiling::memoize_none)
         compile_memoized(result, ast);
     else
         compile_by_kind(result, ast);
     vorn_short_circuiting_commit(checkpoint, result, ast);
 }
 
-void compile::throw_expression(znode* result, vorn_ast* ast)
+void compiling::throw_expression(znode* result, vorn_ast* ast)
 {
     znode exception;
     vorn_compile_expr(&exception, ast->child[0]);
@@ -676,7 +676,7 @@ void compile::throw_expression(znode* result, vorn_ast* ast)
     set_constant_bool(result, true);
 }
 
-void compile::mark_smart_branch(const znode* condition, uint8_t branch)
+void compiling::mark_smart_branch(const znode* condition, uint8_t branch)
 {
     if (condition->op_type != VORN_OPERAND_TMP) return;
     vorn_op* opline = emit::at(emit::next_number() - 1);

@@ -104,7 +104,7 @@ VORN_API bool vorn_handle_encoding_declaration(vorn_ast* ast);
 
 #ifdef __cplusplus
 /* What the files of this header share. */
-namespace compile {
+namespace compiling {
 
 /* Folding one operation; true when `result` was filled. The operands keep their references. */
 bool fold_binary(qval* result, uint32_t opcode, qval* left, qval* right);
@@ -149,5 +149,5 @@ void assign_reference(vorn_ast* target, const znode* value);
 void begin_loop(uint8_t free_opcode, const znode* loop_variable, bool is_switch);
 void end_loop(uint32_t continue_target);
 
-} // namespace compile
+} // namespace compiling
 #endif

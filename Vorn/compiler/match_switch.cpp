@@ -33,7 +33,7 @@ uint32_t emit_comparison(uint8_t opcode, const znode* subject, const znode* cond
     hold_constant(subject);
     vorn_op* opline = vorn_emit_op(nullptr, opcode, subject, condition);
     emit::set_result(opline, outcome);
-    compile::mark_smart_branch(outcome, VORN_SMART_BRANCH_JMPNZ);
+    compiling::mark_smart_branch(outcome, VORN_SMART_BRANCH_JMPNZ);
     return emit::jump_if(VORN_JMPNZ, outcome);
 }
 
@@ -152,11 +152,11 @@ uint32_t compile_switch_condition(const znode* subject, vorn_ast* condition_ast,
     znode condition;
     vorn_compile_expr(&condition, condition_ast);
     if (subject->op_type == VORN_OPERAND_CONST && subject->u.constant.type == QVAL_TYPE_FALSE) {
-        compile::mark_smart_branch(&condition, VORN_SMART_BRANCH_JMPZ);
+        compiling::mark_smart_branch(&condition, VORN_SMART_BRANCH_JMPZ);
         return emit::jump_if(VORN_JMPZ, &condition);
     }
     if (subject->op_type == VORN_OPERAND_CONST && subject->u.constant.type == QVAL_TYPE_TRUE) {
-        compile::mark_smart_branch(&condition, VORN_SMART_BRANCH_JMPNZ);
+        compiling::mark_smart_branch(&condition, VORN_SMART_BRANCH_JMPNZ);
         return emit::jump_if(VORN_JMPNZ, &condition);
     }
     return emit_comparison(lives_in_slot(subject) ? VORN_CASE : VORN_IS_EQUAL, subject, &condition, outcome);
@@ -224,7 +224,7 @@ void vorn_compile_switch(vorn_ast* ast)
     uint32_t count = vorn_ast_get_list(cases)->children;
     znode subject;
     vorn_compile_expr(&subject, ast->child[0]);
-    compile::begin_loop(VORN_FREE, &subject, true);
+    compiling::begin_loop(VORN_FREE, &subject, true);
     znode outcome = new_outcome();
 
     uint8_t table_type = find_switch_table_type(cases);
@@ -263,6 +263,6 @@ void vorn_compile_switch(vorn_ast* ast)
         emit::set_jump_target_to_next(default_jump);
         if (table) emit::at(table_jump)->extended_value = emit::next_number();
     }
-    compile::end_loop(emit::next_number());
+    compiling::end_loop(emit::next_number());
     free_subject(&subject);
 }

@@ -42,7 +42,8 @@ void report_error(int type, const char* file, uint32_t line, vorn_string* messag
     if ((type & E_ALL) == name) label = text;
     VORN_ERROR_TYPES(LABEL)
 #undef LABEL
-    if (type & (VORN_FATAL_ERRORS | executor_globals.error_reporting)) print_to_output("\n%s: %s in %s on line %u\n", label, message->val, file, line);
+    if (type & (VORN_FATAL_ERRORS | executor_globals.error_reporting))
+        print_to_output("\n%s: %s in %s on line %u\n", label, message->val, file, line);
     if (!(type & E_NO_BAILOUT) && (type & VORN_FATAL_ERRORS)) {
         executor_globals.exit_status = 255;
         vorn_bailout();
@@ -78,6 +79,14 @@ int run(const char* file, const char* code)
 
 int main(int count, char** words)
 {
+    if (count > 1 && !strcmp(words[1], "-n")) { // no configuration: there is none anyway
+        words++;
+        count--;
+    }
+    if (count > 2 && !strcmp(words[1], "-n")) { // there is no configuration here; accepted so that the test runner can call this program, too
+        words++;
+        count--;
+    }
     const char* code = count == 3 && !strcmp(words[1], "-r") ? words[2] : nullptr;
     if (count != 2 && !code) {
         fprintf(stderr, "Usage: %s FILE | -r CODE\n", words[0]);
