@@ -138,8 +138,8 @@ void vorn_init_func_execute_data(vorn_execute_data* frame, vorn_op_array* op_arr
     frame->return_value = return_value;
     frame->run_time_cache = static_cast<void**>(vorn_map_ptr_get(op_array->run_time_cache));
     uint32_t received = vorn_frame_num_args(frame);
-    if (received > op_array->num_args && !(op_array->fn_flags & VORN_FN_CALL_VIA_TRAMPOLINE)) {
-        vorn_copy_extra_args(frame);
+    if (received > op_array->num_args) {
+        if (!(op_array->fn_flags & VORN_FN_CALL_VIA_TRAMPOLINE)) vorn_copy_extra_args(frame);
         received = op_array->num_args;
     }
     /* Without declared types there is nothing to do for an argument that was passed. */
