@@ -65,6 +65,7 @@ int run(const char* file, const char* code)
             vorn_file_handle handle;
             vorn_stream_init_filename(&handle, file);
             vorn_execute_scripts(VORN_REQUIRE, nullptr, 1, &handle);
+            if (executor_globals.exception) vorn_exception_error(executor_globals.exception, E_ERROR); // a script that does not parse
         }
     });
     if (finished) vorn_call_destructors();
