@@ -211,7 +211,18 @@ int vorn_startup_module_ex(vorn_module_entry* module)
 int vorn_startup_module(vorn_module_entry* module)
 {
     vorn_module_entry* copy = vorn_register_internal_module(module);
-    return copy ? vorn_startup_module_ex(copy) : -1;
+    if (!copy) return -1;
+    if (vorn_startup_module_ex(copy) == 0) return 0;
+    vorn_remove_module(copy);
+    return -1;
+}
+
+void vorn_remove_module(const vorn_module_entry* module)
+{
+    const size_t length = strlen(module->name);
+    char* key = vorn_str_tolower_dup(module->name, length);
+    vorn_hash_str_del(&module_registry, key, length);
+    _efree(key);
 }
 
 void vorn_startup_modules()
