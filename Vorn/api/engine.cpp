@@ -187,6 +187,7 @@ void vorn_startup(const vorn_utility_functions* functions)
     create_tables();
     set_compiler_defaults();
     executor_globals.error_reporting = E_ALL & ~E_NOTICE;
+    executor_globals.precision = 14;
 
     vorn_interned_strings_init();
     vorn_register_core_module();

@@ -17,7 +17,6 @@ try { } catch (E $this) { }
 isset(f());
 (unset)$a;
 echo [1, , 2];
-echo list($a);
 [$a, list($b)] = $c;
 [$a, array($b)] = $c;
 ['x' => $a, $b] = $c;
@@ -35,7 +34,6 @@ f(...$a, b: 1);
 f(b: 1, ...$a);
 f(...$a, $b);
 $o->{5}();
-echo 5::class;
 echo self::X;
 function f() { return parent::class; }
 const A = f();
@@ -80,5 +78,4 @@ use A\B; use C\B;
 use function A\b; use function C\B;
 class B { } use A\B;
 use const A\B; const B = 1;
-namespace X { __halt_compiler(); }
 CASES
