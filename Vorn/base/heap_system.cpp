@@ -150,6 +150,17 @@ static bool extend_in_place(vorn_mm_heap* heap, void* address, size_t old_size, 
     return mremap(address, old_size, size, 0) != MAP_FAILED;
 }
 
+/* Moves the pages themselves to a place with room behind them: nothing is copied, and no page exists twice. */
+static void* move_pages(void* address, size_t old_size, size_t size)
+{
+    void* target = map_aligned(size);
+    if (target && mremap(address, old_size, old_size, MREMAP_MAYMOVE | MREMAP_FIXED, target) == MAP_FAILED) {
+        unmap_pages(target, size);
+        return nullptr;
+    }
+    return target;
+}
+
 void* realloc_huge(vorn_mm_heap* heap, void* pointer, size_t size, size_t copy_size)
 {
     vorn_mm_huge* node = *find_huge(heap, pointer);
@@ -159,6 +170,12 @@ void* realloc_huge(vorn_mm_heap* heap, void* pointer, size_t size, size_t copy_s
         if (mapped > old_size) check_limit(heap, mapped - old_size, size);
         bool done = mapped == old_size
             || (mapped < old_size ? truncate_in_place(heap, pointer, old_size, mapped) : extend_in_place(heap, pointer, old_size, mapped));
+        if (!done && !heap->storage) {
+            if (void* moved = move_pages(pointer, old_size, mapped)) {
+                node->address = pointer = moved;
+                done = true;
+            }
+        }
         if (done) {
             heap->mapped -= old_size;
             heap->size -= old_size;

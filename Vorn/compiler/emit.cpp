@@ -194,7 +194,7 @@ uint32_t vorn_add_literal(qval* value)
     vorn_op_array* op_array = active();
     uint32_t index = op_array->last_literal++;
     if (index >= compiler_globals.context.literals_size) {
-        compiler_globals.context.literals_size = (index + 16) & ~15u;
+        compiler_globals.context.literals_size = index < 16 ? 16 : index * 2; // in proportion: generated files have 100,000 literals
         op_array->literals = (qval*)_erealloc(op_array->literals, compiler_globals.context.literals_size * sizeof(qval));
     }
     qval* literal = &op_array->literals[index];

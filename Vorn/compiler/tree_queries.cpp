@@ -71,6 +71,8 @@ void vorn_find_implicit_binds(vorn_closure_info* info, vorn_ast* ast)
     if (!ast) return;
     if (qval* name = constant_variable_name(ast)) {
         if (name->type != QVAL_TYPE_STRING || vorn_is_auto_global(name->str) || vorn_string_equals_literal(name->str, "this")) return;
+        // An undefined capture leaves its key to no destructor.
+        qval_set_string(name, vorn_new_interned_string(name->str));
         vorn_hash_add_empty_element(&info->uses, name->str);
         return;
     }
@@ -79,7 +81,10 @@ void vorn_find_implicit_binds(vorn_closure_info* info, vorn_ast* ast)
     if (ast->kind == VORN_AST_CLOSURE) {
         // A closure takes only what its own list names.
         if (vorn_ast* uses = vorn_ast_get_decl(ast)->child[1])
-            for (vorn_ast* use : vorn_ast_list_children(uses)) vorn_hash_add_empty_element(&info->uses, vorn_ast_get_str(use));
+            for (vorn_ast* use : vorn_ast_list_children(uses)) {
+                qval_set_string(vorn_ast_get_qval(use), vorn_new_interned_string(vorn_ast_get_str(use)));
+                vorn_hash_add_empty_element(&info->uses, vorn_ast_get_str(use));
+            }
     } else if (ast->kind == VORN_AST_ARROW_FUNC) {
         vorn_find_implicit_binds(info, vorn_ast_get_decl(ast)->child[2]);
     } else if (vorn_ast_is_list(ast)) {

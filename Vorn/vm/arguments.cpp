@@ -89,12 +89,14 @@ vm_step send_general(vorn_execute_data* frame, const vorn_op* op)
 VM_COLD vm_step send_named(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
-    uint32_t arg_num;
-    qval* argument = vorn_handle_named_arg(&frame->call, vorn_op_literal(op, op->op2)->str, &arg_num, cache_slot(frame, op->result.num));
-    if (argument)
-        place_argument(frame, op, argument, arg_num);
-    else
-        release(frame, op->op1_type, op->op1);
+    {
+        uint32_t arg_num;
+        vorn_string* name = vorn_op_literal(op, op->op2)->str;
+        if (qval* argument = vorn_handle_named_arg(&frame->call, name, &arg_num, cache_slot(frame, op->result.num)))
+            place_argument(frame, op, argument, arg_num);
+        else
+            release(frame, op->op1_type, op->op1);
+    }
     VM_RESUME(frame);
 }
 

@@ -83,7 +83,8 @@ inline void link_call(vorn_execute_data* frame, const vorn_op* op, vorn_execute_
     const vorn_op* first = callee.opcodes;
     /* Without declared types there is nothing to do for an argument that was passed. */
     if (!(callee.fn_flags & VORN_FN_HAS_TYPE_HINTS)) first += passed;
-    for (uint32_t index = passed; index < callee.last_var; index++) qval_set_undef(vorn_frame_variable(call, index));
+    for (qval *variable = vorn_frame_variable(call, passed), *end = vorn_frame_variable(call, callee.last_var); variable < end; variable++)
+        qval_set_undef(variable);
     executor_globals.current_execute_data = call;
     VM_JUMP(call, first);
 }

@@ -33,7 +33,7 @@ vorn_class_entry* called_class(const vorn_execute_data* frame) { return frame->T
 
 /* --- Fetching a class for the instructions that follow */
 
-vm_step fetch_class(vorn_execute_data* frame, const vorn_op* op)
+void fetch_class(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     vorn_class_entry* ce = nullptr;
@@ -55,12 +55,11 @@ vm_step fetch_class(vorn_execute_data* frame, const vorn_op* op)
     }
     if (ce) qval_set_ptr(result(frame, op), ce);
     release(frame, op->op2_type, op->op2);
-    VM_RESUME(frame);
 }
 
 /* --- Names of classes */
 
-vm_step fetch_class_name_of_scope(vorn_execute_data* frame, const vorn_op* op)
+void fetch_class_name_of_scope(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     const uint32_t kind = op->op1.num & VORN_FETCH_CLASS_KIND;
@@ -78,11 +77,10 @@ vm_step fetch_class_name_of_scope(vorn_execute_data* frame, const vorn_op* op)
         set_name(result(frame, op), scope->parent);
     else
         vorn_throw_error(nullptr, "Cannot use \"parent\" when current class scope has no parent");
-    VM_RESUME(frame);
 }
 
 /// `$object::class` and get_class($object): the same but for the complaint.
-template <bool is_function> vm_step class_name_of_value(vorn_execute_data* frame, const vorn_op* op)
+template <bool is_function> void class_name_of_value(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     const qval* given = value(frame, op, op->op1_type, op->op1);
@@ -95,17 +93,15 @@ template <bool is_function> vm_step class_name_of_value(vorn_execute_data* frame
     else
         vorn_type_error("Cannot use \"::class\" on value of type %s", vorn_qval_type_name(given));
     release(frame, op->op1_type, op->op1);
-    VM_RESUME(frame);
 }
 
-vm_step get_called_class(vorn_execute_data* frame, const vorn_op* op)
+void get_called_class(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     if (const vorn_class_entry* ce = called_class(frame))
         set_name(result(frame, op), ce);
     else
         vorn_throw_error(nullptr, "get_called_class() must be called from within a class");
-    VM_RESUME(frame);
 }
 
 /* --- instanceof */
@@ -124,7 +120,7 @@ inline bool is_instance(const vorn_class_entry* ce, const vorn_class_entry* targ
     return false;
 }
 
-[[gnu::noinline]] vm_step instanceof_slow(vorn_execute_data* frame, const vorn_op* op)
+bool instanceof_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     const qval* given = value(frame, op, op->op1_type, op->op1);
@@ -145,21 +141,20 @@ inline bool is_instance(const vorn_class_entry* ce, const vorn_class_entry* targ
         outcome = target && is_instance(given->obj->ce, target);
     }
     release(frame, op->op1_type, op->op1);
-    if (executor_globals.exception) VM_RESUME(frame);
-    VM_DELIVER(frame, op, op->result_type, outcome);
+    return outcome;
 }
 
 vm_step instanceof_constant(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval* given = read<CV>(frame, op, op->op1);
     const auto* target = (const vorn_class_entry*)cache_slot(frame, op->extended_value)[0];
-    if (given->type != QVAL_TYPE_OBJECT || !target) VM_BECOME(instanceof_slow);
+    if (given->type != QVAL_TYPE_OBJECT || !target) VM_BECOME(answer<instanceof_slow>);
     VM_DELIVER(frame, op, op->result_type, is_instance(given->obj->ce, target));
 }
 
 /* --- Constants */
 
-VM_COLD vm_step fetch_constant_slow(vorn_execute_data* frame, const vorn_op* op)
+void fetch_constant_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     const qval* names = vorn_op_literal(op, op->op2);
@@ -168,7 +163,7 @@ VM_COLD vm_step fetch_constant_slow(vorn_execute_data* frame, const vorn_op* op)
         constant = (vorn_constant*)vorn_hash_find_ptr(executor_globals.constants_table, names[2].str);
     if (!constant) {
         vorn_throw_error(nullptr, "Undefined constant \"%s\"", names[0].str->val);
-        VM_RESUME(frame);
+        return;
     }
     qval* outcome = result(frame, op);
     qval_copy_value(outcome, &constant->value);
@@ -180,19 +175,18 @@ VM_COLD vm_step fetch_constant_slow(vorn_execute_data* frame, const vorn_op* op)
         vorn_error(E_DEPRECATED, "Constant %s is deprecated", constant->name->val);
     else
         cache_slot(frame, op->extended_value)[0] = constant;
-    VM_RESUME(frame);
 }
 
 vm_step fetch_constant(vorn_execute_data* frame, const vorn_op* op)
 {
     const auto* constant = (const vorn_constant*)cache_slot(frame, op->extended_value)[0];
-    if (!constant || (uintptr_t)constant & 1) VM_BECOME(fetch_constant_slow);
-    if (qval_is_counted(&constant->value) && constant->value.counted->type_info & VORN_PERSISTENT) VM_BECOME(fetch_constant_slow);
+    if (!constant || (uintptr_t)constant & 1) VM_BECOME(proceed<fetch_constant_slow>);
+    if (qval_is_counted(&constant->value) && constant->value.counted->type_info & VORN_PERSISTENT) VM_BECOME(proceed<fetch_constant_slow>);
     qval_copy(result(frame, op), &constant->value);
     VM_CONTINUE(frame, op + 1);
 }
 
-VM_COLD vm_step fetch_class_constant_slow(vorn_execute_data* frame, const vorn_op* op)
+void fetch_class_constant_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     void** cache = cache_slot(frame, op->extended_value);
@@ -203,7 +197,7 @@ VM_COLD vm_step fetch_class_constant_slow(vorn_execute_data* frame, const vorn_o
     } else {
         ce = op->op1_type == VORN_OPERAND_UNUSED ? vorn_fetch_class(nullptr, op->op1.num) : vorn_frame_slot(frame, op->op1.var)->ce;
     }
-    if (!ce) VM_RESUME(frame);
+    if (!ce) return;
 
     vorn_string* name = vorn_op_literal(op, op->op2)->str;
     auto* constant = (vorn_class_constant*)vorn_hash_find_ptr(&ce->constants_table, name);
@@ -216,13 +210,12 @@ VM_COLD vm_step fetch_class_constant_slow(vorn_execute_data* frame, const vorn_o
         cache[1] = &constant->value;
         qval_copy(result(frame, op), &constant->value);
     }
-    VM_RESUME(frame);
 }
 
 template <kind C> vm_step fetch_class_constant(vorn_execute_data* frame, const vorn_op* op)
 {
     void** cache = cache_slot(frame, op->extended_value);
-    if (!cache[1]) VM_BECOME(fetch_class_constant_slow);
+    if (!cache[1]) VM_BECOME(proceed<fetch_class_constant_slow>);
     if constexpr (C != CONST) {
         const vorn_class_entry* ce;
         const uint32_t kind = op->op1.num & VORN_FETCH_CLASS_KIND;
@@ -232,7 +225,7 @@ template <kind C> vm_step fetch_class_constant(vorn_execute_data* frame, const v
             ce = kind == VORN_FETCH_CLASS_STATIC ? called_class(frame)
                 : kind == VORN_FETCH_CLASS_SELF  ? frame->func->common.scope
                                                  : frame->func->common.scope->parent;
-        if (cache[0] != ce) VM_BECOME(fetch_class_constant_slow);
+        if (cache[0] != ce) VM_BECOME(proceed<fetch_class_constant_slow>);
     }
     qval_copy(result(frame, op), (const qval*)cache[1]);
     VM_CONTINUE(frame, op + 1);
@@ -240,14 +233,14 @@ template <kind C> vm_step fetch_class_constant(vorn_execute_data* frame, const v
 
 /* --- clone */
 
-vm_step clone_object(vorn_execute_data* frame, const vorn_op* op)
+void clone_object(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     const qval* given = op->op1_type == VORN_OPERAND_UNUSED ? &frame->This : value(frame, op, op->op1_type, op->op1);
     if (op->op1_type != VORN_OPERAND_UNUSED && given->type != QVAL_TYPE_OBJECT) {
         if (!executor_globals.exception) vorn_throw_error(nullptr, "__clone method called on non-object");
         release(frame, op->op1_type, op->op1);
-        VM_RESUME(frame);
+        return;
     }
     vorn_object* object = given->obj;
     const vorn_function* clone = object->ce->clone;
@@ -261,21 +254,19 @@ vm_step clone_object(vorn_execute_data* frame, const vorn_op* op)
         qval_set_object(result(frame, op), object->handlers->clone_obj(object));
     }
     release(frame, op->op1_type, op->op1);
-    VM_RESUME(frame);
 }
 
 /* --- Declarations */
 
 vorn_string* parent_name(const vorn_op* op) { return op->op2_type == VORN_OPERAND_CONST ? vorn_op_literal(op, op->op2)->str : nullptr; }
 
-vm_step declare_class(vorn_execute_data* frame, const vorn_op* op)
+void declare_class(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
     do_bind_class(vorn_op_literal(op, op->op1), parent_name(op));
-    VM_RESUME(frame);
 }
 
-vm_step declare_class_delayed(vorn_execute_data* frame, const vorn_op* op)
+void declare_class_delayed(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
     void** cache = cache_slot(frame, op->extended_value);
@@ -296,10 +287,9 @@ vm_step declare_class_delayed(vorn_execute_data* frame, const vorn_op* op)
         }
         cache[0] = ce;
     }
-    VM_RESUME(frame);
 }
 
-vm_step declare_anonymous_class(vorn_execute_data* frame, const vorn_op* op)
+void declare_anonymous_class(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     void** cache = cache_slot(frame, op->extended_value);
@@ -311,17 +301,15 @@ vm_step declare_anonymous_class(vorn_execute_data* frame, const vorn_op* op)
         cache[0] = ce;
     }
     if (ce) qval_set_ptr(result(frame, op), ce);
-    VM_RESUME(frame);
 }
 
-vm_step declare_function(vorn_execute_data* frame, const vorn_op* op)
+void declare_function(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
     do_bind_function(vorn_op_literal(op, op->op1));
-    VM_RESUME(frame);
 }
 
-vm_step declare_closure(vorn_execute_data* frame, const vorn_op* op)
+void declare_closure(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     void** cache = cache_slot(frame, op->extended_value);
@@ -329,38 +317,36 @@ vm_step declare_closure(vorn_execute_data* frame, const vorn_op* op)
     auto* function = (vorn_function*)cache[0];
     const bool binds_this = frame->This.type == QVAL_TYPE_OBJECT && !((function->common.fn_flags | frame->func->common.fn_flags) & VORN_ACC_STATIC);
     vorn_create_closure(result(frame, op), function, frame->func->common.scope, called_class(frame), binds_this ? &frame->This : nullptr);
-    VM_RESUME(frame);
 }
 
-vm_step declare_constant(vorn_execute_data* frame, const vorn_op* op)
+void declare_constant(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
     vorn_constant constant;
     qval_copy(&constant.value, vorn_op_literal(op, op->op2));
     if (constant.value.type == QVAL_TYPE_CONSTANT_AST && qval_update_constant_ex(&constant.value, frame->func->common.scope) != 0) {
         qval_release_plain(&constant.value);
-        VM_RESUME(frame);
+        return;
     }
     vorn_constant_set_flags(&constant, 0, VORN_USER_CONSTANT);
     constant.name = vorn_string_hold(vorn_op_literal(op, op->op1)->str);
     vorn_register_constant(&constant);
-    VM_RESUME(frame);
 }
 
 } // namespace
 
-VM_HANDLERS(VORN_FETCH_CLASS, true, fetch_class)
-VM_HANDLERS(VORN_FETCH_CLASS_NAME, v.op1 != CONST, v.op1 == UNUSED ? fetch_class_name_of_scope : class_name_of_value<false>)
-VM_HANDLERS(VORN_GET_CLASS, is_value(v.op1), class_name_of_value<true>)
-VM_HANDLER(VORN_GET_CALLED_CLASS, get_called_class)
+VM_HANDLERS(VORN_FETCH_CLASS, true, proceed<fetch_class>)
+VM_HANDLERS(VORN_FETCH_CLASS_NAME, v.op1 != CONST, v.op1 == UNUSED ? proceed<fetch_class_name_of_scope> : proceed<class_name_of_value<false>>)
+VM_HANDLERS(VORN_GET_CLASS, is_value(v.op1), proceed<class_name_of_value<true>>)
+VM_HANDLER(VORN_GET_CALLED_CLASS, proceed<get_called_class>)
 VM_HANDLERS(VORN_INSTANCEOF, is_value(v.op1) && v.op1 != CONST && v.op2 != TMP && v.op2 != CV,
-    v.op1 == CV && v.op2 == CONST ? instanceof_constant : instanceof_slow)
+    v.op1 == CV && v.op2 == CONST ? instanceof_constant : answer<instanceof_slow>)
 VM_HANDLER(VORN_FETCH_CONSTANT, fetch_constant)
 VM_HANDLERS(VORN_FETCH_CLASS_CONSTANT, v.op1 != TMP && v.op1 != CV, fetch_class_constant<v.op1>)
-VM_HANDLERS(VORN_CLONE, true, clone_object)
-VM_HANDLER(VORN_DECLARE_CLASS, declare_class)
-VM_HANDLER(VORN_DECLARE_CLASS_DELAYED, declare_class_delayed)
-VM_HANDLER(VORN_DECLARE_ANON_CLASS, declare_anonymous_class)
-VM_HANDLER(VORN_DECLARE_FUNCTION, declare_function)
-VM_HANDLER(VORN_DECLARE_LAMBDA_FUNCTION, declare_closure)
-VM_HANDLER(VORN_DECLARE_CONST, declare_constant)
+VM_HANDLERS(VORN_CLONE, true, proceed<clone_object>)
+VM_HANDLER(VORN_DECLARE_CLASS, proceed<declare_class>)
+VM_HANDLER(VORN_DECLARE_CLASS_DELAYED, proceed<declare_class_delayed>)
+VM_HANDLER(VORN_DECLARE_ANON_CLASS, proceed<declare_anonymous_class>)
+VM_HANDLER(VORN_DECLARE_FUNCTION, proceed<declare_function>)
+VM_HANDLER(VORN_DECLARE_LAMBDA_FUNCTION, proceed<declare_closure>)
+VM_HANDLER(VORN_DECLARE_CONST, proceed<declare_constant>)

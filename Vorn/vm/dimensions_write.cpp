@@ -563,7 +563,7 @@ constexpr bool is_element(variant v) { return is_variable(v.op1) && is_value(v.o
 VM_HANDLERS(VORN_FETCH_DIM_W, is_place(v), fetch<v.op1, tmp_or_var(v.op2)>)
 VM_HANDLERS(VORN_FETCH_DIM_RW, is_place(v), fetch<v.op1, tmp_or_var(v.op2)>)
 VM_HANDLERS(VORN_FETCH_DIM_UNSET, is_element(v), fetch<v.op1, tmp_or_var(v.op2)>)
-VM_HANDLERS(VORN_FETCH_LIST_W, v.op1 == VAR && is_value(v.op2), fetch_list_element)
+VM_HANDLERS(VORN_FETCH_LIST_W, is_value(v.op2), fetch_list_element)
 VM_HANDLERS(VORN_FETCH_DIM_FUNC_ARG, is_value(v.op1), fetch_argument<v.op1, v.op2>)
 VM_HANDLERS(VORN_UNSET_DIM, is_element(v), unset)
 VM_HANDLERS(VORN_ASSIGN_DIM, is_place(v) && is_value(v.data), assign_element<v.op1, tmp_or_var(v.op2), v.data>)

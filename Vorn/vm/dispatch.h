@@ -13,7 +13,8 @@
 
    No fast path may need a stack frame: that alone doubles the time of an instruction. So whatever calls out (an error, a
    destructor, the general operator) goes into a VM_COLD function of the same signature, entered by VM_BECOME. A release
-   build jumps: clang refuses what cannot be a jump, g++ quietly makes a call of it when the address of a local escapes.
+   build jumps: clang refuses what cannot be a jump, g++ quietly makes a call of it while a local is alive whose address has
+   been passed on. Such locals belong into a block, or a function, that ends before the way out (tests/vm/tail_calls.sh finds them).
    Checked builds keep no tail calls, so there each way out returns the next step to the loop in execute_ex. */
 #pragma once
 
@@ -38,10 +39,18 @@ using vm_step = void;
 #else
 #define VM_TAIL return
 #endif
-#define VM_CONTINUE(frame, next)                               \
-    do {                                                       \
-        const vorn_op* vm_next = next;                         \
-        VM_TAIL((vm_handler)vm_next->handler)(frame, vm_next); \
+/* tests/vm/tail_calls.sh looks for this mark, and for a jump behind it. */
+#ifdef VM_MARK_DISPATCH
+#define VM_MARK(handler) asm volatile("# dispatch %0" : "+r"(handler))
+#else
+#define VM_MARK(handler)
+#endif
+#define VM_CONTINUE(frame, next)                             \
+    do {                                                     \
+        const vorn_op* vm_next = next;                       \
+        auto vm_next_handler = (vm_handler)vm_next->handler; \
+        VM_MARK(vm_next_handler);                            \
+        VM_TAIL vm_next_handler(frame, vm_next);             \
     } while (0)
 #define VM_HALT(frame) return
 #endif

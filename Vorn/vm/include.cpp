@@ -17,11 +17,8 @@ using namespace vm;
 
 namespace {
 
-/* What to run: new code, nothing because it ran before, or nothing because of an error that has been reported. */
-struct compiled {
-    vorn_op_array* code = nullptr;
-    bool ran_before = false;
-};
+/* What to run: new code, nothing because of an error that has been reported, or nothing because it ran before. */
+vorn_op_array ran_before;
 
 void report_failed_open(int kind, const vorn_string* name)
 {
@@ -32,39 +29,39 @@ void report_failed_open(int kind, const vorn_string* name)
 
 bool has_nul(const vorn_string* name) { return strlen(name->val) != name->len; }
 
-compiled compile_once(int kind, vorn_string* name)
+vorn_op_array* compile_once(int kind, vorn_string* name)
 {
-    vorn_string* path = vorn_resolve_path(name->val, name->len);
+    vorn_string* path = vorn_resolve_path ? vorn_resolve_path(name->val, name->len) : nullptr;
     if (path && vorn_hash_exists(&executor_globals.included_files, path)) {
         vorn_string_release(path);
-        return { .ran_before = true };
+        return &ran_before;
     }
     if (!path) {
-        if (executor_globals.exception) return {};
+        if (executor_globals.exception) return nullptr;
         if (has_nul(name)) {
             report_failed_open(kind, name);
-            return {};
+            return nullptr;
         }
         path = vorn_string_hold(name);
     }
-    compiled result;
+    vorn_op_array* code = nullptr;
     vorn_file_handle handle;
     if (vorn_stream_open(path->val, &handle) == 0) {
         if (!handle.opened_path) handle.opened_path = vorn_string_hold(path);
         if (vorn_hash_add_empty_element(&executor_globals.included_files, handle.opened_path)) {
-            result.code = vorn_compile_file(&handle, kind == VORN_INCLUDE_ONCE ? VORN_INCLUDE : VORN_REQUIRE);
+            code = vorn_compile_file(&handle, kind == VORN_INCLUDE_ONCE ? VORN_INCLUDE : VORN_REQUIRE);
             vorn_destroy_file_handle(&handle);
         } else {
             vorn_file_handle_dtor(&handle);
-            result.ran_before = true;
+            code = &ran_before;
         }
     } else
         report_failed_open(kind, name);
     vorn_string_release(path);
-    return result;
+    return code;
 }
 
-compiled compile_by_kind(int kind, vorn_string* text)
+vorn_op_array* compile_by_kind(int kind, vorn_string* text)
 {
     qval source;
     qval_set_string(&source, text);
@@ -73,34 +70,31 @@ compiled compile_by_kind(int kind, vorn_string* text)
         char* description = vorn_make_compiled_string_description("eval()'d code");
         vorn_op_array* code = vorn_compile_string(&source, description);
         _efree(description);
-        return { code };
+        return code;
     }
     case VORN_INCLUDE_ONCE:
     case VORN_REQUIRE_ONCE: return compile_once(kind, text);
     default:
-        if (!has_nul(text)) return { compile_filename(kind, &source) };
+        if (!has_nul(text)) return compile_filename(kind, &source);
         report_failed_open(kind, text);
-        return {};
+        return nullptr;
     }
 }
 
 void drop_code(vorn_op_array* code)
 {
+    if (code == &ran_before) return;
     destroy_op_array(code);
     _efree(code);
 }
 
-compiled compile_operand(int kind, qval* operand)
+vorn_op_array* compile_operand(int kind, qval* operand)
 {
     vorn_string* text = qval_try_get_string_func(operand);
-    if (!text) return {};
-    compiled result = compile_by_kind(kind, text);
+    if (!text) return nullptr;
+    vorn_op_array* code = compile_by_kind(kind, text);
     vorn_string_release(text);
-    if (result.code && executor_globals.exception) {
-        drop_code(result.code);
-        return {};
-    }
-    return result;
+    return code;
 }
 
 vorn_execute_data* push_code_frame(vorn_execute_data* frame, vorn_op_array* code, qval* return_value)
@@ -117,23 +111,23 @@ vorn_execute_data* push_code_frame(vorn_execute_data* frame, vorn_op_array* code
 vm_step include_or_eval(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
-    compiled included = compile_operand(static_cast<int>(op->extended_value), value(frame, op, op->op1_type, op->op1));
+    vorn_op_array* code = compile_operand(static_cast<int>(op->extended_value), value(frame, op, op->op1_type, op->op1));
     release(frame, op->op1_type, op->op1);
-    if (!included.code) {
-        if (!executor_globals.exception && result_is_used(op)) qval_set_bool(result(frame, op), included.ran_before);
-        VM_RESUME(frame);
-    }
     if (executor_globals.exception) {
-        drop_code(included.code);
+        if (code) drop_code(code);
         VM_UNWIND(frame);
     }
-    vorn_execute_data* call = push_code_frame(frame, included.code, result_is_used(op) ? result(frame, op) : nullptr);
+    if (!code || code == &ran_before) {
+        if (result_is_used(op)) qval_set_bool(result(frame, op), code != nullptr);
+        VM_CONTINUE(frame, op + 1);
+    }
+    vorn_execute_data* call = push_code_frame(frame, code, result_is_used(op) ? result(frame, op) : nullptr);
     if (vorn_execute_ex == execute_ex) VM_JUMP(call, call->opline);
 
     call->This.type_info |= VORN_CALL_TOP;
     vorn_execute_ex(call);
     vorn_vm_stack_free_call_frame(call);
-    drop_code(included.code);
+    drop_code(code);
     if (executor_globals.exception) {
         vorn_rethrow_error(frame);
         VM_UNWIND(frame);

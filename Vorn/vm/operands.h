@@ -155,6 +155,23 @@ inline void release_operands(vorn_execute_data* frame, const vorn_op* op)
     release(frame, op->op2_type, op->op2);
 }
 
+/* --- Slow paths as ordinary functions. The handler is only the jump behind them: a jump it stays, whatever locals they have. */
+
+/* Runs `work`, which has saved the instruction, and goes on `length` instructions behind it (2 with a data instruction). */
+template <void (*work)(vorn_execute_data*, const vorn_op*), int length = 1>
+[[gnu::noinline]] vm_step proceed(vorn_execute_data* frame, const vorn_op* op)
+{
+    work(frame, op);
+    VM_CONTINUE(frame, frame->opline + length);
+}
+/* The same for a test, whose outcome is delivered. */
+template <bool (*test)(vorn_execute_data*, const vorn_op*)> [[gnu::noinline]] vm_step answer(vorn_execute_data* frame, const vorn_op* op)
+{
+    const bool outcome = test(frame, op);
+    if (executor_globals.exception) VM_RESUME(frame);
+    VM_DELIVER(frame, op, op->result_type, outcome);
+}
+
 /* --- Small helpers of many families */
 
 inline bool both_int(const qval* left, const qval* right) { return left->type_info == QVAL_TYPE_LONG && right->type_info == QVAL_TYPE_LONG; }

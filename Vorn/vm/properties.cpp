@@ -132,14 +132,13 @@ using namespace vm;
 /* --- Reading */
 
 /* Releases what a call left behind: the value read from it is in the result already. */
-[[gnu::noinline]] vm_step drop_container(vorn_execute_data* frame, const vorn_op* op)
+void drop_container(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
     rc_dtor_func(vorn_frame_slot(frame, op->op1.var)->counted);
-    VM_RESUME(frame);
 }
 
-template <int mode> [[gnu::noinline]] vm_step fetch_slow(vorn_execute_data* frame, const vorn_op* op)
+template <int mode> void fetch_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     property_access access;
@@ -164,32 +163,31 @@ template <int mode> [[gnu::noinline]] vm_step fetch_slow(vorn_execute_data* fram
         access.close();
     }
     release_operands(frame, op);
-    VM_RESUME(frame);
 }
 
 template <kind C, int mode> vm_step fetch(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval* container = container_of<C>(frame, op);
     if (C != UNUSED && container->type != QVAL_TYPE_OBJECT) [[unlikely]] {
-        if (C != CV || container->type != QVAL_TYPE_REFERENCE || container->ref->val.type != QVAL_TYPE_OBJECT) VM_BECOME(fetch_slow<mode>);
+        if (C != CV || container->type != QVAL_TYPE_REFERENCE || container->ref->val.type != QVAL_TYPE_OBJECT) VM_BECOME(proceed<fetch_slow<mode>>);
         container = &container->ref->val;
     }
     vorn_object* object = container->obj;
     void** cache = cache_slot(frame, op->extended_value);
     if (object->ce != cache[0]) [[unlikely]]
-        VM_BECOME(fetch_slow<mode>);
+        VM_BECOME(proceed<fetch_slow<mode>>);
 
     const qval* found;
     const intptr_t place = (intptr_t)cache[1];
     if (place > 0) [[likely]] {
         found = vorn_property_slot(object, (uint32_t)place);
         if (found->type == QVAL_TYPE_UNDEF) [[unlikely]]
-            VM_BECOME(fetch_slow<mode>);
+            VM_BECOME(proceed<fetch_slow<mode>>);
     } else {
         const uint64_t distance = (uint64_t)(-place - 2);
-        if (!object->properties || distance >= (uint64_t)object->properties->used * sizeof(vorn_bucket)) VM_BECOME(fetch_slow<mode>);
+        if (!object->properties || distance >= (uint64_t)object->properties->used * sizeof(vorn_bucket)) VM_BECOME(proceed<fetch_slow<mode>>);
         auto* bucket = (const vorn_bucket*)((const char*)object->properties->buckets + distance);
-        if (bucket->key != vorn_op_literal(op, op->op2)->str || bucket->val.type == QVAL_TYPE_UNDEF) VM_BECOME(fetch_slow<mode>);
+        if (bucket->key != vorn_op_literal(op, op->op2)->str || bucket->val.type == QVAL_TYPE_UNDEF) VM_BECOME(proceed<fetch_slow<mode>>);
         found = &bucket->val;
     }
     if (found->type == QVAL_TYPE_REFERENCE) [[unlikely]]
@@ -197,13 +195,13 @@ template <kind C, int mode> vm_step fetch(vorn_execute_data* frame, const vorn_o
     qval_copy(result(frame, op), found);
     if constexpr (is_temporary(C))
         if (--object->header.refcount == 0) [[unlikely]]
-            VM_BECOME(drop_container);
+            VM_BECOME(proceed<drop_container>);
     VM_CONTINUE(frame, op + 1);
 }
 
 /* --- isset() and empty() */
 
-[[gnu::noinline]] vm_step isset_slow(vorn_execute_data* frame, const vorn_op* op)
+bool isset_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     const bool empty = op->extended_value & 1;
@@ -215,22 +213,21 @@ template <kind C, int mode> vm_step fetch(vorn_execute_data* frame, const vorn_o
         access.close();
     }
     release_operands(frame, op);
-    if (executor_globals.exception) VM_RESUME(frame);
-    VM_DELIVER(frame, op, op->result_type, outcome);
+    return outcome;
 }
 
 template <kind C> vm_step isset(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval* container = container_of<C>(frame, op);
-    if ((C != UNUSED && container->type != QVAL_TYPE_OBJECT) || op->extended_value & 1) VM_BECOME(isset_slow);
+    if ((C != UNUSED && container->type != QVAL_TYPE_OBJECT) || op->extended_value & 1) VM_BECOME(answer<isset_slow>);
     const qval* found = declared_slot(container->obj, cache_slot(frame, op->extended_value));
-    if (!found || found->type == QVAL_TYPE_UNDEF || found->type == QVAL_TYPE_REFERENCE) VM_BECOME(isset_slow);
+    if (!found || found->type == QVAL_TYPE_UNDEF || found->type == QVAL_TYPE_REFERENCE) VM_BECOME(answer<isset_slow>);
     VM_DELIVER(frame, op, op->result_type, found->type != QVAL_TYPE_NULL);
 }
 
 /* --- = */
 
-[[gnu::noinline]] vm_step assign_slow(vorn_execute_data* frame, const vorn_op* op)
+void assign_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     const vorn_op* data = op + 1;
@@ -261,28 +258,27 @@ template <kind C> vm_step isset(vorn_execute_data* frame, const vorn_op* op)
         release(frame, data->op1_type, data->op1);
     }
     release_operands(frame, op);
-    VM_CONTINUE(frame, frame->opline + 2);
 }
 
 template <kind C, kind D> vm_step assign_property(vorn_execute_data* frame, const vorn_op* op)
 {
     vorn_object* object = object_to_change<C>(frame, op);
     if (C != UNUSED && !object) [[unlikely]]
-        VM_BECOME(assign_slow);
+        VM_BECOME(proceed<assign_slow, 2>);
     void** cache = cache_slot(frame, op->extended_value);
     qval* slot = declared_slot(object, cache);
     const qval* source = read<D>(frame, op + 1, (op + 1)->op1);
     if (!slot || slot->type == QVAL_TYPE_REFERENCE || (slot->type == QVAL_TYPE_UNDEF && !slot->uninitialised)) [[unlikely]]
-        VM_BECOME(assign_slow);
+        VM_BECOME(proceed<assign_slow, 2>);
     if ((D == CV && source->type == QVAL_TYPE_UNDEF) || (D != CONST && source->type == QVAL_TYPE_REFERENCE)) [[unlikely]]
-        VM_BECOME(assign_slow);
+        VM_BECOME(proceed<assign_slow, 2>);
     if (auto* typed = (const vorn_property_info*)cache[2])
         if (!(typed->type.type_mask & (1u << source->type))) [[unlikely]]
-            VM_BECOME(assign_slow);
+            VM_BECOME(proceed<assign_slow, 2>);
     if (qval_is_counted(slot)) {
         /* Only what neither dies nor has to be offered to the cycle collector can be let go of here. */
         vorn_refcounted* old = slot->counted;
-        if (old->refcount == 1 || !(old->type_info & (VORN_GC_INFO | VORN_NOT_COLLECTABLE))) VM_BECOME(assign_slow);
+        if (old->refcount == 1 || !(old->type_info & (VORN_GC_INFO | VORN_NOT_COLLECTABLE))) VM_BECOME(proceed<assign_slow, 2>);
         old->refcount--;
     }
     qval_copy_value(slot, source);
@@ -303,7 +299,7 @@ void release_fetched_container(vorn_execute_data* frame, const vorn_op* op)
     qval_release_plain(container);
 }
 
-template <int mode> [[gnu::noinline]] vm_step fetch_cell_slow(vorn_execute_data* frame, const vorn_op* op)
+template <int mode> void fetch_cell_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     qval* outcome = result(frame, op);
@@ -330,52 +326,51 @@ template <int mode> [[gnu::noinline]] vm_step fetch_cell_slow(vorn_execute_data*
     }
     release_fetched_container(frame, op);
     release(frame, op->op2_type, op->op2);
-    VM_RESUME(frame);
 }
 
 template <kind C> vm_step fetch_cell(vorn_execute_data* frame, const vorn_op* op)
 {
     vorn_object* object = object_to_change<C>(frame, op);
     if (C != UNUSED && !object) [[unlikely]]
-        VM_BECOME(fetch_cell_slow<VORN_FETCH_WRITE>);
+        VM_BECOME(proceed<fetch_cell_slow<VORN_FETCH_WRITE>>);
     void** cache = cache_slot(frame, op->extended_value);
     qval* slot = declared_slot(object, cache);
     if (!slot || slot->type == QVAL_TYPE_UNDEF) [[unlikely]]
-        VM_BECOME(fetch_cell_slow<VORN_FETCH_WRITE>);
+        VM_BECOME(proceed<fetch_cell_slow<VORN_FETCH_WRITE>>);
     const uint32_t flags = op->extended_value & (VORN_FETCH_BY_REFERENCE | VORN_FETCH_FOR_DIMENSION_WRITE);
-    if (flags && cache[2] && (flags != VORN_FETCH_FOR_DIMENSION_WRITE || slot->type != QVAL_TYPE_ARRAY)) VM_BECOME(fetch_cell_slow<VORN_FETCH_WRITE>);
+    if (flags && cache[2] && (flags != VORN_FETCH_FOR_DIMENSION_WRITE || slot->type != QVAL_TYPE_ARRAY))
+        VM_BECOME(proceed<fetch_cell_slow<VORN_FETCH_WRITE>>);
     qval_set_indirect(result(frame, op), slot);
     VM_CONTINUE(frame, op + 1);
 }
 
 /* --- An argument is fetched for reading or for writing, as the parameter wants it */
 
-VM_COLD vm_step refuse_temporary(vorn_execute_data* frame, const vorn_op* op)
+void refuse_temporary(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     vorn_use_temporary_in_write_context(frame, op);
-    VM_RESUME(frame);
 }
 
 template <kind C, bool constant_name> vm_step fetch_argument(vorn_execute_data* frame, const vorn_op* op)
 {
     if (frame->call->This.type_info & VORN_CALL_SEND_ARG_BY_REF) {
         if constexpr (C == CONST || C == TMP)
-            VM_BECOME(refuse_temporary);
+            VM_BECOME(proceed<refuse_temporary>);
         else if constexpr (constant_name)
             VM_BECOME(fetch_cell<C>);
         else
-            VM_BECOME(fetch_cell_slow<VORN_FETCH_WRITE>);
+            VM_BECOME(proceed<fetch_cell_slow<VORN_FETCH_WRITE>>);
     }
     if constexpr (constant_name && C != CONST)
         VM_BECOME(fetch<C, VORN_FETCH_READ>);
     else
-        VM_BECOME(fetch_slow<VORN_FETCH_READ>);
+        VM_BECOME(proceed<fetch_slow<VORN_FETCH_READ>>);
 }
 
 /* --- unset() */
 
-vm_step unset_property(vorn_execute_data* frame, const vorn_op* op)
+void unset_property(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     property_access access;
@@ -387,21 +382,22 @@ vm_step unset_property(vorn_execute_data* frame, const vorn_op* op)
         access.close();
     }
     release_operands(frame, op);
-    VM_RESUME(frame);
 }
+
+/// A constant is never an object: such variants take the general way, and share an instance here.
+constexpr kind object_kind(kind k) { return k == CONST ? CV : k; }
 
 } // namespace
 
-VM_HANDLERS(VORN_FETCH_OBJ_R, is_value(v.op2), v.op1 != CONST && v.op2 == CONST ? fetch < v.op1 == CONST ? CV : v.op1,
-    VORN_FETCH_READ > : fetch_slow<VORN_FETCH_READ>)
-VM_HANDLERS(VORN_FETCH_OBJ_IS, is_value(v.op2), v.op1 != CONST && v.op2 == CONST ? fetch < v.op1 == CONST ? CV : v.op1,
-    VORN_FETCH_ISSET > : fetch_slow<VORN_FETCH_ISSET>)
+VM_HANDLERS(VORN_FETCH_OBJ_R, is_value(v.op2),
+    v.op1 != CONST && v.op2 == CONST ? fetch<object_kind(v.op1), VORN_FETCH_READ> : proceed<fetch_slow<VORN_FETCH_READ>>)
+VM_HANDLERS(VORN_FETCH_OBJ_IS, is_value(v.op2),
+    v.op1 != CONST && v.op2 == CONST ? fetch<object_kind(v.op1), VORN_FETCH_ISSET> : proceed<fetch_slow<VORN_FETCH_ISSET>>)
 VM_HANDLERS(VORN_FETCH_OBJ_FUNC_ARG, is_value(v.op2), fetch_argument<v.op1, v.op2 == CONST>)
-VM_HANDLERS(VORN_ISSET_ISEMPTY_PROP_OBJ, is_value(v.op2),
-    (v.op1 == CV || v.op1 == UNUSED) && v.op2 == CONST ? isset < v.op1 == UNUSED ? UNUSED : CV > : isset_slow)
+VM_HANDLERS(VORN_ISSET_ISEMPTY_PROP_OBJ, is_value(v.op2), (v.op1 == CV || v.op1 == UNUSED) && v.op2 == CONST ? isset<v.op1> : answer<isset_slow>)
 VM_HANDLERS(VORN_ASSIGN_OBJ, is_container(v.op1) && is_value(v.op2) && is_value(v.data),
-    v.op2 == CONST ? assign_property<v.op1, tmp_or_var(v.data)> : assign_slow)
-VM_HANDLERS(VORN_FETCH_OBJ_W, is_container(v.op1) && is_value(v.op2), v.op2 == CONST ? fetch_cell<v.op1> : fetch_cell_slow<VORN_FETCH_WRITE>)
-VM_HANDLERS(VORN_FETCH_OBJ_RW, is_container(v.op1) && is_value(v.op2), fetch_cell_slow<VORN_FETCH_READ_WRITE>)
-VM_HANDLERS(VORN_FETCH_OBJ_UNSET, is_container(v.op1) && is_value(v.op2), fetch_cell_slow<VORN_FETCH_UNSET_MODE>)
-VM_HANDLERS(VORN_UNSET_OBJ, is_container(v.op1) && is_value(v.op2), unset_property)
+    v.op2 == CONST ? assign_property<v.op1, tmp_or_var(v.data)> : proceed<assign_slow, 2>)
+VM_HANDLERS(VORN_FETCH_OBJ_W, is_container(v.op1) && is_value(v.op2), v.op2 == CONST ? fetch_cell<v.op1> : proceed<fetch_cell_slow<VORN_FETCH_WRITE>>)
+VM_HANDLERS(VORN_FETCH_OBJ_RW, is_container(v.op1) && is_value(v.op2), proceed<fetch_cell_slow<VORN_FETCH_READ_WRITE>>)
+VM_HANDLERS(VORN_FETCH_OBJ_UNSET, is_container(v.op1) && is_value(v.op2), proceed<fetch_cell_slow<VORN_FETCH_UNSET_MODE>>)
+VM_HANDLERS(VORN_UNSET_OBJ, is_container(v.op1) && is_value(v.op2), proceed<unset_property>)

@@ -66,7 +66,7 @@ void incdec_overloaded(vorn_object* object, vorn_string* name, void** cache, vor
 
 /* --- ++ and -- */
 
-[[gnu::noinline]] vm_step incdec_slow(vorn_execute_data* frame, const vorn_op* op)
+void incdec_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     const bool post = op->opcode >= VORN_POST_INC_OBJ;
@@ -91,7 +91,6 @@ void incdec_overloaded(vorn_object* object, vorn_string* name, void** cache, vor
         access.close();
     }
     release_operands(frame, op);
-    VM_RESUME(frame);
 }
 
 template <kind C, bool post> vm_step incdec(vorn_execute_data* frame, const vorn_op* op)
@@ -99,7 +98,7 @@ template <kind C, bool post> vm_step incdec(vorn_execute_data* frame, const vorn
     qval* slot = number_to_change<C>(frame, op, op->extended_value);
     int64_t changed;
     if (!slot || slot->type != QVAL_TYPE_LONG || __builtin_add_overflow(slot->lval, op->opcode & 1 ? -1 : 1, &changed)) [[unlikely]]
-        VM_BECOME(incdec_slow);
+        VM_BECOME(proceed<incdec_slow>);
     if (result_is_used(op)) qval_set_int(result(frame, op), post ? slot->lval : changed);
     slot->lval = changed;
     VM_CONTINUE(frame, op + 1);
@@ -107,7 +106,7 @@ template <kind C, bool post> vm_step incdec(vorn_execute_data* frame, const vorn
 
 /* --- op=: the operator is the extended value, the site's cache belongs to the data instruction */
 
-[[gnu::noinline]] vm_step assign_op_slow(vorn_execute_data* frame, const vorn_op* op)
+void assign_op_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     const vorn_op* data = op + 1;
@@ -145,7 +144,6 @@ template <kind C, bool post> vm_step incdec(vorn_execute_data* frame, const vorn
         release(frame, data->op1_type, data->op1);
     }
     release_operands(frame, op);
-    VM_CONTINUE(frame, frame->opline + 2);
 }
 
 template <kind C> vm_step assign_op(vorn_execute_data* frame, const vorn_op* op)
@@ -155,13 +153,13 @@ template <kind C> vm_step assign_op(vorn_execute_data* frame, const vorn_op* op)
     const qval* operand = cell(frame, data, data->op1_type, data->op1);
     const uint32_t operation = op->extended_value;
     if (!slot || operand->type != slot->type || operation > VORN_MUL) [[unlikely]]
-        VM_BECOME(assign_op_slow);
+        VM_BECOME(proceed<assign_op_slow, 2>);
     if (slot->type == QVAL_TYPE_LONG) {
         int64_t exact;
         if (operation == VORN_ADD       ? __builtin_add_overflow(slot->lval, operand->lval, &exact)
                 : operation == VORN_SUB ? __builtin_sub_overflow(slot->lval, operand->lval, &exact)
                                         : __builtin_mul_overflow(slot->lval, operand->lval, &exact)) [[unlikely]]
-            VM_BECOME(assign_op_slow);
+            VM_BECOME(proceed<assign_op_slow, 2>);
         slot->lval = exact;
     } else {
         slot->dval = operation == VORN_ADD ? slot->dval + operand->dval
@@ -174,7 +172,7 @@ template <kind C> vm_step assign_op(vorn_execute_data* frame, const vorn_op* op)
 
 /* --- =& */
 
-vm_step assign_reference(vorn_execute_data* frame, const vorn_op* op)
+void assign_reference(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     const vorn_op* data = op + 1;
@@ -201,7 +199,6 @@ vm_step assign_reference(vorn_execute_data* frame, const vorn_op* op)
     }
     release(frame, data->op1_type, data->op1);
     release_operands(frame, op);
-    VM_CONTINUE(frame, frame->opline + 2);
 }
 
 } // namespace
@@ -233,7 +230,7 @@ void vorn_post_incdec_overloaded_property(vorn_object* object, vorn_string* name
     incdec_overloaded(object, name, cache, frame, op, true);
 }
 
-VM_HANDLERS(VORN_PRE_INC_OBJ, is_container(v.op1) && is_value(v.op2), v.op2 == CONST ? incdec<v.op1, false> : incdec_slow)
-VM_HANDLERS(VORN_POST_INC_OBJ, is_container(v.op1) && is_value(v.op2), v.op2 == CONST ? incdec<v.op1, true> : incdec_slow)
-VM_HANDLERS(VORN_ASSIGN_OBJ_OP, is_container(v.op1) && is_value(v.op2), v.op2 == CONST ? assign_op<v.op1> : assign_op_slow)
-VM_HANDLERS(VORN_ASSIGN_OBJ_REF, is_container(v.op1) && is_value(v.op2) && is_variable(v.data), assign_reference)
+VM_HANDLERS(VORN_PRE_INC_OBJ, is_container(v.op1) && is_value(v.op2), v.op2 == CONST ? incdec<v.op1, false> : proceed<incdec_slow>)
+VM_HANDLERS(VORN_POST_INC_OBJ, is_container(v.op1) && is_value(v.op2), v.op2 == CONST ? incdec<v.op1, true> : proceed<incdec_slow>)
+VM_HANDLERS(VORN_ASSIGN_OBJ_OP, is_container(v.op1) && is_value(v.op2), v.op2 == CONST ? assign_op<v.op1> : proceed<assign_op_slow, 2>)
+VM_HANDLERS(VORN_ASSIGN_OBJ_REF, is_container(v.op1) && is_value(v.op2) && is_variable(v.data), proceed<assign_reference, 2>)

@@ -60,7 +60,7 @@ static_place find_place(vorn_execute_data* frame, const vorn_op* op, uint32_t ca
     return place;
 }
 
-template <int mode> [[gnu::noinline]] vm_step fetch_slow(vorn_execute_data* frame, const vorn_op* op)
+template <int mode> void fetch_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     const static_place place = find_place(frame, op, op->extended_value, mode);
@@ -77,33 +77,32 @@ template <int mode> [[gnu::noinline]] vm_step fetch_slow(vorn_execute_data* fram
         else
             qval_set_indirect(outcome, place.cell);
     }
-    VM_RESUME(frame);
 }
 
 vm_step fetch_value(vorn_execute_data* frame, const vorn_op* op)
 {
     void** cache = cache_slot(frame, op->extended_value);
-    if (!is_fixed(op) || !cache[0]) VM_BECOME(fetch_slow<VORN_FETCH_READ>);
+    if (!is_fixed(op) || !cache[0]) VM_BECOME(proceed<fetch_slow<VORN_FETCH_READ>>);
     const auto* cell = (const qval*)cache[1];
-    if (cell->type == QVAL_TYPE_UNDEF || cell->type == QVAL_TYPE_REFERENCE) VM_BECOME(fetch_slow<VORN_FETCH_READ>);
+    if (cell->type == QVAL_TYPE_UNDEF || cell->type == QVAL_TYPE_REFERENCE) VM_BECOME(proceed<fetch_slow<VORN_FETCH_READ>>);
     qval_copy(result(frame, op), cell);
     VM_CONTINUE(frame, op + 1);
 }
 
 vm_step fetch_argument(vorn_execute_data* frame, const vorn_op* op)
 {
-    if (frame->call->This.type_info & VORN_CALL_SEND_ARG_BY_REF) VM_BECOME(fetch_slow<VORN_FETCH_WRITE>);
+    if (frame->call->This.type_info & VORN_CALL_SEND_ARG_BY_REF) VM_BECOME(proceed<fetch_slow<VORN_FETCH_WRITE>>);
     VM_BECOME(fetch_value);
 }
 
-vm_step assign_static(vorn_execute_data* frame, const vorn_op* op)
+void assign_static(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     const vorn_op* data = op + 1;
     const static_place place = find_place(frame, op, op->extended_value, VORN_FETCH_WRITE);
     if (!place.cell) {
         release(frame, data->op1_type, data->op1);
-        VM_CONTINUE(frame, frame->opline + 2);
+        return;
     }
     qval value;
     take_value(&value, frame, data, data->op1_type, data->op1);
@@ -112,10 +111,9 @@ vm_step assign_static(vorn_execute_data* frame, const vorn_op* op)
         qval_release(&value);
     else
         assign(place.cell, &value, strict, used_result(frame, op));
-    VM_CONTINUE(frame, frame->opline + 2);
 }
 
-vm_step assign_op_static(vorn_execute_data* frame, const vorn_op* op)
+void assign_op_static(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     const vorn_op* data = op + 1;
@@ -130,30 +128,28 @@ vm_step assign_op_static(vorn_execute_data* frame, const vorn_op* op)
         }
     }
     release(frame, data->op1_type, data->op1);
-    VM_CONTINUE(frame, frame->opline + 2);
 }
 
-template <bool post> [[gnu::noinline]] vm_step incdec_slow(vorn_execute_data* frame, const vorn_op* op)
+template <bool post> void incdec_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     const static_place place = find_place(frame, op, op->extended_value, VORN_FETCH_READ_WRITE);
     if (place.cell) (post ? vorn_post_incdec_property_qval : vorn_pre_incdec_property_qval)(place.cell, place.typed, frame, op);
-    VM_RESUME(frame);
 }
 
 template <bool post> vm_step incdec(vorn_execute_data* frame, const vorn_op* op)
 {
     void** cache = cache_slot(frame, op->extended_value);
-    if (!is_fixed(op) || !cache[0]) VM_BECOME(incdec_slow<post>);
+    if (!is_fixed(op) || !cache[0]) VM_BECOME(proceed<incdec_slow<post>>);
     auto* cell = (qval*)cache[1];
     int64_t changed;
-    if (cell->type != QVAL_TYPE_LONG || __builtin_add_overflow(cell->lval, op->opcode & 1 ? -1 : 1, &changed)) VM_BECOME(incdec_slow<post>);
+    if (cell->type != QVAL_TYPE_LONG || __builtin_add_overflow(cell->lval, op->opcode & 1 ? -1 : 1, &changed)) VM_BECOME(proceed<incdec_slow<post>>);
     if (result_is_used(op)) qval_set_int(result(frame, op), post ? cell->lval : changed);
     cell->lval = changed;
     VM_CONTINUE(frame, op + 1);
 }
 
-vm_step bind_static(vorn_execute_data* frame, const vorn_op* op)
+void bind_static(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     const vorn_op* data = op + 1;
@@ -163,21 +159,19 @@ vm_step bind_static(vorn_execute_data* frame, const vorn_op* op)
         if (result_is_used(op) && !executor_globals.exception) qval_copy(result(frame, op), bound);
     }
     release(frame, data->op1_type, data->op1);
-    VM_CONTINUE(frame, frame->opline + 2);
 }
 
-vm_step isset_static(vorn_execute_data* frame, const vorn_op* op)
+bool isset_static(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     const bool empty = op->extended_value & VORN_TEST_EMPTY;
     const static_place place = find_place(frame, op, op->extended_value, VORN_FETCH_ISSET);
     bool outcome = empty;
     if (place.cell) outcome = empty ? !qval_is_true(place.cell) : qval_deref(place.cell)->type > QVAL_TYPE_NULL;
-    if (executor_globals.exception) VM_RESUME(frame);
-    VM_DELIVER(frame, op, op->result_type, outcome);
+    return outcome;
 }
 
-vm_step unset_static(vorn_execute_data* frame, const vorn_op* op)
+void unset_static(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
     if (vorn_class_entry* ce = class_of_operand(frame, op, cache_slot(frame, op->extended_value))) {
@@ -188,7 +182,6 @@ vm_step unset_static(vorn_execute_data* frame, const vorn_op* op)
         }
     }
     release(frame, op->op1_type, op->op1);
-    VM_RESUME(frame);
 }
 
 } // namespace
@@ -225,15 +218,15 @@ int vorn_fetch_static_property_address_ex(
 }
 
 VM_HANDLER(VORN_FETCH_STATIC_PROP_R, fetch_value)
-VM_HANDLER(VORN_FETCH_STATIC_PROP_W, fetch_slow<VORN_FETCH_WRITE>)
-VM_HANDLER(VORN_FETCH_STATIC_PROP_RW, fetch_slow<VORN_FETCH_READ_WRITE>)
-VM_HANDLER(VORN_FETCH_STATIC_PROP_IS, fetch_slow<VORN_FETCH_ISSET>)
-VM_HANDLER(VORN_FETCH_STATIC_PROP_UNSET, fetch_slow<VORN_FETCH_UNSET_MODE>)
+VM_HANDLER(VORN_FETCH_STATIC_PROP_W, proceed<fetch_slow<VORN_FETCH_WRITE>>)
+VM_HANDLER(VORN_FETCH_STATIC_PROP_RW, proceed<fetch_slow<VORN_FETCH_READ_WRITE>>)
+VM_HANDLER(VORN_FETCH_STATIC_PROP_IS, proceed<fetch_slow<VORN_FETCH_ISSET>>)
+VM_HANDLER(VORN_FETCH_STATIC_PROP_UNSET, proceed<fetch_slow<VORN_FETCH_UNSET_MODE>>)
 VM_HANDLER(VORN_FETCH_STATIC_PROP_FUNC_ARG, fetch_argument)
-VM_HANDLERS(VORN_ASSIGN_STATIC_PROP, is_value(v.data), assign_static)
-VM_HANDLER(VORN_ASSIGN_STATIC_PROP_OP, assign_op_static)
-VM_HANDLER(VORN_ASSIGN_STATIC_PROP_REF, bind_static)
+VM_HANDLERS(VORN_ASSIGN_STATIC_PROP, is_value(v.data), proceed<assign_static, 2>)
+VM_HANDLER(VORN_ASSIGN_STATIC_PROP_OP, proceed<assign_op_static, 2>)
+VM_HANDLER(VORN_ASSIGN_STATIC_PROP_REF, proceed<bind_static, 2>)
 VM_HANDLER(VORN_PRE_INC_STATIC_PROP, incdec<false>)
 VM_HANDLER(VORN_POST_INC_STATIC_PROP, incdec<true>)
-VM_HANDLER(VORN_ISSET_ISEMPTY_STATIC_PROP, isset_static)
-VM_HANDLER(VORN_UNSET_STATIC_PROP, unset_static)
+VM_HANDLER(VORN_ISSET_ISEMPTY_STATIC_PROP, answer<isset_static>)
+VM_HANDLER(VORN_UNSET_STATIC_PROP, proceed<unset_static>)

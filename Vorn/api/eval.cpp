@@ -1,0 +1,65 @@
+/* Running strings of code. */
+#include "Vorn/api/call.h"
+#include "Vorn/api/classes.h"
+#include "Vorn/api/errors.h"
+#include "Vorn/language/source.h"
+#include "Vorn/objects/exceptions.h"
+#include "Vorn/vm/execute.h"
+
+namespace {
+
+vorn_op_array* compile_code(const char* code, size_t length, bool as_expression, const char* name)
+{
+    qval source;
+    qval_set_new_string(&source, as_expression ? vorn_string_concat3("return ", 7, code, length, ";", 1) : vorn_string_init(code, length, false));
+    const uint32_t options = compiler_globals.compiler_options;
+    compiler_globals.compiler_options = VORN_COMPILE_DEFAULT_FOR_EVAL;
+    vorn_op_array* op_array = vorn_compile_string(&source, name);
+    compiler_globals.compiler_options = options;
+    qval_release(&source);
+    return op_array;
+}
+
+void destroy(vorn_op_array* op_array)
+{
+    destroy_op_array(op_array);
+    _efree(op_array);
+}
+
+} // namespace
+
+int vorn_eval_stringl(const char* code, size_t length, qval* result, const char* name)
+{
+    vorn_op_array* op_array = compile_code(code, length, result != nullptr, name);
+    if (!op_array) return -1;
+    qval value;
+    qval_set_undef(&value);
+    executor_globals.no_extensions = true;
+    op_array->scope = vorn_get_executed_scope();
+    if (!guarded([&] { vorn_execute(op_array, &value); })) {
+        destroy(op_array);
+        vorn_bailout();
+    }
+    if (result) {
+        if (value.type == QVAL_TYPE_UNDEF) qval_set_null(&value);
+        qval_copy_value(result, &value);
+    } else
+        qval_release(&value);
+    executor_globals.no_extensions = false;
+    destroy(op_array);
+    return 0;
+}
+
+int vorn_eval_string(const char* code, qval* result, const char* name) { return vorn_eval_stringl(code, strlen(code), result, name); }
+
+int vorn_eval_stringl_ex(const char* code, size_t length, qval* result, const char* name, bool report_exceptions)
+{
+    int status = vorn_eval_stringl(code, length, result, name);
+    if (report_exceptions && executor_globals.exception) status = vorn_exception_error(executor_globals.exception, E_ERROR);
+    return status;
+}
+
+int vorn_eval_string_ex(const char* code, qval* result, const char* name, bool report_exceptions)
+{
+    return vorn_eval_stringl_ex(code, strlen(code), result, name, report_exceptions);
+}
