@@ -13,11 +13,6 @@ namespace {
 
 constexpr uint32_t unknown_position = UINT32_MAX;
 
-bool equals_ignoring_case(const vorn_string* string, const char* text, size_t length)
-{
-    return vorn_binary_strcasecmp(string->val, string->len, text, length) == 0;
-}
-
 /* A method name becomes a pair of literals; the instruction remembers what it found last in two words of the cache. */
 void set_method_name(vorn_op* opline, const znode* name)
 {
@@ -138,7 +133,7 @@ vorn_class_entry* find_static_class(const znode* class_node)
     if (class_node->op_type == VORN_OPERAND_CONST) {
         vorn_string* name = class_node->u.constant.str;
         if (auto* ce = (vorn_class_entry*)vorn_hash_find_ptr_lc(compiler_globals.class_table, name)) return ce;
-        return active && equals_ignoring_case(active->name, name->val, name->len) ? active : nullptr;
+        return active && vorn_string_equals_ci(active->name, name) ? active : nullptr;
     }
     bool is_self = class_node->op_type == VORN_OPERAND_UNUSED && (class_node->u.op.num & VORN_FETCH_CLASS_KIND) == VORN_FETCH_CLASS_SELF;
     bool scope_may_change = compiler_globals.active_op_array->fn_flags & VORN_FN_CLOSURE || (active && active->ce_flags & VORN_CLASS_TRAIT);
@@ -350,7 +345,8 @@ void vorn_compile_call(znode* result, vorn_ast* ast, uint32_t)
         return vorn_compile_dynamic_call(result, &name, args_ast);
     }
     if (vorn_compile_function_name(&name, name_ast)) {
-        if (equals_ignoring_case(vorn_ast_get_str(name_ast), "assert", 6)) return vorn_compile_assert(result, args_ast, name.u.constant.str, nullptr);
+        if (vorn_string_equals_literal_ci(vorn_ast_get_str(name_ast), "assert"))
+            return vorn_compile_assert(result, args_ast, name.u.constant.str, nullptr);
         return vorn_compile_ns_call(result, &name, args_ast);
     }
 
@@ -381,11 +377,7 @@ void vorn_compile_method_call(znode* result, vorn_ast* ast, uint32_t)
     } else {
         compiling::mark_inner(object_ast);
         vorn_compile_expr(&object, object_ast);
-        if (ast->kind == VORN_AST_NULLSAFE_METHOD_CALL) {
-            if (object.op_type == VORN_OPERAND_CONST) qval_hold(&object.u.constant);
-            vorn_short_circuiting_push(emit::next_number());
-            vorn_emit_op(nullptr, VORN_JMP_NULL, &object, nullptr);
-        }
+        if (ast->kind == VORN_AST_NULLSAFE_METHOD_CALL) compiling::jump_if_null(&object);
     }
     vorn_compile_expr(&method, ast->child[1]);
     check_method_name(&method);

@@ -127,6 +127,8 @@ void set_class_op2(vorn_op* opline, const znode* class_node);
 void use_integer_dimension(vorn_op* opline, const znode* dimension);
 /* The part of a nullsafe chain that is not its end. */
 void mark_inner(vorn_ast* ast);
+/* A nullsafe chain ends here when the object is null: vorn_short_circuiting_commit points the jump behind it. */
+void jump_if_null(const znode* object);
 /* A place whose cell itself is wanted, for a reference to it. */
 void referenced_var(znode* result, vorn_ast* ast);
 /* Whether the running function has a $this for certain; instructions name it by an unused op1 then. */

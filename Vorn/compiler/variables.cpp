@@ -124,6 +124,13 @@ void compiling::this_object(znode* result)
     compiler_globals.active_op_array->fn_flags |= VORN_FN_USES_THIS;
 }
 
+void compiling::jump_if_null(const znode* object)
+{
+    if (object->op_type == VORN_OPERAND_CONST) qval_hold(&object->u.constant);
+    vorn_short_circuiting_push(emit::next_number());
+    vorn_emit_op(nullptr, VORN_JMP_NULL, object, nullptr);
+}
+
 /* --- Any variable */
 
 vorn_op* vorn_compile_var(znode* result, vorn_ast* ast, uint32_t mode, bool by_ref)
@@ -232,12 +239,14 @@ vorn_op* vorn_delayed_compile_prop(znode* result, vorn_ast* ast, uint32_t mode)
     if (vorn_is_this_fetch(object_ast)) {
         compiling::this_object(&object);
     } else {
+        uint32_t offset = vorn_delayed_compile_begin();
         compiling::mark_inner(object_ast);
         vorn_delayed_compile_var(&object, object_ast, mode, false);
         vorn_emit_separate_if_call(&object, object_ast, mode);
         if (ast->kind == VORN_AST_NULLSAFE_PROP) {
-            if (object.op_type == VORN_OPERAND_CONST) qval_hold(&object.u.constant);
-            vorn_delayed_emit_op(nullptr, VORN_JMP_NULL, &object, nullptr);
+            // Not delayed: what follows in the chain must not even be computed when this is null.
+            vorn_delayed_compile_end(offset);
+            compiling::jump_if_null(&object);
         }
     }
     vorn_compile_expr(&name, ast->child[1]);

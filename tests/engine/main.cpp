@@ -12,6 +12,7 @@
 #include "Vorn/api/modules.h"
 #include "Vorn/base/alloc.h"
 #include "Vorn/base/string.h"
+#include "Vorn/compiler/compile.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/vm/execute.h"
 #include "main/format.h"
@@ -54,6 +55,7 @@ int run(const char* file, const char* code)
 {
     vorn_interned_strings_activate();
     vorn_activate();
+    vorn_activate_auto_globals();
     bool finished = guarded([&] {
         if (code) {
             qval source;
@@ -65,6 +67,7 @@ int run(const char* file, const char* code)
             vorn_file_handle handle;
             vorn_stream_init_filename(&handle, file);
             vorn_execute_scripts(VORN_REQUIRE, nullptr, 1, &handle);
+            if (executor_globals.exception) vorn_exception_error(executor_globals.exception, E_ERROR); // a script that does not parse
         }
     });
     if (finished) vorn_call_destructors();
