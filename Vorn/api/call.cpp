@@ -75,7 +75,8 @@ bool pass(const vorn_function* function, uint32_t number, qval* slot, const qval
 
 bool takes_all_by_value(const vorn_function_common& function, uint32_t count)
 {
-    return !(function.arg_flags[0] | function.arg_flags[1] | function.arg_flags[2]) && count <= 12 && !(function.fn_flags & VORN_FN_CALL_VIA_TRAMPOLINE);
+    return !(function.arg_flags[0] | function.arg_flags[1] | function.arg_flags[2]) && count <= 12
+        && !(function.fn_flags & VORN_FN_CALL_VIA_TRAMPOLINE);
 }
 
 bool pass_positional(vorn_execute_data* call, const vorn_fcall_info* info)

@@ -547,7 +547,10 @@ vorn_array* vorn_array_dup(vorn_array* source)
 {
     vorn_array* target = _vorn_new_array_0();
     target->next_free_key = source->next_free_key;
-    if (source->element_count == 0) return target;
+    if (source->element_count == 0) {
+        vorn_hash_iterators_copy(source, target);
+        return target;
+    }
 
     check(source);
     uint32_t used = source->used;
@@ -571,6 +574,7 @@ vorn_array* vorn_array_dup(vorn_array* source)
             to->key = nullptr;
             if (!copy_element(source, &to->val, &from->val)) to->val.type_info = QVAL_TYPE_UNDEF;
         }
+        vorn_hash_iterators_copy(source, target);
         return target;
     }
     /* Position for position first; what is missing then goes in one sweep. */
@@ -586,6 +590,7 @@ vorn_array* vorn_array_dup(vorn_array* source)
         if (counted_keys && to->key) vorn_string_hold(to->key);
     }
     target->element_count = copied;
+    vorn_hash_iterators_copy(source, target);
     if (copied != used) vorn_hash_rehash(target);
     return target;
 }

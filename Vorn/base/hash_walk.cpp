@@ -120,30 +120,64 @@ uint32_t vorn_hash_iterator_add(vorn_array* table, uint32_t position)
     return number;
 }
 
+/* A variable that is walked by reference can get another table: a write separates it from a copy made inside the loop. So copying a
+   table also copies its iterators. All that descend from one form a ring through next_copy; when the loop goes on, the one at the
+   table that the variable holds by then gives its position, and the copies go. */
+void _vorn_hash_iterators_copy(vorn_array* source, vorn_array* copy)
+{
+    auto& globals = executor_globals;
+    for (uint32_t number = 0, end = globals.hash_iterators_used; number < end; number++) {
+        if (globals.hash_iterators[number].table != source) continue;
+        const uint32_t added = vorn_hash_iterator_add(copy, globals.hash_iterators[number].position);
+        globals.hash_iterators[added].next_copy = globals.hash_iterators[number].next_copy;
+        globals.hash_iterators[number].next_copy = added;
+    }
+}
+static void free_iterator(uint32_t number)
+{
+    auto& globals = executor_globals;
+    count_iterator(globals.hash_iterators[number].table, -1);
+    globals.hash_iterators[number].table = nullptr;
+    while (globals.hash_iterators_used > 0 && !globals.hash_iterators[globals.hash_iterators_used - 1].table) globals.hash_iterators_used--;
+}
+/* Whether one of the copies follows `table`: its position goes to the iterator. */
+static bool adopt_copy(uint32_t number, const vorn_array* table)
+{
+    vorn_hash_iterator& iterator = executor_globals.hash_iterators[number];
+    bool found = false;
+    while (iterator.next_copy != number) {
+        const uint32_t next = iterator.next_copy;
+        const vorn_hash_iterator copy = executor_globals.hash_iterators[next];
+        if (copy.table == table) iterator.position = copy.position, found = true;
+        iterator.next_copy = copy.next_copy;
+        free_iterator(next);
+    }
+    return found;
+}
+
 uint32_t vorn_hash_iterator_pos(uint32_t number, vorn_array* table)
 {
     vorn_hash_iterator& iterator = executor_globals.hash_iterators[number];
-    if (VORN_UNLIKELY(iterator.table != table)) {
+    if (VORN_LIKELY(iterator.table == table && iterator.next_copy == number)) return iterator.position;
+    const uint32_t position = iterator.position;
+    const bool adopted = adopt_copy(number, table);
+    if (iterator.table == table) {
+        iterator.position = position;
+    } else {
         count_iterator(iterator.table, -1);
         count_iterator(table, 1);
         iterator.table = table;
-        iterator.position = vorn_hash_get_current_pos(table);
+        if (!adopted) iterator.position = vorn_hash_get_current_pos(table);
     }
     return iterator.position;
 }
-uint32_t vorn_hash_iterator_pos_ex(uint32_t number, qval* array)
-{
-    if (executor_globals.hash_iterators[number].table == array->arr) return executor_globals.hash_iterators[number].position;
-    return vorn_hash_iterator_pos(number, vorn_array_separate(array));
-}
+uint32_t vorn_hash_iterator_pos_ex(uint32_t number, qval* array) { return vorn_hash_iterator_pos(number, vorn_array_separate(array)); }
 
 void vorn_hash_iterator_del(uint32_t number)
 {
-    vorn_executor_globals& globals = executor_globals;
-    count_iterator(globals.hash_iterators[number].table, -1);
-    globals.hash_iterators[number].table = nullptr;
-    if (number != globals.hash_iterators_used - 1) return;
-    while (globals.hash_iterators_used > 0 && !globals.hash_iterators[globals.hash_iterators_used - 1].table) globals.hash_iterators_used--;
+    if (number == UINT32_MAX) return;
+    adopt_copy(number, nullptr);
+    free_iterator(number);
 }
 
 template <class Visit> static void iterators_of(const vorn_array* table, Visit visit)
