@@ -317,6 +317,7 @@ void remove(vorn_array* table, vorn_bucket* bucket)
         do table->used--;
         while (table->used > 0 && table->buckets[table->used - 1].val.type == QVAL_TYPE_UNDEF);
         if (table->internal_pointer > table->used) table->internal_pointer = table->used;
+        if (VORN_UNLIKELY(vorn_hash_has_iterators(table))) vorn_hash_iterators_clamp(table);
     }
     if (bucket->key) vorn_string_release(bucket->key);
     qval value;
@@ -547,7 +548,10 @@ vorn_array* vorn_array_dup(vorn_array* source)
 {
     vorn_array* target = _vorn_new_array_0();
     target->next_free_key = source->next_free_key;
-    if (source->element_count == 0) return target;
+    if (source->element_count == 0) {
+        if (VORN_UNLIKELY(vorn_hash_has_iterators(source))) vorn_hash_iterators_follow_copy(source, target);
+        return target;
+    }
 
     check(source);
     uint32_t used = source->used;
@@ -558,6 +562,7 @@ vorn_array* vorn_array_dup(vorn_array* source)
     target->element_count = source->element_count;
     target->internal_pointer = source->internal_pointer < used ? source->internal_pointer : 0;
     target->buckets = new_block(target->table_mask, target->table_size, false);
+    if (VORN_UNLIKELY(vorn_hash_has_iterators(source))) vorn_hash_iterators_follow_copy(source, target);
     if (vorn_array_is_immutable(source)) {
         memcpy(block(target), block(source), block_bytes(target->table_mask, used));
         return target;
