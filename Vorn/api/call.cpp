@@ -73,14 +73,24 @@ bool pass(const vorn_function* function, uint32_t number, qval* slot, const qval
     return true;
 }
 
+bool takes_all_by_value(const vorn_function_common& function, uint32_t count)
+{
+    return !(function.arg_flags[0] | function.arg_flags[1] | function.arg_flags[2]) && count <= 12
+        && !(function.fn_flags & VORN_FN_CALL_VIA_TRAMPOLINE);
+}
+
 bool pass_positional(vorn_execute_data* call, const vorn_fcall_info* info)
 {
-    for (uint32_t i = 0; i < info->param_count; i++) {
-        qval* slot = vorn_frame_variable(call, i);
-        if (info->params[i].type == QVAL_TYPE_UNDEF) {
+    const bool by_value = takes_all_by_value(call->func->common, info->param_count);
+    qval* slot = vorn_frame_variable(call, 0);
+    for (uint32_t i = 0; i < info->param_count; i++, slot++) {
+        const qval* argument = &info->params[i];
+        if (argument->type == QVAL_TYPE_UNDEF) {
             qval_set_undef(slot);
             call->This.type_info |= VORN_CALL_MAY_HAVE_UNDEF;
-        } else if (!pass(call->func, i + 1, slot, &info->params[i])) {
+        } else if (by_value)
+            qval_copy_deref(slot, argument);
+        else if (!pass(call->func, i + 1, slot, argument)) {
             call->This.num_args = i;
             return false;
         }

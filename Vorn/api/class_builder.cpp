@@ -32,13 +32,13 @@ qval default_of(const class_property& property)
     qval value;
     const char* text = property.default_text;
     switch (property.kind) {
-    case default_kind::required:
+    case native::default_kind::required:
         if (vorn_type_is_set(property.type))
             qval_set_undef(&value);
         else
             qval_set_null(&value);
         break;
-    case default_kind::literal:
+    case native::default_kind::literal:
         if (property.type.type_mask & VORN_TYPE_MAY_BE_DOUBLE)
             qval_set_double(&value, std::bit_cast<double>(property.literal));
         else if (*text == '[')
@@ -50,7 +50,7 @@ qval default_of(const class_property& property)
         else
             qval_set_int(&value, property.literal);
         break;
-    case default_kind::string: qval_set_string(&value, vorn_string_init_interned(text + 1, strlen(text) - 2, true)); break;
+    case native::default_kind::string: qval_set_string(&value, vorn_string_init_interned(text + 1, strlen(text) - 2, true)); break;
     default: qval_set_null(&value);
     }
     return value;
@@ -61,7 +61,7 @@ void declare(vorn_class_entry* ce, const class_property& property)
     qval value = default_of(property);
     vorn_type type = property.type;
     type.type_mask &= VORN_TYPE_MASK;
-    if (type.ptr) intern_class_names(type);
+    if (type.ptr) native::intern_class_names(type);
     vorn_string* name = vorn_string_init_interned(property.name, strlen(property.name), true);
     vorn_declare_typed_property(ce, name, &value, int(property.flags), nullptr, type);
 }

@@ -28,7 +28,7 @@ struct class_property {
     const char* name; // null ends the table
     uint32_t flags;
     vorn_type type; // ptr: class names as text
-    default_kind kind; // required: typed and without a value
+    native::default_kind kind; // required: typed and without a value
     int64_t literal;
     const char* default_text;
 };
@@ -88,3 +88,5 @@ template <text Text> constexpr class_property property = [] {
 }();
 
 } // namespace native
+
+using native::property;

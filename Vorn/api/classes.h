@@ -19,7 +19,7 @@ VORN_API vorn_class_entry* vorn_fetch_class_by_name(vorn_string* name, vorn_stri
 VORN_API vorn_class_entry* (*vorn_autoload)(vorn_string* name, vorn_string* lower_case_name);
 
 /* --- What is executing */
-static inline bool vorn_is_executing(void) { return executor_globals.current_execute_data != NULL; }
+VORN_API bool vorn_is_executing(void);
 VORN_API const char* vorn_get_executed_filename(void); /* "[no active file]" when there is none */
 VORN_API vorn_string* vorn_get_executed_filename_ex(void); /* null when there is none; borrowed */
 VORN_API uint32_t vorn_get_executed_lineno(void);

@@ -47,7 +47,7 @@ char* version_info;
 size_t version_info_length;
 size_t map_ptr_last_at_startup;
 
-FILE* open_plain_file(const char* filename, vorn_string** opened_path)
+FILE* vorn_fopen_default(const char* filename, vorn_string** opened_path)
 {
     if (opened_path) *opened_path = vorn_string_from_text(filename);
     return fopen(filename, "rb");
@@ -58,7 +58,7 @@ void take_callbacks(const vorn_utility_functions& functions)
     vorn_error_cb = functions.error_function;
     vorn_printf = functions.printf_function;
     vorn_write = functions.write_function;
-    vorn_fopen = functions.fopen_function ? functions.fopen_function : open_plain_file;
+    vorn_fopen = functions.fopen_function ? functions.fopen_function : vorn_fopen_default;
     message_handler = functions.message_handler;
     configuration_lookup = functions.get_configuration_directive;
     vorn_ticks_function = functions.ticks_function;
@@ -102,8 +102,8 @@ void create_tables()
     vorn_init_rsrc_list_dtors();
 }
 
-void set_map_ptr_table(void* slots) { compiler_globals.map_ptr_base = static_cast<char*>(slots) - 1; }
-char* map_ptr_slots() { return static_cast<char*>(compiler_globals.map_ptr_base) + 1; }
+void set_map_ptr_table(void* slots) { compiler_globals.map_ptr_base = reinterpret_cast<void*>(reinterpret_cast<uintptr_t>(slots) - 1); }
+char* map_ptr_slots() { return reinterpret_cast<char*>(reinterpret_cast<uintptr_t>(compiler_globals.map_ptr_base) + 1); }
 
 void set_compiler_defaults()
 {
@@ -118,7 +118,7 @@ void set_compiler_defaults()
 }
 
 /// $GLOBALS, made when code first names it: a reference to the global symbol table itself.
-bool create_globals_variable(vorn_string* name)
+bool vorn_globals_auto_global(vorn_string* name)
 {
     auto* reference = static_cast<vorn_reference*>(_emalloc(sizeof(vorn_reference)));
     reference->header = { 1, VORN_REFERENCE_INFO };
@@ -187,11 +187,12 @@ void vorn_startup(const vorn_utility_functions* functions)
     create_tables();
     set_compiler_defaults();
     executor_globals.error_reporting = E_ALL & ~E_NOTICE;
+    executor_globals.precision = 14;
 
     vorn_interned_strings_init();
     vorn_register_core_module();
     vorn_register_standard_constants();
-    vorn_register_auto_global(vorn_string_init_interned("GLOBALS", 7, true), true, create_globals_variable);
+    vorn_register_auto_global(vorn_string_init_interned("GLOBALS", 7, true), true, vorn_globals_auto_global);
     vorn_init_rsrc_plist();
     make_special_instructions();
     vorn_ini_startup();

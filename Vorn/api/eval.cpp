@@ -8,7 +8,7 @@
 
 namespace {
 
-vorn_op_array* compile_text(const char* code, size_t length, bool as_expression, const char* name)
+vorn_op_array* compile_code(const char* code, size_t length, bool as_expression, const char* name)
 {
     qval source;
     qval_set_new_string(&source, as_expression ? vorn_string_concat3("return ", 7, code, length, ";", 1) : vorn_string_init(code, length, false));
@@ -30,7 +30,7 @@ void destroy(vorn_op_array* op_array)
 
 int vorn_eval_stringl(const char* code, size_t length, qval* result, const char* name)
 {
-    vorn_op_array* op_array = compile_text(code, length, result != nullptr, name);
+    vorn_op_array* op_array = compile_code(code, length, result != nullptr, name);
     if (!op_array) return -1;
     qval value;
     qval_set_undef(&value);

@@ -39,6 +39,8 @@ void replace(qval* cell, const qval* value)
 
 } // namespace
 
+bool vorn_is_executing() { return executor_globals.current_execute_data != nullptr; }
+
 vorn_string* vorn_get_executed_filename_ex()
 {
     vorn_execute_data* frame = nearest_user_frame();

@@ -792,4 +792,6 @@ template <text Text, vorn_native_function Handler> constexpr vorn_function_entry
 
 } // namespace native
 
-using namespace native;
+/// The names that built-ins are written with. Everything else stays out of their way.
+using native::arguments, native::callable, native::path, native::reference, native::unchecked;
+using native::fn, native::method, native::raw, native::raw_method;

@@ -73,6 +73,14 @@ bool restore(vorn_ini_entry* entry, int stage)
     return true;
 }
 
+void remember(vorn_ini_entry* entry, uint8_t modifiable)
+{
+    entry->saved_value = entry->value;
+    entry->saved_modifiable = modifiable;
+    entry->modified = true;
+    vorn_hash_add_ptr(modified_entries(), entry->name, entry);
+}
+
 vorn_string* chosen_value(const char* name, size_t length, int orig, vorn_ini_entry** entry)
 {
     *entry = vorn_ini_find(name, length);
@@ -165,12 +173,7 @@ int vorn_alter_ini_entry_ex(vorn_string* name, vorn_string* value, int level, in
 
     // Between requests there is nothing to restore, and no request memory to remember it in. Front ends prepare a request a little
     // before it is active.
-    if (!modified && (executor_globals.active || stage & VORN_INI_STAGE_IN_REQUEST)) {
-        entry->saved_value = entry->value;
-        entry->saved_modifiable = modifiable;
-        entry->modified = true;
-        vorn_hash_add_ptr(modified_entries(), entry->name, entry);
-    }
+    if (!modified && (executor_globals.active || stage & VORN_INI_STAGE_IN_REQUEST)) remember(entry, modifiable);
     if (value) vorn_string_hold(value);
     if (notify(entry, value, stage) != 0) {
         release_value(value);
@@ -180,6 +183,15 @@ int vorn_alter_ini_entry_ex(vorn_string* name, vorn_string* value, int level, in
     entry->value = value;
     if (!entry->modified || (modified && old != entry->saved_value)) release_value(old);
     return 0;
+}
+
+void vorn_ini_replace_value(vorn_ini_entry* entry, vorn_string* value)
+{
+    if (!entry->modified)
+        remember(entry, entry->modifiable);
+    else if (entry->value != entry->saved_value)
+        release_value(entry->value);
+    entry->value = value;
 }
 
 int vorn_alter_ini_entry(vorn_string* name, vorn_string* value, int level, int stage)

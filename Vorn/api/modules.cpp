@@ -65,7 +65,7 @@ size_t later_dependency(const vorn_bucket* modules, size_t count, size_t positio
 }
 
 /// Puts dependencies first. A cycle would go round for ever: it is left alone, and starting reports what is missing.
-void sort_modules(void* base, size_t count, size_t, vorn_compare_func, vorn_swap_func)
+void vorn_sort_modules(void* base, size_t count, size_t, vorn_compare_func, vorn_swap_func)
 {
     auto* modules = static_cast<vorn_bucket*>(base);
     for (size_t position = 0; position < count; position++) {
@@ -211,12 +211,23 @@ int vorn_startup_module_ex(vorn_module_entry* module)
 int vorn_startup_module(vorn_module_entry* module)
 {
     vorn_module_entry* copy = vorn_register_internal_module(module);
-    return copy ? vorn_startup_module_ex(copy) : -1;
+    if (!copy) return -1;
+    if (vorn_startup_module_ex(copy) == 0) return 0;
+    vorn_remove_module(copy);
+    return -1;
+}
+
+void vorn_remove_module(const vorn_module_entry* module)
+{
+    const size_t length = strlen(module->name);
+    char* key = vorn_str_tolower_dup(module->name, length);
+    vorn_hash_str_del(&module_registry, key, length);
+    _efree(key);
 }
 
 void vorn_startup_modules()
 {
-    vorn_hash_sort_ex(&module_registry, sort_modules, nullptr, false);
+    vorn_hash_sort_ex(&module_registry, vorn_sort_modules, nullptr, false);
     vorn_hash_apply(&module_registry, [](qval* slot) -> int {
         return vorn_startup_module_ex(static_cast<vorn_module_entry*>(slot->ptr)) == 0 ? VORN_HASH_APPLY_KEEP : VORN_HASH_APPLY_REMOVE;
     });

@@ -11,6 +11,8 @@ VORN_API vorn_module_entry* vorn_register_internal_module(vorn_module_entry* mod
 VORN_API int vorn_next_free_module(void);
 VORN_API int vorn_startup_module_ex(vorn_module_entry* module);
 VORN_API int vorn_startup_module(vorn_module_entry* module);
+/* Takes a module that did not start out of all registries and closes its shared object. */
+VORN_API void vorn_remove_module(const vorn_module_entry* module);
 VORN_API void vorn_startup_modules(void);
 VORN_API void vorn_collect_module_handlers(void);
 VORN_API void vorn_destroy_modules(void);

@@ -96,7 +96,7 @@ struct registration {
         auto* copy = static_cast<vorn_internal_arg_info*>(__vorn_malloc((count + 1) * sizeof(vorn_internal_arg_info)));
         memcpy(copy, function.arg_info - 1, (count + 1) * sizeof(vorn_internal_arg_info));
         for (uint32_t i = 0; i <= count; i++)
-            if (copy[i].type.type_mask & VORN_TYPE_CLASS_KINDS) intern_class_names(copy[i].type);
+            if (copy[i].type.type_mask & VORN_TYPE_CLASS_KINDS) native::intern_class_names(copy[i].type);
         function.arg_info = copy + 1;
     }
 

@@ -32,7 +32,7 @@ void call_extension_hooks(void (*vorn_extension::*hook)())
 }
 
 /// After a fatal error the symbol table may still point into frames.
-void unclean_qval_ptr_dtor(qval* cell) { qval_ptr_dtor(qval_follow_indirect(cell)); }
+void vorn_unclean_qval_ptr_dtor(qval* cell) { qval_ptr_dtor(qval_follow_indirect(cell)); }
 
 int remove_lonely_object(qval* cell)
 {
@@ -215,7 +215,7 @@ void vorn_executor_activate()
 
 void vorn_executor_call_destructors()
 {
-    if (compiler_globals.unclean_shutdown) executor_globals.symbol_table.destructor = unclean_qval_ptr_dtor;
+    if (compiler_globals.unclean_shutdown) executor_globals.symbol_table.destructor = vorn_unclean_qval_ptr_dtor;
     const bool finished = guarded([] {
         uint32_t before;
         do { // an object may have been the last holder of another one

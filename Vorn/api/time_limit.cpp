@@ -10,19 +10,19 @@
 
 namespace {
 
-void on_expiry(int);
+void vorn_timeout_handler(int);
 
-void arm(int64_t seconds, bool install_handler)
+void vorn_set_timeout_ex(int64_t seconds, bool install_handler)
 {
     if (seconds) {
         itimerval timer = {};
         timer.it_value.tv_sec = seconds;
         setitimer(ITIMER_PROF, &timer, nullptr);
     }
-    if (install_handler) vorn_signal(SIGPROF, on_expiry);
+    if (install_handler) vorn_signal(SIGPROF, vorn_timeout_handler);
 }
 
-[[noreturn]] void kill_process()
+[[noreturn]] void vorn_timeout_killer()
 {
     const char* file;
     uint32_t line;
@@ -35,13 +35,13 @@ void arm(int64_t seconds, bool install_handler)
     _exit(124);
 }
 
-void on_expiry(int)
+void vorn_timeout_handler(int)
 {
-    if (executor_globals.timed_out) kill_process();
+    if (executor_globals.timed_out) vorn_timeout_killer();
     if (vorn_on_timeout) vorn_on_timeout(int(executor_globals.timeout_seconds));
     executor_globals.timed_out = true;
     executor_globals.vm_interrupt = true;
-    if (executor_globals.hard_timeout > 0) arm(executor_globals.hard_timeout, true);
+    if (executor_globals.hard_timeout > 0) vorn_set_timeout_ex(executor_globals.hard_timeout, true);
 }
 
 } // namespace
@@ -49,7 +49,7 @@ void on_expiry(int)
 void vorn_set_timeout(int64_t seconds, bool install_handler)
 {
     executor_globals.timeout_seconds = seconds;
-    arm(seconds, install_handler);
+    vorn_set_timeout_ex(seconds, install_handler);
     executor_globals.timed_out = false;
 }
 
@@ -66,6 +66,6 @@ void vorn_timeout()
 {
     const long seconds = long(executor_globals.timeout_seconds);
     executor_globals.timed_out = false;
-    arm(0, true);
+    vorn_set_timeout_ex(0, true);
     vorn_error_noreturn(E_ERROR, "Maximum execution time of %ld second%s exceeded", seconds, seconds == 1 ? "" : "s");
 }

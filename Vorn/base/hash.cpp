@@ -549,7 +549,7 @@ vorn_array* vorn_array_dup(vorn_array* source)
     vorn_array* target = _vorn_new_array_0();
     target->next_free_key = source->next_free_key;
     if (source->element_count == 0) {
-        if (VORN_UNLIKELY(vorn_hash_has_iterators(source))) vorn_hash_iterators_follow_copy(source, target);
+        vorn_hash_iterators_copy(source, target);
         return target;
     }
 
@@ -562,7 +562,6 @@ vorn_array* vorn_array_dup(vorn_array* source)
     target->element_count = source->element_count;
     target->internal_pointer = source->internal_pointer < used ? source->internal_pointer : 0;
     target->buckets = new_block(target->table_mask, target->table_size, false);
-    if (VORN_UNLIKELY(vorn_hash_has_iterators(source))) vorn_hash_iterators_follow_copy(source, target);
     if (vorn_array_is_immutable(source)) {
         memcpy(block(target), block(source), block_bytes(target->table_mask, used));
         return target;
@@ -576,6 +575,7 @@ vorn_array* vorn_array_dup(vorn_array* source)
             to->key = nullptr;
             if (!copy_element(source, &to->val, &from->val)) to->val.type_info = QVAL_TYPE_UNDEF;
         }
+        vorn_hash_iterators_copy(source, target);
         return target;
     }
     /* Position for position first; what is missing then goes in one sweep. */
@@ -591,6 +591,7 @@ vorn_array* vorn_array_dup(vorn_array* source)
         if (counted_keys && to->key) vorn_string_hold(to->key);
     }
     target->element_count = copied;
+    vorn_hash_iterators_copy(source, target);
     if (copied != used) vorn_hash_rehash(target);
     return target;
 }

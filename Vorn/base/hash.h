@@ -127,9 +127,13 @@ VORN_API void vorn_hash_iterators_advance(vorn_array* table, uint32_t step);
 VORN_API void vorn_hash_iterators_remove(vorn_array* table);
 /* No iterator stands beyond the end, or it would miss what is appended. */
 VORN_API void vorn_hash_iterators_clamp(vorn_array* table);
-/* The copy of a table may become the one that is walked on: it gets iterators at the same positions. */
-VORN_API void vorn_hash_iterators_follow_copy(vorn_array* table, vorn_array* copy);
+VORN_API void _vorn_hash_iterators_copy(vorn_array* source, vorn_array* copy);
 static inline bool vorn_hash_has_iterators(const vorn_array* table) { return table->iterators_count != 0; }
+/* `copy` has the same positions as `source`. */
+static inline void vorn_hash_iterators_copy(vorn_array* source, vorn_array* copy)
+{
+    if (VORN_UNLIKELY(vorn_hash_has_iterators(source))) _vorn_hash_iterators_copy(source, copy);
+}
 static inline void vorn_hash_iterators_update(vorn_array* table, uint32_t from, uint32_t to)
 {
     if (VORN_UNLIKELY(vorn_hash_has_iterators(table))) _vorn_hash_iterators_update(table, from, to);

@@ -147,7 +147,7 @@ static void drop_copies(uint32_t number)
     iterators[number].next_copy = number;
 }
 
-void vorn_hash_iterators_follow_copy(vorn_array* table, vorn_array* copy)
+void _vorn_hash_iterators_copy(vorn_array* table, vorn_array* copy)
 {
     for (uint32_t number = 0, end = executor_globals.hash_iterators_used; number < end; number++) {
         vorn_hash_iterator* iterators = executor_globals.hash_iterators;
@@ -183,6 +183,7 @@ uint32_t vorn_hash_iterator_pos_ex(uint32_t number, qval* array) { return vorn_h
 
 void vorn_hash_iterator_del(uint32_t number)
 {
+    if (number == UINT32_MAX) return; /* a loop over nothing */
     drop_copies(number);
     release_slot(number);
 }

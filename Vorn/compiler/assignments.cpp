@@ -55,7 +55,7 @@ void compile_destructuring(znode* result, vorn_ast* list, vorn_ast* value_ast)
 {
     znode value;
     if (vorn_propagate_list_refs(list)) {
-        if (!compile::is_place(value_ast) && !compile::is_call(value_ast))
+        if (!compiling::is_place(value_ast) && !compiling::is_call(value_ast))
             vorn_error_noreturn(E_COMPILE_ERROR, "Cannot assign reference to non referencable value");
         vorn_compile_var(&value, value_ast, VORN_FETCH_WRITE, true);
         // Also for a compiled variable: the list may assign to it.
@@ -77,7 +77,7 @@ void check_list_target(vorn_ast* target, uint32_t list_style)
     }
     vorn_ast* base = target;
     while (base->kind == VORN_AST_DIM || base->kind == VORN_AST_PROP) base = base->child[0];
-    if ((!compile::is_place(base) && !compile::is_call(base)) || vorn_ast_is_short_circuited(base))
+    if ((!compiling::is_place(base) && !compiling::is_call(base)) || vorn_ast_is_short_circuited(base))
         vorn_error_noreturn(E_COMPILE_ERROR, "Assignments can only happen to writable values");
 }
 
@@ -100,15 +100,15 @@ void compile_list_element(vorn_ast* element, const znode* value, const znode* ke
     if (value->op_type == VORN_OPERAND_CONST) qval_hold(&value->u.constant);
     uint8_t opcode = !by_reference ? VORN_FETCH_LIST_R : value->op_type == VORN_OPERAND_CV ? VORN_FETCH_DIM_W : VORN_FETCH_LIST_W;
     vorn_op* opline = vorn_emit_op(&fetched, opcode, value, key);
-    compile::use_integer_dimension(opline, key);
+    compiling::use_integer_dimension(opline, key);
     if (by_reference) vorn_emit_op(&fetched, VORN_MAKE_REF, &fetched, nullptr);
 
     if (target->kind == VORN_AST_ARRAY)
         vorn_compile_list_assign(nullptr, target, &fetched, target->attr);
     else if (by_reference)
-        compile::assign_reference(target, &fetched);
+        compiling::assign_reference(target, &fetched);
     else
-        compile::assign(target, &fetched);
+        compiling::assign(target, &fetched);
 }
 
 /* --- `??=` */
@@ -174,7 +174,7 @@ void vorn_compile_assign_ref(znode* result, vorn_ast* ast)
         vorn_emit_op(&source, VORN_MAKE_REF, &source, nullptr);
     vorn_op* fetch = vorn_delayed_compile_end(offset);
 
-    bool from_call = compile::is_call(source_ast);
+    bool from_call = compiling::is_call(source_ast);
     if (from_call && source.op_type != VORN_OPERAND_VAR)
         vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use result of built-in function in write context");
     uint32_t flags = from_call ? VORN_VALUE_FROM_CALL : 0;
@@ -231,15 +231,15 @@ void vorn_compile_assign_coalesce(znode* result, vorn_ast* ast)
     compiler_globals.memoized_exprs = &memoized;
 
     znode present, value, assigned;
-    compiler_globals.memoize_mode = compile::memoize_compile;
+    compiler_globals.memoize_mode = compiling::memoize_compile;
     vorn_compile_var(&present, target, VORN_FETCH_ISSET, false);
     uint32_t coalesce = emit::next_number();
     vorn_emit_op_tmp(result, VORN_COALESCE, &present, nullptr);
 
-    compiler_globals.memoize_mode = compile::memoize_none;
+    compiler_globals.memoize_mode = compiling::memoize_none;
     compile_value_for(&value, value_ast, target);
 
-    compiler_globals.memoize_mode = compile::memoize_reuse;
+    compiler_globals.memoize_mode = compiling::memoize_reuse;
     compile_kept_target_assignment(&assigned, target, &value);
     emit::set_result(vorn_emit_op(nullptr, VORN_QM_ASSIGN, &assigned, nullptr), result);
 
@@ -286,14 +286,14 @@ void vorn_compile_list_assign(znode* result, vorn_ast* list, znode* value, uint3
 
 /* --- Operands that are compiled already */
 
-void compile::assign(vorn_ast* target, const znode* value)
+void compiling::assign(vorn_ast* target, const znode* value)
 {
     znode unused;
     vorn_compile_expr(&unused, vorn_ast_create_2(VORN_AST_ASSIGN, target, vorn_ast_create_znode(value)));
     vorn_emit_free(&unused);
 }
 
-void compile::assign_reference(vorn_ast* target, const znode* value)
+void compiling::assign_reference(vorn_ast* target, const znode* value)
 {
     znode unused;
     vorn_compile_expr(&unused, vorn_ast_create_2(VORN_AST_ASSIGN_REF, target, vorn_ast_create_znode(value)));

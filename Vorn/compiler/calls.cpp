@@ -13,11 +13,6 @@ namespace {
 
 constexpr uint32_t unknown_position = UINT32_MAX;
 
-bool equals_ignoring_case(const vorn_string* string, const char* text, size_t length)
-{
-    return vorn_binary_strcasecmp(string->val, string->len, text, length) == 0;
-}
-
 /* A method name becomes a pair of literals; the instruction remembers what it found last in two words of the cache. */
 void set_method_name(vorn_op* opline, const znode* name)
 {
@@ -110,10 +105,10 @@ void compile_argument(const argument& sent)
 {
     znode value;
     uint8_t opcode;
-    if (compile::is_call(sent.ast)) {
+    if (compiling::is_call(sent.ast)) {
         vorn_compile_var(&value, sent.ast, VORN_FETCH_READ, false);
         opcode = send_opcode_of_result(&value, sent);
-    } else if (compile::is_place(sent.ast) && !vorn_ast_is_short_circuited(sent.ast)) {
+    } else if (compiling::is_place(sent.ast) && !vorn_ast_is_short_circuited(sent.ast)) {
         opcode = compile_variable_argument(&value, sent);
     } else {
         vorn_compile_expr(&value, sent.ast);
@@ -138,7 +133,7 @@ vorn_class_entry* find_static_class(const znode* class_node)
     if (class_node->op_type == VORN_OPERAND_CONST) {
         vorn_string* name = class_node->u.constant.str;
         if (auto* ce = (vorn_class_entry*)vorn_hash_find_ptr_lc(compiler_globals.class_table, name)) return ce;
-        return active && equals_ignoring_case(active->name, name->val, name->len) ? active : nullptr;
+        return active && vorn_string_equals_ci(active->name, name) ? active : nullptr;
     }
     bool is_self = class_node->op_type == VORN_OPERAND_UNUSED && (class_node->u.op.num & VORN_FETCH_CLASS_KIND) == VORN_FETCH_CLASS_SELF;
     bool scope_may_change = compiler_globals.active_op_array->fn_flags & VORN_FN_CLOSURE || (active && active->ce_flags & VORN_CLASS_TRAIT);
@@ -177,7 +172,7 @@ void emit_init_known_call(znode* lc_name) { vorn_emit_op(nullptr, VORN_INIT_FCAL
 
 /* --- Class operands */
 
-void compile::set_class_op1(vorn_op* opline, const znode* class_node)
+void compiling::set_class_op1(vorn_op* opline, const znode* class_node)
 {
     opline->op1_type = class_node->op_type;
     if (class_node->op_type == VORN_OPERAND_CONST)
@@ -186,7 +181,7 @@ void compile::set_class_op1(vorn_op* opline, const znode* class_node)
         opline->op1 = class_node->u.op;
 }
 
-void compile::set_class_op2(vorn_op* opline, const znode* class_node)
+void compiling::set_class_op2(vorn_op* opline, const znode* class_node)
 {
     opline->op2_type = class_node->op_type;
     if (class_node->op_type == VORN_OPERAND_CONST)
@@ -275,7 +270,7 @@ void vorn_compile_call_common(znode* result, vorn_ast* args_ast, vorn_function* 
 
     vorn_op* opline = emit::at(init);
     opline->extended_value = count;
-    if (opline->opcode == VORN_INIT_FCALL) opline->op1.num = vorn_known_frame_size(count, function);
+    if (opline->opcode == VORN_INIT_FCALL) opline->op1.num = vorn_vm_calc_used_stack(count, function);
     opline = vorn_emit_op(result, vorn_get_call_op(opline, function), nullptr, nullptr);
     if (may_have_extra_named_args) opline->extended_value = 1;
     vorn_emit_ext_fcall_end();
@@ -350,7 +345,8 @@ void vorn_compile_call(znode* result, vorn_ast* ast, uint32_t)
         return vorn_compile_dynamic_call(result, &name, args_ast);
     }
     if (vorn_compile_function_name(&name, name_ast)) {
-        if (equals_ignoring_case(vorn_ast_get_str(name_ast), "assert", 6)) return vorn_compile_assert(result, args_ast, name.u.constant.str, nullptr);
+        if (vorn_string_equals_literal_ci(vorn_ast_get_str(name_ast), "assert"))
+            return vorn_compile_assert(result, args_ast, name.u.constant.str, nullptr);
         return vorn_compile_ns_call(result, &name, args_ast);
     }
 
@@ -377,15 +373,11 @@ void vorn_compile_method_call(znode* result, vorn_ast* ast, uint32_t)
     vorn_ast *object_ast = ast->child[0], *args_ast = ast->child[2];
     znode object, method;
     if (vorn_is_this_fetch(object_ast)) {
-        compile::this_object(&object);
+        compiling::this_object(&object);
     } else {
-        compile::mark_inner(object_ast);
+        compiling::mark_inner(object_ast);
         vorn_compile_expr(&object, object_ast);
-        if (ast->kind == VORN_AST_NULLSAFE_METHOD_CALL) {
-            if (object.op_type == VORN_OPERAND_CONST) qval_hold(&object.u.constant);
-            vorn_short_circuiting_push(emit::next_number());
-            vorn_emit_op(nullptr, VORN_JMP_NULL, &object, nullptr);
-        }
+        if (ast->kind == VORN_AST_NULLSAFE_METHOD_CALL) compiling::jump_if_null(&object);
     }
     vorn_compile_expr(&method, ast->child[1]);
     check_method_name(&method);
@@ -404,7 +396,7 @@ void vorn_compile_static_call(znode* result, vorn_ast* ast, uint32_t)
 {
     vorn_ast *class_ast = ast->child[0], *args_ast = ast->child[2];
     znode class_node, method;
-    compile::mark_inner(class_ast);
+    compiling::mark_inner(class_ast);
     vorn_compile_class_ref(&class_node, class_ast, VORN_FETCH_CLASS_EXCEPTION);
     vorn_compile_expr(&method, ast->child[1]);
     check_method_name(&method);
@@ -415,7 +407,7 @@ void vorn_compile_static_call(znode* result, vorn_ast* ast, uint32_t)
     vorn_function* function = method.op_type == VORN_OPERAND_CONST ? find_static_method(&class_node, method.u.constant.str) : nullptr;
 
     vorn_op* opline = vorn_emit_op(nullptr, VORN_INIT_STATIC_METHOD_CALL, nullptr, nullptr);
-    compile::set_class_op1(opline, &class_node);
+    compiling::set_class_op1(opline, &class_node);
     if (method.op_type == VORN_OPERAND_CONST) {
         set_method_name(opline, &method);
     } else {
@@ -434,7 +426,7 @@ void vorn_compile_new(znode* result, vorn_ast* ast)
         vorn_compile_class_ref(&class_node, ast->child[0], VORN_FETCH_CLASS_EXCEPTION);
 
     vorn_op* opline = vorn_emit_op(result, VORN_NEW, nullptr, nullptr);
-    compile::set_class_op1(opline, &class_node);
+    compiling::set_class_op1(opline, &class_node);
     if (class_node.op_type == VORN_OPERAND_CONST) opline->op2.num = emit::cache_slots(1);
     vorn_compile_call_common(&unused, ast->child[1], nullptr);
     vorn_emit_free(&unused);

@@ -135,6 +135,7 @@ void destroy_internal_class(vorn_class_entry* ce)
     release_constants(ce, true);
     if (ce->num_interfaces) free(ce->interfaces);
     free(ce->property_slot_table);
+    free(ce->iterator_funcs);
     release_attributes(ce->attributes);
     free(ce);
 }

@@ -53,7 +53,7 @@ bool evaluate_operator(qval* result, vorn_ast* ast)
         if (right) qval_set_bool(result, qval_is_true(right));
         return right;
     }
-    case VORN_AST_BINARY_OP: return left && right && compile::fold_binary(result, ast->attr, left, right);
+    case VORN_AST_BINARY_OP: return left && right && compiling::fold_binary(result, ast->attr, left, right);
     case VORN_AST_GREATER: return left && right && is_smaller_function(result, right, left) == 0;
     default: return left && right && is_smaller_or_equal_function(result, right, left) == 0;
     }
@@ -149,7 +149,7 @@ void fold_class_constant(vorn_ast** slot)
     if (!folded(ast->child[0]) || !folded(ast->child[1]) || folded(ast->child[1])->type != QVAL_TYPE_STRING) return;
 
     qval result;
-    if (compile::fold_class_constant(&result, ast->child[0], vorn_ast_get_str(ast->child[1]))) replace_by_value(slot, &result);
+    if (compiling::fold_class_constant(&result, ast->child[0], vorn_ast_get_str(ast->child[1]))) replace_by_value(slot, &result);
 }
 
 void fold_class_name(vorn_ast** slot)
@@ -191,7 +191,8 @@ void fold_unary(vorn_ast** slot)
     vorn_eval_const_expr(&ast->child[0]);
     qval *operand = folded(ast->child[0]), result;
     if (!operand) return;
-    bool known = ast->kind == VORN_AST_UNARY_OP ? compile::fold_unary(&result, ast->attr, operand) : compile::fold_sign(&result, ast->kind, operand);
+    bool known
+        = ast->kind == VORN_AST_UNARY_OP ? compiling::fold_unary(&result, ast->attr, operand) : compiling::fold_sign(&result, ast->kind, operand);
     if (known) replace_by_value(slot, &result);
 }
 
@@ -355,28 +356,28 @@ bool vorn_unary_op_produces_error(uint32_t opcode, const qval* op)
     return opcode == VORN_BW_NOT && (op->type <= QVAL_TYPE_TRUE || op->type == QVAL_TYPE_ARRAY);
 }
 
-bool compile::fold_binary(qval* result, uint32_t opcode, qval* left, qval* right)
+bool compiling::fold_binary(qval* result, uint32_t opcode, qval* left, qval* right)
 {
     if (vorn_binary_op_produces_error(opcode, left, right)) return false;
     get_binary_op(opcode)(result, left, right);
     return true;
 }
 
-bool compile::fold_unary(qval* result, uint32_t opcode, qval* operand)
+bool compiling::fold_unary(qval* result, uint32_t opcode, qval* operand)
 {
     if (vorn_unary_op_produces_error(opcode, operand)) return false;
     get_unary_op(opcode)(result, operand);
     return true;
 }
 
-bool compile::fold_sign(qval* result, uint32_t kind, qval* operand)
+bool compiling::fold_sign(qval* result, uint32_t kind, qval* operand)
 {
     qval factor;
     qval_set_int(&factor, kind == VORN_AST_UNARY_PLUS ? 1 : -1);
     return fold_binary(result, VORN_MUL, operand, &factor);
 }
 
-bool compile::fold_class_constant(qval* result, vorn_ast* class_ast, vorn_string* name)
+bool compiling::fold_class_constant(qval* result, vorn_ast* class_ast, vorn_string* name)
 {
     if (class_ast->kind != VORN_AST_QVAL || vorn_ast_get_qval(class_ast)->type != QVAL_TYPE_STRING) return false;
     bool is_special = vorn_get_class_fetch_type_ast(class_ast) != VORN_FETCH_CLASS_DEFAULT;

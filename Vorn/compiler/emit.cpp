@@ -156,13 +156,7 @@ namespace emit {
 void set_op1(vorn_op* opline, const znode* node) { set_operand(&opline->op1, &opline->op1_type, node); }
 void set_op2(vorn_op* opline, const znode* node) { set_operand(&opline->op2, &opline->op2_type, node); }
 void set_result(vorn_op* opline, const znode* node) { set_operand(&opline->result, &opline->result_type, node); }
-void get_result(znode* node, const vorn_op* opline)
-{
-    node->op_type = opline->result_type;
-    node->u.op = opline->result;
-}
 void make_tmp_result(znode* node, vorn_op* opline) { set_new_result(opline, node, VORN_OPERAND_TMP); }
-void make_var_result(znode* node, vorn_op* opline) { set_new_result(opline, node, VORN_OPERAND_VAR); }
 
 uint32_t jump(uint32_t target)
 {
@@ -194,7 +188,7 @@ uint32_t vorn_add_literal(qval* value)
     vorn_op_array* op_array = active();
     uint32_t index = op_array->last_literal++;
     if (index >= compiler_globals.context.literals_size) {
-        compiler_globals.context.literals_size = (index + 16) & ~15u;
+        compiler_globals.context.literals_size = index < 16 ? 16 : index * 2; // in proportion: generated files have 100,000 literals
         op_array->literals = (qval*)_erealloc(op_array->literals, compiler_globals.context.literals_size * sizeof(qval));
     }
     qval* literal = &op_array->literals[index];

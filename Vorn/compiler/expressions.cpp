@@ -37,14 +37,14 @@ bool is_constant_between(const znode* node, uint8_t lowest, uint8_t highest)
 
 void compile_memoized(znode* result, vorn_ast* ast)
 {
-    if (compiler_globals.memoize_mode == compile::memoize_reuse) {
+    if (compiler_globals.memoize_mode == compiling::memoize_reuse) {
         *result = *(znode*)vorn_hash_index_find_ptr(compiler_globals.memoized_exprs, (uintptr_t)ast);
         if (is_constant(result)) qval_hold(&result->u.constant);
         return;
     }
-    compiler_globals.memoize_mode = compile::memoize_none;
+    compiler_globals.memoize_mode = compiling::memoize_none;
     vorn_compile_expr(result, ast);
-    compiler_globals.memoize_mode = compile::memoize_compile;
+    compiler_globals.memoize_mode = compiling::memoize_compile;
 
     auto* kept = (znode*)_emalloc(sizeof(znode));
     *kept = *result;
@@ -98,7 +98,7 @@ void compile_binary_op(znode* result, vorn_ast* ast, znode* left)
     vorn_compile_expr(&right, ast->child[1]);
     if (is_constant(left) && is_constant(&right)) {
         qval value;
-        if (compile::fold_binary(&value, opcode, &left->u.constant, &right.u.constant)) {
+        if (compiling::fold_binary(&value, opcode, &left->u.constant, &right.u.constant)) {
             qval_release_plain(&left->u.constant);
             qval_release_plain(&right.u.constant);
             return set_constant(result, &value);
@@ -192,7 +192,7 @@ void compile_unary_pm(znode* result, vorn_ast* ast)
     znode operand, factor;
     vorn_compile_expr(&operand, ast->child[0]);
     qval value;
-    if (is_constant(&operand) && compile::fold_sign(&value, ast->kind, &operand.u.constant)) {
+    if (is_constant(&operand) && compiling::fold_sign(&value, ast->kind, &operand.u.constant)) {
         qval_release_plain(&operand.u.constant);
         return set_constant(result, &value);
     }
@@ -205,7 +205,7 @@ void compile_unary_op(znode* result, vorn_ast* ast)
     znode operand;
     vorn_compile_expr(&operand, ast->child[0]);
     qval value;
-    if (is_constant(&operand) && compile::fold_unary(&value, ast->attr, &operand.u.constant)) {
+    if (is_constant(&operand) && compiling::fold_unary(&value, ast->attr, &operand.u.constant)) {
         qval_release_plain(&operand.u.constant);
         return set_constant(result, &value);
     }
@@ -268,7 +268,7 @@ void compile_conditional(znode* result, vorn_ast* ast)
     vorn_compile_expr(&condition, condition_ast);
     uint32_t past_branch;
     if (true_ast) {
-        compile::mark_smart_branch(&condition, VORN_SMART_BRANCH_JMPZ);
+        compiling::mark_smart_branch(&condition, VORN_SMART_BRANCH_JMPZ);
         uint32_t to_false = emit::jump_if(VORN_JMPZ, &condition);
         znode value;
         vorn_compile_expr(&value, true_ast);
@@ -342,7 +342,7 @@ void compile_class_const(znode* result, vorn_ast* ast)
     vorn_eval_const_expr(&ast->child[0]);
     vorn_eval_const_expr(&ast->child[1]);
     vorn_ast *class_ast = ast->child[0], *name_ast = ast->child[1];
-    if (name_ast->kind == VORN_AST_QVAL && compile::fold_class_constant(&result->u.constant, class_ast, vorn_ast_get_str(name_ast))) {
+    if (name_ast->kind == VORN_AST_QVAL && compiling::fold_class_constant(&result->u.constant, class_ast, vorn_ast_get_str(name_ast))) {
         result->op_type = VORN_OPERAND_CONST;
         return;
     }
@@ -350,7 +350,7 @@ void compile_class_const(znode* result, vorn_ast* ast)
     vorn_compile_class_ref(&class_node, class_ast, VORN_FETCH_CLASS_EXCEPTION);
     vorn_compile_expr(&name_node, name_ast);
     vorn_op* opline = vorn_emit_op_tmp(result, VORN_FETCH_CLASS_CONSTANT, nullptr, &name_node);
-    compile::set_class_op1(opline, &class_node);
+    compiling::set_class_op1(opline, &class_node);
     opline->extended_value = emit::cache_slots(2);
 }
 
@@ -383,7 +383,7 @@ void compile_instanceof(znode* result, vorn_ast* ast)
     }
     vorn_compile_class_ref(&class_node, ast->child[1], VORN_FETCH_CLASS_NO_AUTOLOAD | VORN_FETCH_CLASS_EXCEPTION);
     vorn_op* opline = vorn_emit_op_tmp(result, VORN_INSTANCEOF, &object, nullptr);
-    compile::set_class_op2(opline, &class_node);
+    compiling::set_class_op2(opline, &class_node);
     if (is_constant(&class_node)) opline->extended_value = emit::cache_slots(1);
 }
 
@@ -399,52 +399,63 @@ void use_integer_key(znode* key)
     qval_set_int(&key->u.constant, index);
 }
 
+/* Bits of INIT_ARRAY's extended_value; the number of elements stands above them. */
+enum { element_by_reference = 1, array_not_packed = 2, element_count_shift = 2 };
+
+/* Emits the instruction that adds the element; the first one also makes the array. True when the key is a constant string. */
+bool compile_array_element(znode* array, vorn_ast* element, uint32_t count, bool is_first)
+{
+    znode value, key;
+    vorn_ast* key_ast = element->child[1];
+    if (key_ast) {
+        vorn_compile_expr(&key, key_ast);
+        use_integer_key(&key);
+    }
+    if (element->attr) {
+        vorn_ensure_writable_variable(element->child[0]);
+        vorn_compile_var(&value, element->child[0], VORN_FETCH_WRITE, true);
+    } else {
+        vorn_compile_expr(&value, element->child[0]);
+    }
+    bool has_string_key = key_ast && is_constant_between(&key, QVAL_TYPE_STRING, QVAL_TYPE_STRING);
+    vorn_op* opline;
+    if (is_first) {
+        opline = vorn_emit_op_tmp(array, VORN_INIT_ARRAY, &value, key_ast ? &key : nullptr);
+        opline->extended_value = count << element_count_shift;
+    } else {
+        opline = vorn_emit_op(nullptr, VORN_ADD_ARRAY_ELEMENT, &value, key_ast ? &key : nullptr);
+        emit::set_result(opline, array);
+    }
+    if (element->attr) opline->extended_value |= element_by_reference;
+    return has_string_key;
+}
+
+void compile_unpacked_element(znode* array, vorn_ast* element, bool is_first)
+{
+    znode value;
+    vorn_compile_expr(&value, element->child[0]);
+    if (is_first) vorn_emit_op_tmp(array, VORN_INIT_ARRAY, nullptr, nullptr);
+    emit::set_result(vorn_emit_op(nullptr, VORN_ADD_ARRAY_UNPACK, &value, nullptr), array);
+}
+
 void compile_array(znode* result, vorn_ast* ast)
 {
     if (vorn_try_ct_eval_array(&result->u.constant, ast)) {
         result->op_type = VORN_OPERAND_CONST;
         return;
     }
-    enum { by_reference = 1, not_packed = 2, count_shift = 2 };
     uint32_t init = 0;
     bool has_string_keys = false, is_first = true;
     for (vorn_ast* element : vorn_ast_list_children(ast)) {
-        znode value, key;
-        if (element->kind == VORN_AST_UNPACK) {
-            vorn_compile_expr(&value, element->child[0]);
-            if (is_first) {
-                init = emit::next_number();
-                vorn_emit_op_tmp(result, VORN_INIT_ARRAY, nullptr, nullptr);
-            }
-            emit::set_result(vorn_emit_op(nullptr, VORN_ADD_ARRAY_UNPACK, &value, nullptr), result);
-            is_first = false;
-            continue;
-        }
-        vorn_ast* key_ast = element->child[1];
-        if (key_ast) {
-            vorn_compile_expr(&key, key_ast);
-            use_integer_key(&key);
-            if (is_constant_between(&key, QVAL_TYPE_STRING, QVAL_TYPE_STRING)) has_string_keys = true;
-        }
-        if (element->attr) {
-            vorn_ensure_writable_variable(element->child[0]);
-            vorn_compile_var(&value, element->child[0], VORN_FETCH_WRITE, true);
-        } else {
-            vorn_compile_expr(&value, element->child[0]);
-        }
-        vorn_op* opline;
-        if (is_first) {
-            init = emit::next_number();
-            opline = vorn_emit_op_tmp(result, VORN_INIT_ARRAY, &value, key_ast ? &key : nullptr);
-            opline->extended_value = vorn_ast_get_list(ast)->children << count_shift;
-        } else {
-            opline = vorn_emit_op(nullptr, VORN_ADD_ARRAY_ELEMENT, &value, key_ast ? &key : nullptr);
-            emit::set_result(opline, result);
-        }
-        if (element->attr) opline->extended_value |= by_reference;
+        if (element->kind == VORN_AST_UNPACK)
+            compile_unpacked_element(result, element, is_first);
+        else if (compile_array_element(result, element, vorn_ast_get_list(ast)->children, is_first))
+            has_string_keys = true;
+        // The one that made the array is the last instruction, or the one before an unpacked first element.
+        if (is_first) init = emit::next_number() - (element->kind == VORN_AST_UNPACK ? 2 : 1);
         is_first = false;
     }
-    if (has_string_keys) emit::at(init)->extended_value |= not_packed;
+    if (has_string_keys) emit::at(init)->extended_value |= array_not_packed;
 }
 
 /* The parts of a string under construction lie in consecutive temporaries, eight bytes each. The temporaries can only be taken
@@ -465,49 +476,12 @@ void finish_rope(znode* result, uint32_t first, uint32_t count)
     emit::make_tmp_result(result, emit::at(last));
 }
 
-void compile_encaps_list(znode* result, vorn_ast* ast)
+/* One or two parts need no rope: a conversion or a concatenation takes the place of the last instruction. */
+void replace_short_rope(znode* result, uint32_t first, uint32_t count)
 {
-    znode pending, part, rope;
-    bool has_pending = false;
-    uint32_t first = 0, count = 0;
-    auto add_part = [&](const znode* node) {
-        if (count == 0) first = emit::next_number();
-        vorn_compile_rope_add(vorn_emit_next_op(), &rope, count++, node);
-    };
-    for (vorn_ast* child : vorn_ast_list_children(ast)) {
-        vorn_compile_expr(&part, child);
-        if (!is_constant(&part)) {
-            if (has_pending) add_part(&pending);
-            has_pending = false;
-            add_part(&part);
-            continue;
-        }
-        convert_to_string(&part.u.constant);
-        if (part.u.constant.str->len == 0) {
-            qval_release_plain(&part.u.constant);
-        } else if (has_pending) {
-            concat_function(&pending.u.constant, &pending.u.constant, &part.u.constant);
-            qval_release_plain(&part.u.constant);
-        } else {
-            pending = part;
-            has_pending = true;
-        }
-    }
-    if (count == 0) {
-        result->op_type = VORN_OPERAND_CONST;
-        if (has_pending)
-            result->u.constant = pending.u.constant;
-        else
-            qval_set_empty_string(&result->u.constant);
-        return;
-    }
-    if (has_pending) add_part(&pending);
-    if (count > 2) return finish_rope(result, first, count);
-
     vorn_op *opline = emit::at(emit::next_number() - 1), *init = emit::at(first);
     opline->op1 = init->op2;
     opline->op1_type = init->op2_type;
-    opline->extended_value = 0;
     if (count == 1) {
         opline->opcode = VORN_CAST;
         opline->extended_value = QVAL_TYPE_STRING;
@@ -515,11 +489,54 @@ void compile_encaps_list(znode* result, vorn_ast* ast)
         opline->op2.num = 0;
     } else {
         opline->opcode = VORN_FAST_CONCAT;
-        init->opcode = VORN_NOP;
-        init->op1_type = init->op2_type = init->result_type = VORN_OPERAND_UNUSED;
-        init->op1.num = init->op2.num = init->result.num = 0;
+        opline->extended_value = 0;
+        *init = { nullptr, {}, {}, {}, 0, init->lineno, VORN_NOP, 0, 0, 0 };
     }
     emit::make_tmp_result(result, opline);
+}
+
+/* Joins the text of a constant part to the one before it. */
+void join_constant(znode* pending, znode* part)
+{
+    convert_to_string(&part->u.constant);
+    if (part->u.constant.str->len == 0) return qval_release_plain(&part->u.constant);
+    if (pending->op_type != VORN_OPERAND_CONST) {
+        *pending = *part;
+        return;
+    }
+    concat_function(&pending->u.constant, &pending->u.constant, &part->u.constant);
+    qval_release_plain(&part->u.constant);
+}
+
+void compile_encaps_list(znode* result, vorn_ast* ast)
+{
+    znode rope, part, pending = { VORN_OPERAND_UNUSED, 0, {} };
+    uint32_t first = 0, count = 0;
+    auto add_part = [&](const znode* node) {
+        if (count == 0) first = emit::next_number();
+        vorn_compile_rope_add(vorn_emit_next_op(), &rope, count++, node);
+    };
+    for (vorn_ast* child : vorn_ast_list_children(ast)) {
+        vorn_compile_expr(&part, child);
+        if (is_constant(&part)) {
+            join_constant(&pending, &part);
+            continue;
+        }
+        if (is_constant(&pending)) add_part(&pending);
+        pending.op_type = VORN_OPERAND_UNUSED;
+        add_part(&part);
+    }
+    if (count == 0) {
+        *result = pending;
+        if (!is_constant(&pending)) qval_set_empty_string(&result->u.constant);
+        result->op_type = VORN_OPERAND_CONST;
+        return;
+    }
+    if (is_constant(&pending)) add_part(&pending);
+    if (count > 2)
+        finish_rope(result, first, count);
+    else
+        replace_short_rope(result, first, count);
 }
 
 /* --- Expressions with an effect */
@@ -573,12 +590,12 @@ void compile_yield(znode* result, vorn_ast* ast)
     znode value, key;
     vorn_mark_function_as_generator();
     if (key_ast) vorn_compile_expr(&key, key_ast);
-    if (value_ast && by_reference && compile::is_place(value_ast))
-        compile::referenced_var(&value, value_ast);
+    if (value_ast && by_reference && compiling::is_place(value_ast))
+        compiling::referenced_var(&value, value_ast);
     else if (value_ast)
         vorn_compile_expr(&value, value_ast);
     vorn_op* opline = vorn_emit_op(result, VORN_YIELD, value_ast ? &value : nullptr, key_ast ? &key : nullptr);
-    if (value_ast && compile::is_call(value_ast)) opline->extended_value = VORN_VALUE_FROM_CALL;
+    if (value_ast && compiling::is_call(value_ast)) opline->extended_value = VORN_VALUE_FROM_CALL;
 }
 
 void compile_yield_from(znode* result, vorn_ast* ast)
@@ -644,7 +661,7 @@ void compile_by_kind(znode* result, vorn_ast* ast)
     case VORN_AST_CLONE: return compile_clone(result, ast);
     case VORN_AST_PRINT: return compile_print(result, ast);
     case VORN_AST_EXIT: return compile_exit(result, ast);
-    case VORN_AST_THROW: return compile::throw_expression(result, ast);
+    case VORN_AST_THROW: return compiling::throw_expression(result, ast);
     case VORN_AST_SHELL_EXEC: return compile_shell_exec(result, ast);
     case VORN_AST_INCLUDE_OR_EVAL: return compile_include_or_eval(result, ast);
     case VORN_AST_YIELD: return compile_yield(result, ast);
@@ -659,14 +676,14 @@ void vorn_compile_expr(znode* result, vorn_ast* ast)
 {
     uint32_t checkpoint = vorn_short_circuiting_checkpoint();
     compiler_globals.compiled_lineno = vorn_ast_get_lineno(ast);
-    if (compiler_globals.memoize_mode != compile::memoize_none)
+    if (compiler_globals.memoize_mode != compiling::memoize_none)
         compile_memoized(result, ast);
     else
         compile_by_kind(result, ast);
     vorn_short_circuiting_commit(checkpoint, result, ast);
 }
 
-void compile::throw_expression(znode* result, vorn_ast* ast)
+void compiling::throw_expression(znode* result, vorn_ast* ast)
 {
     znode exception;
     vorn_compile_expr(&exception, ast->child[0]);
@@ -676,7 +693,7 @@ void compile::throw_expression(znode* result, vorn_ast* ast)
     set_constant_bool(result, true);
 }
 
-void compile::mark_smart_branch(const znode* condition, uint8_t branch)
+void compiling::mark_smart_branch(const znode* condition, uint8_t branch)
 {
     if (condition->op_type != VORN_OPERAND_TMP) return;
     vorn_op* opline = emit::at(emit::next_number() - 1);

@@ -104,7 +104,7 @@ VORN_API bool vorn_handle_encoding_declaration(vorn_ast* ast);
 
 #ifdef __cplusplus
 /* What the files of this header share. */
-namespace compile {
+namespace compiling {
 
 /* Folding one operation; true when `result` was filled. The operands keep their references. */
 bool fold_binary(qval* result, uint32_t opcode, qval* left, qval* right);
@@ -127,6 +127,8 @@ void set_class_op2(vorn_op* opline, const znode* class_node);
 void use_integer_dimension(vorn_op* opline, const znode* dimension);
 /* The part of a nullsafe chain that is not its end. */
 void mark_inner(vorn_ast* ast);
+/* A nullsafe chain ends here when the object is null: vorn_short_circuiting_commit points the jump behind it. */
+void jump_if_null(const znode* object);
 /* A place whose cell itself is wanted, for a reference to it. */
 void referenced_var(znode* result, vorn_ast* ast);
 /* Whether the running function has a $this for certain; instructions name it by an unused op1 then. */
@@ -149,5 +151,5 @@ void assign_reference(vorn_ast* target, const znode* value);
 void begin_loop(uint8_t free_opcode, const znode* loop_variable, bool is_switch);
 void end_loop(uint32_t continue_target);
 
-} // namespace compile
+} // namespace compiling
 #endif

@@ -12,8 +12,6 @@ namespace {
 
 vorn_file_context& file() { return compiler_globals.file_context; }
 
-bool equals_ignoring_case(const vorn_string* name, const char* text) { return vorn_binary_strcasecmp(name->val, name->len, text, strlen(text)) == 0; }
-
 /* Whether only declare statements, and empty ones where they are allowed, stand before this one. */
 bool is_first_statement(const vorn_ast* ast, bool allow_empty)
 {
@@ -134,12 +132,12 @@ void vorn_compile_declare(vorn_ast* ast)
         vorn_string* name = vorn_ast_get_str(directive->child[0]);
         vorn_ast** value_ast = &directive->child[1];
         if ((*value_ast)->kind != VORN_AST_QVAL) vorn_error_noreturn(E_COMPILE_ERROR, "declare(%s) value must be a literal", name->val);
-        if (equals_ignoring_case(name, "ticks")) {
+        if (vorn_string_equals_literal_ci(name, "ticks")) {
             declare_ticks(value_ast);
-        } else if (equals_ignoring_case(name, "encoding")) {
+        } else if (vorn_string_equals_literal_ci(name, "encoding")) {
             if (!is_first_statement(ast, false))
                 vorn_error_noreturn(E_COMPILE_ERROR, "Encoding declaration pragma must be the very first statement in the script");
-        } else if (equals_ignoring_case(name, "strict_types")) {
+        } else if (vorn_string_equals_literal_ci(name, "strict_types")) {
             declare_strict_types(ast, vorn_ast_get_qval(*value_ast));
         } else {
             vorn_error(E_COMPILE_WARNING, "Unsupported declare '%s'", name->val);
@@ -153,7 +151,7 @@ void vorn_compile_declare(vorn_ast* ast)
 bool vorn_handle_encoding_declaration(vorn_ast* ast)
 {
     for (vorn_ast* directive : vorn_ast_list_children(ast)) {
-        if (!equals_ignoring_case(vorn_ast_get_str(directive->child[0]), "encoding")) continue;
+        if (!vorn_string_equals_literal_ci(vorn_ast_get_str(directive->child[0]), "encoding")) continue;
         if (directive->child[1]->kind != VORN_AST_QVAL) {
             vorn_throw_exception(vorn_ce_compile_error, "Encoding must be a literal", 0);
             return false;
@@ -181,7 +179,7 @@ void vorn_compile_namespace(vorn_ast* ast)
     vorn_end_namespace();
     if (name_ast) {
         vorn_string* name = vorn_ast_get_str(name_ast);
-        if (equals_ignoring_case(name, "namespace")) vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use '%s' as namespace name", name->val);
+        if (vorn_string_equals_literal_ci(name, "namespace")) vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use '%s' as namespace name", name->val);
         file().current_namespace = vorn_string_hold(name);
     }
     file().in_namespace = true;

@@ -13,7 +13,7 @@ vorn_op_array_context& context() { return compiler_globals.context; }
 /* Jumps back while the condition holds. */
 void emit_loop_condition(const znode* condition, uint32_t body)
 {
-    compile::mark_smart_branch(condition, VORN_SMART_BRANCH_JMPNZ);
+    compiling::mark_smart_branch(condition, VORN_SMART_BRANCH_JMPNZ);
     emit::jump_if(VORN_JMPNZ, condition, body);
 }
 
@@ -37,9 +37,9 @@ void compile_foreach_value(uint32_t fetch, vorn_ast* target, bool by_reference)
     if (target->kind == VORN_AST_ARRAY)
         vorn_compile_list_assign(nullptr, target, &value, target->attr);
     else if (by_reference)
-        compile::assign_reference(target, &value);
+        compiling::assign_reference(target, &value);
     else
-        compile::assign(target, &value);
+        compiling::assign(target, &value);
 }
 
 int64_t read_depth(vorn_ast* ast, const char* name)
@@ -71,7 +71,7 @@ void warn_about_continue_in_switch(int64_t depth)
 
 } // namespace
 
-void compile::begin_loop(uint8_t free_opcode, const znode* loop_variable, bool is_switch)
+void compiling::begin_loop(uint8_t free_opcode, const znode* loop_variable, bool is_switch)
 {
     int32_t parent = context().current_brk_cont;
     context().current_brk_cont = context().last_brk_cont;
@@ -86,7 +86,7 @@ void compile::begin_loop(uint8_t free_opcode, const znode* loop_variable, bool i
     vorn_stack_push(&compiler_globals.loop_var_stack, &entry);
 }
 
-void compile::end_loop(uint32_t continue_target)
+void compiling::end_loop(uint32_t continue_target)
 {
     vorn_brk_cont_element* element = &context().brk_cont_array[context().current_brk_cont];
     element->cont = continue_target;
@@ -110,26 +110,26 @@ void vorn_compile_while(vorn_ast* ast)
 {
     znode condition;
     uint32_t to_condition = emit::jump();
-    compile::begin_loop(VORN_NOP, nullptr, false);
+    compiling::begin_loop(VORN_NOP, nullptr, false);
     uint32_t body = emit::next_number();
     vorn_compile_stmt(ast->child[1]);
     uint32_t condition_start = emit::next_number();
     emit::set_jump_target(to_condition, condition_start);
     vorn_compile_expr(&condition, ast->child[0]);
     emit_loop_condition(&condition, body);
-    compile::end_loop(condition_start);
+    compiling::end_loop(condition_start);
 }
 
 void vorn_compile_do_while(vorn_ast* ast)
 {
     znode condition;
-    compile::begin_loop(VORN_NOP, nullptr, false);
+    compiling::begin_loop(VORN_NOP, nullptr, false);
     uint32_t body = emit::next_number();
     vorn_compile_stmt(ast->child[0]);
     uint32_t condition_start = emit::next_number();
     vorn_compile_expr(&condition, ast->child[1]);
     emit_loop_condition(&condition, body);
-    compile::end_loop(condition_start);
+    compiling::end_loop(condition_start);
 }
 
 void vorn_compile_for(vorn_ast* ast)
@@ -137,7 +137,7 @@ void vorn_compile_for(vorn_ast* ast)
     znode condition;
     compile_and_drop_list(ast->child[0]);
     uint32_t to_condition = emit::jump();
-    compile::begin_loop(VORN_NOP, nullptr, false);
+    compiling::begin_loop(VORN_NOP, nullptr, false);
     uint32_t body = emit::next_number();
     vorn_compile_stmt(ast->child[3]);
     uint32_t step = emit::next_number();
@@ -146,7 +146,7 @@ void vorn_compile_for(vorn_ast* ast)
     vorn_compile_expr_list(&condition, ast->child[1]);
     vorn_emit_ext_stmt();
     emit_loop_condition(&condition, body);
-    compile::end_loop(step);
+    compiling::end_loop(step);
 }
 
 void vorn_compile_foreach(vorn_ast* ast)
@@ -159,7 +159,7 @@ void vorn_compile_foreach(vorn_ast* ast)
     if (value_ast->kind == VORN_AST_ARRAY && vorn_propagate_list_refs(value_ast)) by_reference = true;
 
     znode subject, iterator, key;
-    if (by_reference && compile::is_place(subject_ast) && !vorn_ast_is_short_circuited(subject_ast))
+    if (by_reference && compiling::is_place(subject_ast) && !vorn_ast_is_short_circuited(subject_ast))
         vorn_compile_var(&subject, subject_ast, VORN_FETCH_WRITE, true);
     else
         vorn_compile_expr(&subject, subject_ast);
@@ -167,13 +167,13 @@ void vorn_compile_foreach(vorn_ast* ast)
 
     uint32_t reset = emit::next_number();
     vorn_emit_op(&iterator, by_reference ? VORN_FE_RESET_RW : VORN_FE_RESET_R, &subject, nullptr);
-    compile::begin_loop(VORN_FE_FREE, &iterator, false);
+    compiling::begin_loop(VORN_FE_FREE, &iterator, false);
     uint32_t fetch = emit::next_number();
     vorn_emit_op(nullptr, by_reference ? VORN_FE_FETCH_RW : VORN_FE_FETCH_R, &iterator, nullptr);
     compile_foreach_value(fetch, value_ast, by_reference);
     if (key_ast) {
         emit::make_tmp_result(&key, emit::at(fetch));
-        compile::assign(key_ast, &key);
+        compiling::assign(key_ast, &key);
     }
     vorn_compile_stmt(ast->child[3]);
 
@@ -181,7 +181,7 @@ void vorn_compile_foreach(vorn_ast* ast)
     emit::jump(fetch);
     emit::at(reset)->op2.opline_num = emit::next_number();
     emit::at(fetch)->extended_value = emit::next_number();
-    compile::end_loop(fetch);
+    compiling::end_loop(fetch);
     vorn_emit_op(nullptr, VORN_FE_FREE, &iterator, nullptr);
 }
 

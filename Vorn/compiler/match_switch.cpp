@@ -33,7 +33,7 @@ uint32_t emit_comparison(uint8_t opcode, const znode* subject, const znode* cond
     hold_constant(subject);
     vorn_op* opline = vorn_emit_op(nullptr, opcode, subject, condition);
     emit::set_result(opline, outcome);
-    compile::mark_smart_branch(outcome, VORN_SMART_BRANCH_JMPNZ);
+    compiling::mark_smart_branch(outcome, VORN_SMART_BRANCH_JMPNZ);
     return emit::jump_if(VORN_JMPNZ, outcome);
 }
 
@@ -152,48 +152,57 @@ uint32_t compile_switch_condition(const znode* subject, vorn_ast* condition_ast,
     znode condition;
     vorn_compile_expr(&condition, condition_ast);
     if (subject->op_type == VORN_OPERAND_CONST && subject->u.constant.type == QVAL_TYPE_FALSE) {
-        compile::mark_smart_branch(&condition, VORN_SMART_BRANCH_JMPZ);
+        compiling::mark_smart_branch(&condition, VORN_SMART_BRANCH_JMPZ);
         return emit::jump_if(VORN_JMPZ, &condition);
     }
     if (subject->op_type == VORN_OPERAND_CONST && subject->u.constant.type == QVAL_TYPE_TRUE) {
-        compile::mark_smart_branch(&condition, VORN_SMART_BRANCH_JMPNZ);
+        compiling::mark_smart_branch(&condition, VORN_SMART_BRANCH_JMPNZ);
         return emit::jump_if(VORN_JMPNZ, &condition);
     }
     return emit_comparison(lives_in_slot(subject) ? VORN_CASE : VORN_IS_EQUAL, subject, &condition, outcome);
 }
 
-} // namespace
-
-void vorn_compile_match(znode* result, vorn_ast* ast)
+/* The default clause gets a jump too, of which nothing is emitted here; false when there is none. */
+bool compile_switch_conditions(const znode* subject, vorn_ast* cases, uint32_t* jumps)
 {
-    vorn_ast* arms = ast->child[1];
-    uint32_t arm_count = vorn_ast_get_list(arms)->children;
-    znode subject;
-    vorn_compile_expr(&subject, ast->child[0]);
-
-    bool all_plain, has_default = has_default_arm(arms);
-    uint32_t condition_count = fold_match_conditions(arms, &all_plain), table_jump = 0, default_jump = 0;
-    vorn_array* table = all_plain && condition_count > 1 ? vorn_new_array(condition_count) : nullptr;
-    uint32_t *jumps = remember_numbers(condition_count), *ends = remember_numbers(arm_count);
-    if (table)
-        table_jump = emit_table_jump(VORN_MATCH, &subject, table);
-    else
-        compile_match_comparisons(&subject, arms, jumps);
-    if (!has_default) {
-        if (table) emit::at(table_jump)->extended_value = emit::next_number();
-        emit_match_error(&subject);
-    } else if (!table) {
-        default_jump = emit::jump();
+    znode outcome = new_outcome();
+    bool has_default = false;
+    for (vorn_ast* switch_case : vorn_ast_list_children(cases)) {
+        if (switch_case->child[0]) {
+            *jumps++ = compile_switch_condition(subject, switch_case->child[0], &outcome);
+            continue;
+        }
+        if (has_default) {
+            compiler_globals.compiled_lineno = switch_case->lineno;
+            vorn_error_noreturn(E_COMPILE_ERROR, "Switch statements may only contain one default clause");
+        }
+        has_default = true;
+        jumps++;
     }
+    return has_default;
+}
 
-    result->op_type = VORN_OPERAND_UNUSED;
-    for (uint32_t i = 0; i < arm_count; i++) {
+/* Where a construct goes when no case fits: by the jump behind the comparisons, and from its table. */
+struct default_way {
+    uint32_t jump = UINT32_MAX, table_jump = 0;
+    const vorn_array* table = nullptr;
+
+    void leads_here() const
+    {
+        if (jump != UINT32_MAX) emit::set_jump_target_to_next(jump);
+        if (table) emit::at(table_jump)->extended_value = emit::next_number();
+    }
+};
+
+/* Compiles the arms behind each other, each with the jumps that lead to it; all of them deliver into one slot. */
+void compile_match_arms(znode* result, vorn_ast* arms, vorn_array* table, const uint32_t* jumps, const default_way& otherwise)
+{
+    uint32_t count = vorn_ast_get_list(arms)->children;
+    uint32_t* ends = remember_numbers(count);
+    for (uint32_t i = 0; i < count; i++) {
         vorn_ast* arm = vorn_ast_get_list(arms)->child[i];
         if (!arm->child[0]) {
-            if (table)
-                emit::at(table_jump)->extended_value = emit::next_number();
-            else
-                emit::set_jump_target_to_next(default_jump);
+            otherwise.leads_here();
         } else {
             for (vorn_ast* condition : vorn_ast_list_children(arm->child[0])) {
                 if (table)
@@ -204,17 +213,43 @@ void vorn_compile_match(znode* result, vorn_ast* ast)
         }
         znode value;
         vorn_compile_expr(&value, arm->child[1]);
-        if (result->op_type == VORN_OPERAND_UNUSED)
+        if (i == 0)
             vorn_emit_op_tmp(result, VORN_QM_ASSIGN, &value, nullptr);
         else
             emit::set_result(vorn_emit_op(nullptr, VORN_QM_ASSIGN, &value, nullptr), result);
         ends[i] = emit::jump();
     }
-    if (!arm_count) {
-        result->op_type = VORN_OPERAND_CONST;
-        qval_set_null(&result->u.constant);
+    for (uint32_t i = 0; i < count; i++) emit::set_jump_target_to_next(ends[i]);
+}
+
+} // namespace
+
+void vorn_compile_match(znode* result, vorn_ast* ast)
+{
+    vorn_ast* arms = ast->child[1];
+    znode subject;
+    vorn_compile_expr(&subject, ast->child[0]);
+
+    bool all_plain;
+    uint32_t condition_count = fold_match_conditions(arms, &all_plain);
+    vorn_array* table = all_plain && condition_count > 1 ? vorn_new_array(condition_count) : nullptr;
+    uint32_t* jumps = remember_numbers(condition_count);
+    default_way otherwise;
+    otherwise.table = table;
+    if (table)
+        otherwise.table_jump = emit_table_jump(VORN_MATCH, &subject, table);
+    else
+        compile_match_comparisons(&subject, arms, jumps);
+    if (!has_default_arm(arms)) {
+        otherwise.leads_here();
+        emit_match_error(&subject);
+    } else if (!table) {
+        otherwise.jump = emit::jump();
     }
-    for (uint32_t i = 0; i < arm_count; i++) emit::set_jump_target_to_next(ends[i]);
+
+    result->op_type = VORN_OPERAND_CONST;
+    qval_set_null(&result->u.constant);
+    compile_match_arms(result, arms, table, jumps, otherwise);
     free_subject(&subject);
 }
 
@@ -224,45 +259,28 @@ void vorn_compile_switch(vorn_ast* ast)
     uint32_t count = vorn_ast_get_list(cases)->children;
     znode subject;
     vorn_compile_expr(&subject, ast->child[0]);
-    compile::begin_loop(VORN_FREE, &subject, true);
-    znode outcome = new_outcome();
+    compiling::begin_loop(VORN_FREE, &subject, true);
 
     uint8_t table_type = find_switch_table_type(cases);
     vorn_array* table = table_type ? vorn_new_array(count) : nullptr;
-    uint32_t table_jump = 0;
-    if (table) table_jump = emit_table_jump(table_type == QVAL_TYPE_LONG ? VORN_SWITCH_LONG : VORN_SWITCH_STRING, &subject, table);
-
+    default_way otherwise;
+    otherwise.table = table;
+    if (table) otherwise.table_jump = emit_table_jump(table_type == QVAL_TYPE_LONG ? VORN_SWITCH_LONG : VORN_SWITCH_STRING, &subject, table);
     uint32_t* jumps = remember_numbers(count);
-    bool has_default = false;
-    for (uint32_t i = 0; i < count; i++) {
-        vorn_ast* switch_case = vorn_ast_get_list(cases)->child[i];
-        if (switch_case->child[0]) {
-            jumps[i] = compile_switch_condition(&subject, switch_case->child[0], &outcome);
-            continue;
-        }
-        if (has_default) {
-            compiler_globals.compiled_lineno = switch_case->lineno;
-            vorn_error_noreturn(E_COMPILE_ERROR, "Switch statements may only contain one default clause");
-        }
-        has_default = true;
-    }
+    bool has_default = compile_switch_conditions(&subject, cases, jumps);
+    otherwise.jump = emit::jump();
 
-    uint32_t default_jump = emit::jump();
-    for (uint32_t i = 0; i < count; i++) {
-        vorn_ast* switch_case = vorn_ast_get_list(cases)->child[i];
+    for (vorn_ast* switch_case : vorn_ast_list_children(cases)) {
         if (switch_case->child[0]) {
-            emit::set_jump_target_to_next(jumps[i]);
+            emit::set_jump_target_to_next(*jumps);
             if (table) add_to_table(table, switch_case->child[0]);
         } else {
-            emit::set_jump_target_to_next(default_jump);
-            if (table) emit::at(table_jump)->extended_value = emit::next_number();
+            otherwise.leads_here();
         }
+        jumps++;
         vorn_compile_stmt(switch_case->child[1]);
     }
-    if (!has_default) {
-        emit::set_jump_target_to_next(default_jump);
-        if (table) emit::at(table_jump)->extended_value = emit::next_number();
-    }
-    compile::end_loop(emit::next_number());
+    if (!has_default) otherwise.leads_here();
+    compiling::end_loop(emit::next_number());
     free_subject(&subject);
 }

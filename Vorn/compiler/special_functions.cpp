@@ -39,7 +39,7 @@ bool is_call_of(vorn_ast* ast, const char* name, uint32_t arguments)
     if (vorn_ast_get_qval(name_ast)->type != QVAL_TYPE_STRING || vorn_ast_get_list(ast->child[1])->children != arguments) return false;
     bool is_fully_qualified;
     vorn_string* resolved = vorn_resolve_function_name(vorn_ast_get_str(name_ast), name_ast->attr, &is_fully_qualified);
-    bool same = vorn_binary_strcasecmp(resolved->val, resolved->len, name, strlen(name)) == 0;
+    bool same = vorn_string_equals_bytes_ci(resolved, name, strlen(name));
     vorn_string_release(resolved);
     return same;
 }

@@ -38,7 +38,7 @@ void compile_if(vorn_ast* ast)
         }
         znode condition;
         vorn_compile_expr(&condition, condition_ast);
-        compile::mark_smart_branch(&condition, VORN_SMART_BRANCH_JMPZ);
+        compiling::mark_smart_branch(&condition, VORN_SMART_BRANCH_JMPZ);
         uint32_t to_next = emit::jump_if(VORN_JMPZ, &condition);
         vorn_compile_stmt(body);
         if (i + 1 != branches->children) to_end[ends++] = emit::jump();
@@ -73,7 +73,7 @@ void compile_global_var(vorn_ast* ast)
         vorn_emit_op_tmp(&local_name, VORN_COPY_TMP, &name, nullptr);
     vorn_op* opline = vorn_emit_op(&variable, VORN_FETCH_W, &name, nullptr);
     opline->extended_value = VORN_FETCH_GLOBAL_LOCK;
-    compile::assign_reference(vorn_ast_create_1(VORN_AST_VAR, vorn_ast_create_znode(&local_name)), &variable);
+    compiling::assign_reference(vorn_ast_create_1(VORN_AST_VAR, vorn_ast_create_znode(&local_name)), &variable);
 }
 
 void compile_static_var(vorn_ast* ast)
@@ -129,7 +129,7 @@ void compile_by_kind(vorn_ast* ast)
     case VORN_AST_CONTINUE: return vorn_compile_break_continue(ast);
     case VORN_AST_RETURN: return vorn_compile_return(ast);
     case VORN_AST_TRY: return vorn_compile_try(ast);
-    case VORN_AST_THROW: return compile::throw_expression(nullptr, ast);
+    case VORN_AST_THROW: return compiling::throw_expression(nullptr, ast);
     case VORN_AST_LABEL: return vorn_compile_label(ast);
     case VORN_AST_GOTO: return vorn_compile_goto(ast);
     case VORN_AST_GLOBAL: return compile_global_var(ast);

@@ -11,6 +11,13 @@ qval* constant_variable_name(vorn_ast* ast)
     return ast->kind == VORN_AST_VAR && ast->child[0]->kind == VORN_AST_QVAL ? vorn_ast_get_qval(ast->child[0]) : nullptr;
 }
 
+void add_use(vorn_closure_info* info, qval* name)
+{
+    // Interned, because an undefined capture leaves its key to no destructor.
+    qval_set_string(name, vorn_new_interned_string(name->str));
+    vorn_hash_add_empty_element(&info->uses, name->str);
+}
+
 } // namespace
 
 bool vorn_ast_is_short_circuited(const vorn_ast* ast)
@@ -68,23 +75,31 @@ bool vorn_is_assign_to_self(vorn_ast* var_ast, vorn_ast* expr_ast)
 
 void vorn_find_implicit_binds(vorn_closure_info* info, vorn_ast* ast)
 {
-    if (!ast) return;
-    if (qval* name = constant_variable_name(ast)) {
-        if (name->type != QVAL_TYPE_STRING || vorn_is_auto_global(name->str) || vorn_string_equals_literal(name->str, "this")) return;
-        vorn_hash_add_empty_element(&info->uses, name->str);
-        return;
-    }
-    if (ast->kind == VORN_AST_VAR) info->varvars_used = true;
+    // Long chains of operators lean to the left, so the first child is followed by looping.
+    while (ast) {
+        if (qval* name = constant_variable_name(ast)) {
+            if (name->type == QVAL_TYPE_STRING && !vorn_is_auto_global(name->str) && !vorn_string_equals_literal(name->str, "this"))
+                add_use(info, name);
+            return;
+        }
+        if (ast->kind == VORN_AST_VAR) info->varvars_used = true;
 
-    if (ast->kind == VORN_AST_CLOSURE) {
-        // A closure takes only what its own list names.
-        if (vorn_ast* uses = vorn_ast_get_decl(ast)->child[1])
-            for (vorn_ast* use : vorn_ast_list_children(uses)) vorn_hash_add_empty_element(&info->uses, vorn_ast_get_str(use));
-    } else if (ast->kind == VORN_AST_ARROW_FUNC) {
-        vorn_find_implicit_binds(info, vorn_ast_get_decl(ast)->child[2]);
-    } else if (vorn_ast_is_list(ast)) {
-        for (vorn_ast* child : vorn_ast_list_children(ast)) vorn_find_implicit_binds(info, child);
-    } else if (ast->kind >= 256) {
-        for (uint32_t i = 0; i < vorn_ast_num_children(ast); i++) vorn_find_implicit_binds(info, ast->child[i]);
+        if (ast->kind == VORN_AST_CLOSURE) {
+            // A closure takes only what its own list names.
+            if (vorn_ast* uses = vorn_ast_get_decl(ast)->child[1])
+                for (vorn_ast* use : vorn_ast_list_children(uses)) add_use(info, vorn_ast_get_qval(use));
+            return;
+        }
+        if (ast->kind == VORN_AST_ARROW_FUNC) {
+            ast = vorn_ast_get_decl(ast)->child[2];
+        } else if (vorn_ast_is_list(ast)) {
+            for (vorn_ast* child : vorn_ast_list_children(ast)) vorn_find_implicit_binds(info, child);
+            return;
+        } else if (ast->kind >= 256) {
+            for (uint32_t i = 1; i < vorn_ast_num_children(ast); i++) vorn_find_implicit_binds(info, ast->child[i]);
+            ast = ast->child[0];
+        } else {
+            return;
+        }
     }
 }

@@ -63,7 +63,7 @@ uint32_t compile_catch_classes(vorn_ast* ast, bool is_last_clause)
         number = emit::next_number();
         emit::set_constant_string(&class_node, vorn_resolve_class_name_ast(class_ast));
         vorn_op* opline = vorn_emit_op(nullptr, VORN_CATCH, nullptr, nullptr);
-        compile::set_class_op1(opline, &class_node);
+        compiling::set_class_op1(opline, &class_node);
         opline->extended_value = emit::cache_slots(1) | (is_last_clause && is_last_class);
         if (variable) {
             variable_node = { VORN_OPERAND_CV, 0, {} };
@@ -185,12 +185,12 @@ void vorn_compile_return(vorn_ast* ast)
     vorn_ast* value_ast = ast->child[0];
     bool is_generator = active()->fn_flags & VORN_FN_GENERATOR;
     bool by_reference = active()->fn_flags & VORN_FN_RETURNS_REFERENCE && !is_generator; // a generator's flag is about its yields
-    bool is_place = value_ast && compile::is_place(value_ast);
+    bool is_place = value_ast && compiling::is_place(value_ast);
     znode value = { VORN_OPERAND_CONST, 0, {} };
     if (!value_ast)
         qval_set_null(&value.u.constant);
     else if (by_reference && is_place)
-        compile::referenced_var(&value, value_ast);
+        compiling::referenced_var(&value, value_ast);
     else
         vorn_compile_expr(&value, value_ast);
 
@@ -207,7 +207,7 @@ void vorn_compile_return(vorn_ast* ast)
     vorn_op* opline = vorn_emit_op(nullptr, by_reference ? VORN_RETURN_BY_REF : VORN_RETURN, &value, nullptr);
     if (by_reference && value_ast && !is_place)
         opline->extended_value
-            = compile::is_call(value_ast) && !vorn_ast_is_short_circuited(value_ast) ? VORN_VALUE_FROM_CALL : VORN_VALUE_FROM_EXPRESSION;
+            = compiling::is_call(value_ast) && !vorn_ast_is_short_circuited(value_ast) ? VORN_VALUE_FROM_CALL : VORN_VALUE_FROM_EXPRESSION;
 }
 
 void vorn_compile_label(vorn_ast* ast)

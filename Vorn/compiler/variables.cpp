@@ -19,7 +19,7 @@ void make_temporary(znode* result, vorn_op* opline) { result->op_type = opline->
 vorn_op* compile_var_by_kind(znode* result, vorn_ast* ast, uint32_t mode, bool by_ref)
 {
     compiler_globals.compiled_lineno = vorn_ast_get_lineno(ast);
-    if (compile::is_call(ast) && compiler_globals.memoize_mode) {
+    if (compiling::is_call(ast) && compiler_globals.memoize_mode) {
         vorn_compile_expr(result, ast);
         return nullptr;
     }
@@ -85,40 +85,50 @@ void compile_incdec(znode* result, vorn_ast* ast, uint8_t plain, uint8_t of_prop
 
 /* --- What trees are */
 
-bool compile::is_call(const vorn_ast* ast)
+bool compiling::is_call(const vorn_ast* ast)
 {
     return ast->kind == VORN_AST_CALL || ast->kind == VORN_AST_METHOD_CALL || ast->kind == VORN_AST_NULLSAFE_METHOD_CALL
         || ast->kind == VORN_AST_STATIC_CALL;
 }
 
-bool compile::is_place(const vorn_ast* ast) { return ast->kind == VORN_AST_VAR || (ast->kind >= VORN_AST_DIM && ast->kind <= VORN_AST_STATIC_PROP); }
+bool compiling::is_place(const vorn_ast* ast)
+{
+    return ast->kind == VORN_AST_VAR || (ast->kind >= VORN_AST_DIM && ast->kind <= VORN_AST_STATIC_PROP);
+}
 
-void compile::mark_inner(vorn_ast* ast)
+void compiling::mark_inner(vorn_ast* ast)
 {
     if (ast->kind == VORN_AST_VAR || ast->kind == VORN_AST_CALL) return;
     if (is_place(ast) || is_call(ast)) ast->attr |= VORN_SHORT_CIRCUITING_INNER;
 }
 
-void compile::referenced_var(znode* result, vorn_ast* ast)
+void compiling::referenced_var(znode* result, vorn_ast* ast)
 {
     if (vorn_ast_is_short_circuited(ast)) vorn_error_noreturn(E_COMPILE_ERROR, "Cannot take reference of a nullsafe chain");
     vorn_compile_var(result, ast, VORN_FETCH_WRITE, true);
 }
 
 /* A closure may have been made where there is no object, or bound to none. */
-bool compile::has_this()
+bool compiling::has_this()
 {
     const vorn_op_array* op_array = compiler_globals.active_op_array;
     return op_array->scope && !(op_array->fn_flags & (VORN_ACC_STATIC | VORN_FN_CLOSURE));
 }
 
-void compile::this_object(znode* result)
+void compiling::this_object(znode* result)
 {
     if (has_this())
         *result = { VORN_OPERAND_UNUSED, 0, {} };
     else
         vorn_emit_op(result, VORN_FETCH_THIS, nullptr, nullptr);
     compiler_globals.active_op_array->fn_flags |= VORN_FN_USES_THIS;
+}
+
+void compiling::jump_if_null(const znode* object)
+{
+    if (object->op_type == VORN_OPERAND_CONST) qval_hold(&object->u.constant);
+    vorn_short_circuiting_push(emit::next_number());
+    vorn_emit_op(nullptr, VORN_JMP_NULL, object, nullptr);
 }
 
 /* --- Any variable */
@@ -178,7 +188,7 @@ vorn_op* vorn_compile_simple_var_no_cv(znode* result, vorn_ast* ast, uint32_t mo
 
 /* --- Elements */
 
-void compile::use_integer_dimension(vorn_op* opline, const znode* dimension)
+void compiling::use_integer_dimension(vorn_op* opline, const znode* dimension)
 {
     if (dimension->op_type != VORN_OPERAND_CONST) return;
     qval* literal = emit::literal(opline->op2.constant);
@@ -197,7 +207,7 @@ vorn_op* vorn_delayed_compile_dim(znode* result, vorn_ast* ast, uint32_t mode)
     vorn_ast *container_ast = ast->child[0], *dimension_ast = ast->child[1];
     znode container, dimension = { VORN_OPERAND_UNUSED, 0, {} };
 
-    compile::mark_inner(container_ast);
+    compiling::mark_inner(container_ast);
     vorn_op* opline = vorn_delayed_compile_var(&container, container_ast, mode, false);
     if (mode == VORN_FETCH_WRITE && opline && (opline->opcode == VORN_FETCH_OBJ_W || opline->opcode == VORN_FETCH_STATIC_PROP_W))
         opline->extended_value |= VORN_FETCH_FOR_DIMENSION_WRITE;
@@ -209,7 +219,7 @@ vorn_op* vorn_delayed_compile_dim(znode* result, vorn_ast* ast, uint32_t mode)
         check_missing_dimension(mode);
     opline = vorn_delayed_emit_op(result, VORN_FETCH_DIM_R, &container, &dimension);
     vorn_adjust_for_fetch_type(opline, result, mode);
-    compile::use_integer_dimension(opline, &dimension);
+    compiling::use_integer_dimension(opline, &dimension);
     return opline;
 }
 
@@ -227,14 +237,16 @@ vorn_op* vorn_delayed_compile_prop(znode* result, vorn_ast* ast, uint32_t mode)
     vorn_ast* object_ast = ast->child[0];
     znode object, name;
     if (vorn_is_this_fetch(object_ast)) {
-        compile::this_object(&object);
+        compiling::this_object(&object);
     } else {
-        compile::mark_inner(object_ast);
+        uint32_t offset = vorn_delayed_compile_begin();
+        compiling::mark_inner(object_ast);
         vorn_delayed_compile_var(&object, object_ast, mode, false);
         vorn_emit_separate_if_call(&object, object_ast, mode);
         if (ast->kind == VORN_AST_NULLSAFE_PROP) {
-            if (object.op_type == VORN_OPERAND_CONST) qval_hold(&object.u.constant);
-            vorn_delayed_emit_op(nullptr, VORN_JMP_NULL, &object, nullptr);
+            // Not delayed: what follows in the chain must not even be computed when this is null.
+            vorn_delayed_compile_end(offset);
+            compiling::jump_if_null(&object);
         }
     }
     vorn_compile_expr(&name, ast->child[1]);
@@ -256,13 +268,13 @@ vorn_op* vorn_compile_prop(znode* result, vorn_ast* ast, uint32_t mode, bool by_
 vorn_op* vorn_compile_static_prop(znode* result, vorn_ast* ast, uint32_t mode, bool by_ref, bool delayed)
 {
     znode class_node, name;
-    compile::mark_inner(ast->child[0]);
+    compiling::mark_inner(ast->child[0]);
     vorn_compile_class_ref(&class_node, ast->child[0], VORN_FETCH_CLASS_EXCEPTION);
     vorn_compile_expr(&name, ast->child[1]);
     if (name.op_type == VORN_OPERAND_CONST) convert_to_string(&name.u.constant);
 
     vorn_op* opline = emit_or_delay(delayed, result, VORN_FETCH_STATIC_PROP_R, &name, nullptr);
-    compile::set_class_op2(opline, &class_node);
+    compiling::set_class_op2(opline, &class_node);
     if (name.op_type == VORN_OPERAND_CONST)
         opline->extended_value = emit::cache_slots(3);
     else if (class_node.op_type == VORN_OPERAND_CONST)
@@ -293,14 +305,14 @@ void vorn_compile_post_incdec(znode* result, vorn_ast* ast)
 void vorn_compile_isset_or_empty(znode* result, vorn_ast* ast)
 {
     vorn_ast* var_ast = ast->child[0];
-    if (!compile::is_place(var_ast)) {
+    if (!compiling::is_place(var_ast)) {
         if (ast->kind == VORN_AST_ISSET)
             vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use isset() on the result of an expression (you can use \"null !== expression\" instead)");
         vorn_ast* negation = vorn_ast_create_1(VORN_AST_UNARY_OP, var_ast);
         negation->attr = VORN_BOOL_NOT;
         return vorn_compile_expr(result, negation);
     }
-    compile::mark_inner(var_ast);
+    compiling::mark_inner(var_ast);
     vorn_op* opline;
     switch (var_ast->kind) {
     case VORN_AST_VAR: opline = compile_isset_variable(result, var_ast); break;

@@ -250,6 +250,7 @@ int find_indentation(vorn_heredoc_label* heredoc)
     int first = 0, depth = 1;
     while (depth > 0) {
         int token = lex_scan(&unused, nullptr);
+        qval_release_plain(&unused);
         if (!first) first = token;
         if (!token || scanner.heredoc_scan_only == look_ahead_failed) break;
         if (token == T_HEREDOC_START) depth++;

@@ -56,7 +56,6 @@ void inherit_hooks(vorn_class_entry* ce, const vorn_class_entry* parent)
 {
     if (!(ce->ce_flags & VORN_CLASS_INTERFACE) && !ce->create_object) ce->create_object = parent->create_object;
     if (!ce->get_iterator) ce->get_iterator = parent->get_iterator;
-    if (!ce->iterator_funcs) ce->iterator_funcs = parent->iterator_funcs;
     if (!ce->get_static_method) ce->get_static_method = parent->get_static_method;
     if (!ce->serialize) ce->serialize = parent->serialize;
     if (!ce->unserialize) ce->unserialize = parent->unserialize;

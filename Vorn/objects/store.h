@@ -52,17 +52,18 @@ static inline void vorn_object_release(vorn_object* object)
 static inline vorn_object* vorn_object_create_fast(vorn_class_entry* ce)
 {
     if (VORN_UNLIKELY((ce->ce_flags & (VORN_CLASS_CONSTANTS_UPDATED | VORN_CLASS_NOT_INSTANTIABLE)) != VORN_CLASS_CONSTANTS_UPDATED)) return 0;
-    size_t size = sizeof(vorn_object) + vorn_object_properties_size(ce);
+    const size_t size = sizeof(vorn_object) + vorn_object_properties_size(ce);
     vorn_mm_heap* heap = vorn_mm_current_heap;
     vorn_objects_store* store = &executor_globals.objects_store;
+    const bool reuse = store->free_list_head != -1 && VORN_LIKELY(!(executor_globals.flags & VORN_EXECUTOR_NO_HANDLE_REUSE));
     if (VORN_UNLIKELY(ce->create_object) || VORN_UNLIKELY(size > VORN_MM_MAX_SMALL) || VORN_UNLIKELY(heap->custom_mode)
-        || VORN_UNLIKELY(store->top == store->size))
+        || (!reuse && VORN_UNLIKELY(store->top == store->size)))
         return 0;
-    unsigned bin = vorn_mm_bin_of(size);
+    const unsigned bin = vorn_mm_bin_of(size);
     vorn_mm_free_slot* block = heap->bin_free[bin];
     if (VORN_UNLIKELY(!block)) return 0;
     heap->bin_free[bin] = block->next;
-    size_t in_use = heap->size + vorn_mm_bin_size_of(size);
+    const size_t in_use = heap->size + vorn_mm_bin_size_of(size);
     heap->size = in_use;
     if (in_use > heap->peak) heap->peak = in_use;
 
@@ -72,7 +73,7 @@ static inline vorn_object* vorn_object_create_fast(vorn_class_entry* ce)
     object->ce = ce;
     object->handlers = &std_object_handlers;
     object->properties = 0;
-    if (VORN_LIKELY(store->free_list_head != -1) && VORN_LIKELY(!(executor_globals.flags & VORN_EXECUTOR_NO_HANDLE_REUSE))) {
+    if (reuse) {
         object->handle = (uint32_t)store->free_list_head;
         store->free_list_head = (int32_t)(uint32_t)((uintptr_t)store->object_buckets[object->handle] >> 1);
     } else {

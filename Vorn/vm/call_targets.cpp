@@ -366,7 +366,7 @@ void prepare_object_call(vorn_execute_data* frame, const vorn_op* op, vorn_objec
         prepare_resolved_call(frame, op, function, called_scope, object);
 }
 
-vm_step init_dynamic_call(vorn_execute_data* frame, const vorn_op* op)
+vm_step init_dynamic_call_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
     const qval* callable = value(frame, op, op->op2_type, op->op2);
@@ -380,6 +380,29 @@ vm_step init_dynamic_call(vorn_execute_data* frame, const vorn_op* op)
         vorn_throw_error(nullptr, "Value of type %s is not callable", vorn_qval_type_name(callable));
     release(frame, op->op2_type, op->op2);
     VM_RESUME(frame);
+}
+
+/* A closure that has been called before. */
+template <kind B> vm_step init_dynamic_call(vorn_execute_data* frame, const vorn_op* op)
+{
+    const qval* callable = read<B>(frame, op, op->op2);
+    if (B == CV && callable->type == QVAL_TYPE_REFERENCE) callable = &callable->ref->val;
+    if (callable->type != QVAL_TYPE_OBJECT || callable->obj->ce != vorn_ce_closure) VM_BECOME(init_dynamic_call_slow);
+    auto* closure = reinterpret_cast<vorn_closure*>(callable->obj);
+    vorn_function* function = &closure->func;
+    if (function->type == VORN_INTERNAL_FUNCTION || !vorn_map_ptr_get(function->op_array.run_time_cache)) VM_BECOME(init_dynamic_call_slow);
+    const uint32_t size = vorn_vm_calc_used_stack(op->extended_value, function);
+    if (!vorn_vm_stack_has_room(size)) VM_BECOME(init_dynamic_call_slow);
+    /* The frame's reference, which a temporary hands over. */
+    if (B == CV) closure->std.header.refcount++;
+    uint32_t info = VORN_CALL_DYNAMIC | VORN_CALL_CLOSURE | ((function->common.fn_flags & VORN_FN_FAKE_CLOSURE) ? VORN_CALL_FAKE_CLOSURE : 0);
+    void* object_or_class = closure->called_scope;
+    if (closure->this_ptr.type == QVAL_TYPE_OBJECT) {
+        object_or_class = closure->this_ptr.obj;
+        info |= borrowed_object;
+    }
+    prepare_call_here(frame, size, function, info, object_or_class, op->extended_value);
+    VM_CONTINUE(frame, op + 1);
 }
 
 /* The callable of call_user_func and call_user_func_array; op1 names which. */
@@ -412,5 +435,8 @@ VM_HANDLERS(VORN_INIT_METHOD_CALL, is_value(v.op2),
 VM_HANDLERS(VORN_INIT_STATIC_METHOD_CALL, v.op1 == CONST || v.op1 == VAR || v.op1 == UNUSED,
     v.op1 == CONST && v.op2 == CONST ? init_static_method_call : init_static_method_call_slow)
 VM_HANDLERS(VORN_NEW, v.op1 == CONST || v.op1 == VAR || v.op1 == UNUSED, new_object)
-VM_HANDLERS(VORN_INIT_DYNAMIC_CALL, is_value(v.op2), init_dynamic_call)
+VM_HANDLERS(VORN_INIT_DYNAMIC_CALL, is_value(v.op2),
+    v.op2 == CONST                           ? init_dynamic_call_slow
+        : init_dynamic_call < v.op2 == CONST ? CV
+                                             : tmp_or_var(v.op2) >)
 VM_HANDLERS(VORN_INIT_USER_CALL, is_value(v.op2), init_user_call)

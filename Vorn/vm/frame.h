@@ -33,6 +33,7 @@ enum {
     VORN_CALL_MAY_HAVE_UNDEF = 0x4000000, /* named arguments left gaps */
     VORN_CALL_HAS_EXTRA_NAMED_PARAMS = 0x8000000,
     VORN_CALL_OBSERVED = 0x10000000,
+    VORN_CALL_HAS_NAMED_ARGS = 0x20000000, /* no positional one may follow */
 };
 #define VORN_CALL_SEND_ARG_BY_REF 0x80000000u
 

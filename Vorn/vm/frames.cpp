@@ -3,6 +3,7 @@
    The stack is a chain of pages; a frame that does not fit starts a new one and is marked VORN_CALL_ALLOCATED. The page given
    back last is kept behind its predecessor, so that a loop which calls at the edge of a page does not allocate every time. */
 
+#include <algorithm>
 #include <cstring>
 
 #include "Vorn/api/classes.h"
@@ -137,14 +138,14 @@ void vorn_init_func_execute_data(vorn_execute_data* frame, vorn_op_array* op_arr
     frame->call = nullptr;
     frame->return_value = return_value;
     frame->run_time_cache = static_cast<void**>(vorn_map_ptr_get(op_array->run_time_cache));
-    uint32_t received = vorn_frame_num_args(frame);
-    if (received > op_array->num_args && !(op_array->fn_flags & VORN_FN_CALL_VIA_TRAMPOLINE)) {
-        vorn_copy_extra_args(frame);
-        received = op_array->num_args;
+    const uint32_t passed = vorn_frame_num_args(frame);
+    /* A trampoline takes its arguments as they lie. */
+    if (!(op_array->fn_flags & VORN_FN_CALL_VIA_TRAMPOLINE)) {
+        if (passed > op_array->num_args) vorn_copy_extra_args(frame);
+        /* Without declared types there is nothing to do for an argument that was passed. */
+        if (!(op_array->fn_flags & VORN_FN_HAS_TYPE_HINTS)) frame->opline += std::min(passed, op_array->num_args);
     }
-    /* Without declared types there is nothing to do for an argument that was passed. */
-    if (!(op_array->fn_flags & VORN_FN_HAS_TYPE_HINTS)) frame->opline += received;
-    for (uint32_t index = received; index < op_array->last_var; index++) qval_set_undef(vorn_frame_variable(frame, index));
+    for (uint32_t index = passed; index < op_array->last_var; index++) qval_set_undef(vorn_frame_variable(frame, index));
     executor_globals.current_execute_data = frame;
 }
 
@@ -206,12 +207,6 @@ vorn_function* vorn_fetch_function_str(const char* name, size_t length)
 void execute_internal(vorn_execute_data* frame, qval* return_value) { frame->func->internal_function.handler(frame, return_value); }
 
 /* --- What a frame holds */
-
-void vorn_free_compiled_variables(vorn_execute_data* frame)
-{
-    for (qval *variable = vorn_frame_variable(frame, 0), *end = variable + frame->func->op_array.last_var; variable < end; variable++)
-        qval_release(variable);
-}
 
 void vorn_clean_and_cache_symbol_table(vorn_array* symbol_table)
 {

@@ -31,7 +31,7 @@ bool has_nul(const vorn_string* name) { return strlen(name->val) != name->len; }
 
 vorn_op_array* compile_once(int kind, vorn_string* name)
 {
-    vorn_string* path = vorn_resolve_path(name->val, name->len);
+    vorn_string* path = vorn_resolve_path ? vorn_resolve_path(name->val, name->len) : nullptr;
     if (path && vorn_hash_exists(&executor_globals.included_files, path)) {
         vorn_string_release(path);
         return &ran_before;

@@ -78,6 +78,7 @@ qval* vorn_handle_named_arg(vorn_execute_data** call_slot, vorn_string* name, ui
         return nullptr;
     }
     *arg_num = index + 1;
+    call->This.type_info |= VORN_CALL_HAS_NAMED_ARGS;
     if (index == call->func->common.num_args) return collect_named_argument(call, name);
 
     const uint32_t passed = vorn_frame_num_args(call);
@@ -238,11 +239,10 @@ public:
     qval* next(vorn_string* name)
     {
         if (name) {
-            named = true;
             void* no_cache[1] = { nullptr };
             return vorn_handle_named_arg(&frame->call, name, &arg_num, no_cache);
         }
-        if (named) {
+        if (frame->call->This.type_info & VORN_CALL_HAS_NAMED_ARGS) {
             vorn_throw_error(nullptr, "%s", misplaced);
             return nullptr;
         }
@@ -259,7 +259,6 @@ public:
 private:
     vorn_execute_data* frame;
     const char* misplaced;
-    bool named = false;
 };
 
 constexpr char misplaced_in_spread[] = "Cannot use positional argument after named argument during unpacking";

@@ -268,9 +268,7 @@ template <kind C, kind D> vm_step assign_property(vorn_execute_data* frame, cons
     void** cache = cache_slot(frame, op->extended_value);
     qval* slot = declared_slot(object, cache);
     const qval* source = read<D>(frame, op + 1, (op + 1)->op1);
-    if (!slot || slot->type == QVAL_TYPE_REFERENCE || (slot->type == QVAL_TYPE_UNDEF && !slot->uninitialised)) [[unlikely]]
-        VM_BECOME(proceed<assign_slow, 2>);
-    if ((D == CV && source->type == QVAL_TYPE_UNDEF) || (D != CONST && source->type == QVAL_TYPE_REFERENCE)) [[unlikely]]
+    if (!slot || (D == CV && source->type == QVAL_TYPE_UNDEF) || (D != CONST && source->type == QVAL_TYPE_REFERENCE)) [[unlikely]]
         VM_BECOME(proceed<assign_slow, 2>);
     if (auto* typed = (const vorn_property_info*)cache[2])
         if (!(typed->type.type_mask & (1u << source->type))) [[unlikely]]
@@ -278,8 +276,11 @@ template <kind C, kind D> vm_step assign_property(vorn_execute_data* frame, cons
     if (qval_is_counted(slot)) {
         /* Only what neither dies nor has to be offered to the cycle collector can be let go of here. */
         vorn_refcounted* old = slot->counted;
-        if (old->refcount == 1 || !(old->type_info & (VORN_GC_INFO | VORN_NOT_COLLECTABLE))) VM_BECOME(proceed<assign_slow, 2>);
+        if (slot->type == QVAL_TYPE_REFERENCE || old->refcount == 1 || !(old->type_info & (VORN_GC_INFO | VORN_NOT_COLLECTABLE)))
+            VM_BECOME(proceed<assign_slow, 2>);
         old->refcount--;
+    } else if (slot->type == QVAL_TYPE_UNDEF && !slot->uninitialised) {
+        VM_BECOME(proceed<assign_slow, 2>);
     }
     qval_copy_value(slot, source);
     slot->uninitialised = 0;

@@ -86,6 +86,7 @@ template <kind C> inline vorn_object* object_to_change(vorn_execute_data* frame,
         if (container->type != QVAL_TYPE_REFERENCE || container->ref->val.type != QVAL_TYPE_OBJECT) return nullptr;
         container = &container->ref->val;
     }
+    if (!container->obj) __builtin_unreachable(); /* null is the answer for "no object" only */
     return container->obj;
 }
 

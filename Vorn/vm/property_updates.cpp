@@ -29,13 +29,11 @@ qval* vm::bind_property(vorn_execute_data* frame, qval* place, vorn_property_inf
 namespace {
 using namespace vm;
 
-/// A declared property holding a number, at the end of the fast way; null for everything else.
-template <kind C> inline qval* number_to_change(vorn_execute_data* frame, const vorn_op* op, uint32_t cache_offset)
+/// The slot of a declared property, whatever it holds; null for everything that takes the general way.
+template <kind C> inline qval* slot_to_change(vorn_execute_data* frame, const vorn_op* op, uint32_t cache_offset)
 {
     vorn_object* object = object_to_change<C>(frame, op);
-    if (C != UNUSED && !object) return nullptr;
-    qval* slot = declared_slot(object, cache_slot(frame, cache_offset));
-    return slot && (slot->type == QVAL_TYPE_LONG || slot->type == QVAL_TYPE_DOUBLE) ? slot : nullptr;
+    return C != UNUSED && !object ? nullptr : declared_slot(object, cache_slot(frame, cache_offset));
 }
 
 /// The value of an object's property as a count of the caller's own; false with an exception pending.
@@ -95,7 +93,7 @@ void incdec_slow(vorn_execute_data* frame, const vorn_op* op)
 
 template <kind C, bool post> vm_step incdec(vorn_execute_data* frame, const vorn_op* op)
 {
-    qval* slot = number_to_change<C>(frame, op, op->extended_value);
+    qval* slot = slot_to_change<C>(frame, op, op->extended_value);
     int64_t changed;
     if (!slot || slot->type != QVAL_TYPE_LONG || __builtin_add_overflow(slot->lval, op->opcode & 1 ? -1 : 1, &changed)) [[unlikely]]
         VM_BECOME(proceed<incdec_slow>);
@@ -149,22 +147,24 @@ void assign_op_slow(vorn_execute_data* frame, const vorn_op* op)
 template <kind C> vm_step assign_op(vorn_execute_data* frame, const vorn_op* op)
 {
     const vorn_op* data = op + 1;
-    qval* slot = number_to_change<C>(frame, op, data->extended_value);
+    qval* slot = slot_to_change<C>(frame, op, data->extended_value);
     const qval* operand = cell(frame, data, data->op1_type, data->op1);
     const uint32_t operation = op->extended_value;
-    if (!slot || operand->type != slot->type || operation > VORN_MUL) [[unlikely]]
+    if (!slot) [[unlikely]]
         VM_BECOME(proceed<assign_op_slow, 2>);
-    if (slot->type == QVAL_TYPE_LONG) {
-        int64_t exact;
+    if (both_int(slot, operand)) {
+        int64_t exact = 0;
         if (operation == VORN_ADD       ? __builtin_add_overflow(slot->lval, operand->lval, &exact)
                 : operation == VORN_SUB ? __builtin_sub_overflow(slot->lval, operand->lval, &exact)
-                                        : __builtin_mul_overflow(slot->lval, operand->lval, &exact)) [[unlikely]]
+                                        : operation != VORN_MUL || __builtin_mul_overflow(slot->lval, operand->lval, &exact)) [[unlikely]]
             VM_BECOME(proceed<assign_op_slow, 2>);
         slot->lval = exact;
-    } else {
+    } else if (both_double(slot, operand) && operation <= VORN_MUL) {
         slot->dval = operation == VORN_ADD ? slot->dval + operand->dval
             : operation == VORN_SUB        ? slot->dval - operand->dval
                                            : slot->dval * operand->dval;
+    } else {
+        VM_BECOME(proceed<assign_op_slow, 2>);
     }
     if (result_is_used(op)) qval_copy_value(result(frame, op), slot);
     VM_CONTINUE(frame, op + 2);

@@ -16,6 +16,12 @@
 
 using namespace vm;
 
+void vorn_free_compiled_variables(vorn_execute_data* frame)
+{
+    for (qval *variable = vorn_frame_variable(frame, 0), *end = variable + frame->func->op_array.last_var; variable < end; variable++)
+        qval_release(variable);
+}
+
 namespace {
 
 constexpr uint32_t not_plain = VORN_CALL_CODE | VORN_CALL_TOP | VORN_CALL_ALLOCATED | VORN_CALL_FREE_EXTRA_ARGS | VORN_CALL_HAS_SYMBOL_TABLE

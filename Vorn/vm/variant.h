@@ -112,4 +112,6 @@ template <uint32_t opcode, typename Chooser> constexpr handler_run<opcode> make_
             return nullptr;                                                                                                \
     });
 /* For an opcode with a single slot. */
-#define VM_HANDLER(opcode, ...) constinit const vm::handler_run<opcode> vm::run_of_##opcode = { __VA_ARGS__ };
+#define VM_HANDLER(opcode, ...)                                                                 \
+    static_assert(vm::handler_run<opcode>{}.size() == 1, #opcode " has variants: VM_HANDLERS"); \
+    constinit const vm::handler_run<opcode> vm::run_of_##opcode = { __VA_ARGS__ };

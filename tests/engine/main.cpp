@@ -12,6 +12,7 @@
 #include "Vorn/api/modules.h"
 #include "Vorn/base/alloc.h"
 #include "Vorn/base/string.h"
+#include "Vorn/compiler/compile.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/vm/execute.h"
 #include "main/format.h"
@@ -42,7 +43,8 @@ void report_error(int type, const char* file, uint32_t line, vorn_string* messag
     if ((type & E_ALL) == name) label = text;
     VORN_ERROR_TYPES(LABEL)
 #undef LABEL
-    if (type & (VORN_FATAL_ERRORS | executor_globals.error_reporting)) print_to_output("\n%s: %s in %s on line %u\n", label, message->val, file, line);
+    if (type & (VORN_FATAL_ERRORS | executor_globals.error_reporting))
+        print_to_output("\n%s: %s in %s on line %u\n", label, message->val, file, line);
     if (!(type & E_NO_BAILOUT) && (type & VORN_FATAL_ERRORS)) {
         executor_globals.exit_status = 255;
         vorn_bailout();
@@ -53,6 +55,7 @@ int run(const char* file, const char* code)
 {
     vorn_interned_strings_activate();
     vorn_activate();
+    vorn_activate_auto_globals();
     bool finished = guarded([&] {
         if (code) {
             qval source;
@@ -64,6 +67,7 @@ int run(const char* file, const char* code)
             vorn_file_handle handle;
             vorn_stream_init_filename(&handle, file);
             vorn_execute_scripts(VORN_REQUIRE, nullptr, 1, &handle);
+            if (executor_globals.exception) vorn_exception_error(executor_globals.exception, E_ERROR); // a script that does not parse
         }
     });
     if (finished) vorn_call_destructors();
@@ -78,6 +82,14 @@ int run(const char* file, const char* code)
 
 int main(int count, char** words)
 {
+    if (count > 1 && !strcmp(words[1], "-n")) { // no configuration: there is none anyway
+        words++;
+        count--;
+    }
+    if (count > 2 && !strcmp(words[1], "-n")) { // there is no configuration here; accepted so that the test runner can call this program, too
+        words++;
+        count--;
+    }
     const char* code = count == 3 && !strcmp(words[1], "-r") ? words[2] : nullptr;
     if (count != 2 && !code) {
         fprintf(stderr, "Usage: %s FILE | -r CODE\n", words[0]);

@@ -4,7 +4,7 @@ cd "$(dirname "$0")/../.." || exit 1
 check() {
     g++ -S -o - -DVM_MARK_DISPATCH -std=gnu++20 -O2 -fno-exceptions -fno-strict-aliasing -fno-pie -fvisibility=hidden -w -I. -Iinclude "$1" |
         c++filt | awk -v file="$1" '
-            /^[^ \t.].*:$/ { handler = $0 }
+            /^[^ \t.].*:$/ { handler = $0; register = "" }
             /# dispatch/ { register = $3; marks++ }
             register && $1 ~ /^(call|jmp)/ && $2 == "*" register { if ($1 ~ /^call/) print file ": " handler " calls"; register = "" }
             END { if (!marks && file ~ /calls.cpp/) print file ": no dispatch found" }'

@@ -1,0 +1,319 @@
+/* Backtraces: built for every exception, so lists are sized up front, keys are known strings, and values are shared.
+
+   A step shows what `call` was and where it was called from: the file and line are those of the frame behind it. Native functions
+   have no place of their own, so a callback called by one has neither file nor line. */
+#include "Vorn/api/backtrace.h"
+
+#include "Vorn/api/core/functions.h"
+#include "Vorn/api/engine.h"
+#include "Vorn/api/print.h"
+#include "Vorn/base/hash.h"
+#include "Vorn/compiler/opcodes.h"
+#include "Vorn/language/ast.h"
+#include "Vorn/objects/generators.h"
+#include "Vorn/objects/handlers.h"
+#include "Vorn/vm/execute.h"
+
+namespace {
+
+bool is_calling(const vorn_execute_data* frame)
+{
+    switch (frame->opline->opcode) {
+    case VORN_DO_FCALL:
+    case VORN_DO_ICALL:
+    case VORN_DO_UCALL:
+    case VORN_DO_FCALL_BY_NAME:
+    case VORN_INCLUDE_OR_EVAL: return true;
+    default: return false;
+    }
+}
+
+/// A native frame entered from the middle of user code (a magic method, a destructor) is passed over.
+vorn_execute_data* skip_internal_handler(vorn_execute_data* frame)
+{
+    vorn_execute_data* previous = frame->prev_execute_data;
+    const bool pass = !vorn_frame_runs_user_code(frame) && previous && vorn_frame_runs_user_code(previous) && !is_calling(previous);
+    return pass ? previous : frame;
+}
+
+uint32_t line_of(const vorn_execute_data* frame)
+{
+    if (frame->opline->opcode != VORN_HANDLE_EXCEPTION) return frame->opline->lineno;
+    const vorn_op* interrupted = executor_globals.opline_before_exception;
+    return interrupted ? interrupted->lineno : frame->func->op_array.line_end;
+}
+
+struct place {
+    vorn_string* file; // borrowed; null: none
+    uint32_t line;
+};
+
+/// The first user code behind a native frame; native functions in between hide it.
+place caller_place(vorn_execute_data* frame)
+{
+    for (vorn_execute_data* previous = frame->prev_execute_data; previous; frame = previous, previous = previous->prev_execute_data) {
+        if (frame->func && frame->func->type == VORN_INTERNAL_FUNCTION && !(frame->func->common.fn_flags & VORN_FN_CALL_VIA_TRAMPOLINE)) break;
+        if (vorn_frame_runs_user_code(previous)) return { previous->func->op_array.filename, previous->opline->lineno };
+    }
+    return { nullptr, 0 };
+}
+
+/// What an include or eval is called; null for a frame that is at neither.
+vorn_string* include_name(const vorn_execute_data* frame)
+{
+    if (!vorn_frame_runs_user_code(frame) || frame->opline->opcode != VORN_INCLUDE_OR_EVAL) return nullptr;
+    switch (frame->opline->extended_value) {
+    case VORN_EVAL: return vorn_known_string(VORN_STR_EVAL);
+    case VORN_INCLUDE: return vorn_known_string(VORN_STR_INCLUDE);
+    case VORN_INCLUDE_ONCE: return vorn_known_string(VORN_STR_INCLUDE_ONCE);
+    case VORN_REQUIRE: return vorn_known_string(VORN_STR_REQUIRE);
+    case VORN_REQUIRE_ONCE: return vorn_known_string(VORN_STR_REQUIRE_ONCE);
+    default: return nullptr;
+    }
+}
+
+void copy_argument(qval* target, const qval* value)
+{
+    if (!value || value->type == QVAL_TYPE_UNDEF)
+        qval_set_null(target);
+    else
+        qval_copy_deref(target, value);
+}
+
+/// Declared parameters of a function whose variables have moved into a table.
+const qval* argument_from_table(const vorn_execute_data* call, uint32_t index)
+{
+    qval* entry = vorn_hash_find(call->symbol_table, call->func->op_array.vars[index]);
+    return entry ? qval_follow_indirect(entry) : nullptr;
+}
+
+void collect_arguments(qval* result, vorn_execute_data* call)
+{
+    const uint32_t count = vorn_frame_num_args(call);
+    if (count) {
+        const bool has_table = vorn_frame_runs_user_code(call) && call->This.type_info & VORN_CALL_HAS_SYMBOL_TABLE;
+        vorn_array* array = vorn_new_packed_array(count);
+        for (uint32_t i = 0; i < count; i++) {
+            const bool in_table = has_table && i < call->func->op_array.num_args;
+            copy_argument(vorn_packed_next(array), in_table ? argument_from_table(call, i) : core::passed_argument(call, i));
+        }
+        qval_set_array(result, array);
+    } else
+        qval_set_empty_array(result);
+
+    if (!(call->This.type_info & VORN_CALL_HAS_EXTRA_NAMED_PARAMS)) return;
+    vorn_array_separate(result);
+    for (vorn_bucket& bucket : elements(call->extra_named_params)) {
+        qval value;
+        qval_copy_deref(&value, &bucket.val);
+        vorn_hash_add_new(result->arr, bucket.key, &value);
+    }
+}
+
+/// The part of a step that both forms of a backtrace show.
+struct call_description {
+    vorn_string* function;
+    vorn_string* class_name; // held
+    const char* separator;
+    vorn_object* object;
+
+    void read(vorn_execute_data* call)
+    {
+        *this = {};
+        if (!call->func || !call->func->common.function_name) return;
+        function = call->func->common.function_name;
+        vorn_class_entry* scope = call->func->common.scope;
+        object = call->This.type == QVAL_TYPE_OBJECT ? call->This.obj : nullptr;
+        if (scope)
+            class_name = vorn_string_hold(scope->name);
+        else if (object)
+            class_name = object->handlers->get_class_name(object);
+        if (class_name) separator = object ? "->" : "::";
+    }
+};
+
+void add(vorn_array* frame, int known_key, qval* value) { vorn_hash_add_new(frame, vorn_known_string(known_key), value); }
+void add_string(vorn_array* frame, int known_key, vorn_string* string)
+{
+    qval value;
+    qval_set_string(&value, string);
+    add(frame, known_key, &value);
+}
+
+void add_place(vorn_array* frame, const place& where)
+{
+    if (!where.file) return;
+    qval line;
+    qval_set_int(&line, where.line);
+    add_string(frame, VORN_STR_FILE, vorn_string_hold(where.file));
+    add(frame, VORN_STR_LINE, &line);
+}
+
+bool wants_arguments(const vorn_execute_data* call, int options)
+{
+    return !(options & VORN_BACKTRACE_IGNORE_ARGS) && call->func->type != VORN_EVAL_CODE;
+}
+
+void add_call(vorn_array* frame, vorn_execute_data* call, const call_description& what, int options)
+{
+    add_string(frame, VORN_STR_FUNCTION, vorn_string_hold(what.function));
+    if (what.class_name) {
+        add_string(frame, VORN_STR_CLASS, what.class_name);
+        if (what.object && options & VORN_BACKTRACE_PROVIDE_OBJECT) {
+            qval object;
+            qval_set_object(&object, what.object);
+            qval_hold(&object);
+            add(frame, VORN_STR_OBJECT, &object);
+        }
+        add_string(frame, VORN_STR_TYPE, vorn_known_string(what.object ? VORN_STR_OBJECT_OPERATOR : VORN_STR_DOUBLE_COLON));
+    }
+    if (wants_arguments(call, options)) {
+        qval arguments;
+        collect_arguments(&arguments, call);
+        add(frame, VORN_STR_ARGS, &arguments);
+    }
+}
+
+void set_included_file(qval* arguments, vorn_string* file)
+{
+    qval name;
+    qval_set_string(&name, vorn_string_hold(file));
+    qval_set_array(arguments, vorn_new_packed_array(1));
+    qval_copy_value(vorn_packed_next(arguments->arr), &name);
+}
+
+/// False for a step that shows nothing.
+bool add_include(vorn_array* frame, const vorn_execute_data* from, vorn_string* included_file, bool has_place)
+{
+    vorn_string* name = include_name(from);
+    if (!name && !has_place) return false;
+    if (name && included_file && from->opline->extended_value != VORN_EVAL) {
+        qval arguments;
+        set_included_file(&arguments, included_file);
+        add(frame, VORN_STR_ARGS, &arguments);
+    }
+    add_string(frame, VORN_STR_FUNCTION, name ? name : vorn_known_string(VORN_STR_UNKNOWN));
+    return true;
+}
+
+uint32_t count_steps(const vorn_execute_data* frame, int limit)
+{
+    uint32_t count = 0;
+    for (; frame && (!limit || count < uint32_t(limit)); frame = frame->prev_execute_data) count++;
+    return count;
+}
+
+} // namespace
+
+void vorn_fetch_debug_backtrace(qval* result, int skip_last, int options, int limit)
+{
+    vorn_execute_data* call = executor_globals.current_execute_data;
+    vorn_execute_data* from = call ? call->prev_execute_data : nullptr;
+    if (from && !vorn_frame_runs_user_code(call) && (skip_last || (vorn_frame_runs_user_code(from) && from->opline->opcode == VORN_NEW))) {
+        call = from;
+        from = from->prev_execute_data;
+    }
+    if (!from || limit < 0) return qval_set_empty_array(result);
+
+    qval_set_array(result, vorn_new_packed_array(count_steps(from, limit)));
+    vorn_string* included_file = nullptr;
+    for (int steps = 1; from; steps++) {
+        from = vorn_generator_check_placeholder_frame(from);
+        vorn_execute_data* shown = skip_internal_handler(from);
+        vorn_array* frame = vorn_new_array(7);
+        vorn_hash_real_init_mixed(frame);
+        place where = { nullptr, 0 };
+        if (vorn_frame_runs_user_code(shown)) where = { shown->func->op_array.filename, line_of(shown) };
+        add_place(frame, where.file ? where : caller_place(shown));
+
+        call_description what;
+        what.read(call);
+        bool shows = true;
+        if (what.function)
+            add_call(frame, call, what, options);
+        else
+            shows = add_include(frame, from, included_file, where.file != nullptr);
+        qval step;
+        qval_set_array(&step, frame);
+        if (shows)
+            vorn_hash_next_index_insert(result->arr, &step);
+        else
+            vorn_array_destroy(frame);
+
+        included_file = where.file;
+        if (limit && steps == limit) break;
+        call = shown;
+        from = shown->prev_execute_data;
+    }
+}
+
+void core::debug_backtrace(std::optional<int64_t> options, int64_t limit, qval* result)
+{
+    vorn_fetch_debug_backtrace(result, true, int(options.value_or(VORN_BACKTRACE_PROVIDE_OBJECT)), int(limit));
+}
+
+namespace {
+
+void print_arguments(const qval* arguments)
+{
+    if (arguments->type != QVAL_TYPE_ARRAY) return;
+    bool first = true;
+    for (vorn_bucket& bucket : elements(arguments->arr)) {
+        if (!first) vorn_write(", ", 2);
+        first = false;
+        if (bucket.key) vorn_printf("%s: ", bucket.key->val);
+        vorn_print_flat_qval_r(&bucket.val);
+    }
+}
+
+/// False for a step that shows nothing.
+bool print_step(int index, vorn_execute_data* call, vorn_execute_data* from, vorn_execute_data* shown, const place& where, vorn_string* included_file,
+    int options)
+{
+    call_description what;
+    qval arguments;
+    qval_set_undef(&arguments);
+    what.read(call);
+    if (what.function) {
+        if (wants_arguments(call, options)) collect_arguments(&arguments, call);
+    } else {
+        what.function = include_name(from);
+        if (!what.function && !where.file) return false;
+        if (what.function && included_file && from->opline->extended_value != VORN_EVAL) set_included_file(&arguments, included_file);
+        if (!what.function) what.function = vorn_known_string(VORN_STR_UNKNOWN);
+    }
+    vorn_printf("#%-2d ", index);
+    if (what.class_name) {
+        vorn_printf("%s%s", what.class_name->val, what.separator);
+        vorn_string_release(what.class_name);
+    }
+    vorn_printf("%s(", what.function->val);
+    print_arguments(&arguments);
+    qval_release(&arguments);
+    const place shown_at = where.file ? where : caller_place(shown);
+    if (shown_at.file)
+        vorn_printf(") called at [%s:%d]\n", shown_at.file->val, int(shown_at.line));
+    else
+        vorn_write(")\n", 2);
+    return true;
+}
+
+} // namespace
+
+void core::debug_print_backtrace(int64_t options, int64_t limit)
+{
+    vorn_execute_data* call = executor_globals.current_execute_data->prev_execute_data;
+    vorn_execute_data* from = call ? call->prev_execute_data : nullptr;
+    vorn_string* included_file = nullptr;
+    for (int index = 0; from;) {
+        from = vorn_generator_check_placeholder_frame(from);
+        vorn_execute_data* shown = skip_internal_handler(from);
+        place where = { nullptr, 0 };
+        if (vorn_frame_runs_user_code(shown)) where = { shown->func->op_array.filename, line_of(shown) };
+        if (print_step(index, call, from, shown, where, included_file, int(options))) index++;
+        included_file = where.file;
+        if (limit && index >= limit) break;
+        call = shown;
+        from = shown->prev_execute_data;
+    }
+}

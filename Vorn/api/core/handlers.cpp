@@ -1,0 +1,74 @@
+/* The script's error and exception handlers. Setting one pushes the one in force, which keeps its reference on the stack. */
+#include "Vorn/api/argument_errors.h"
+#include "Vorn/api/core/functions.h"
+
+namespace {
+
+void push_handler(vorn_stack* stack, qval* handler, const callable& callback, qval* previous)
+{
+    if (handler->type != QVAL_TYPE_UNDEF) qval_copy(previous, handler);
+    vorn_stack_push(stack, handler);
+    if (callback)
+        qval_copy(handler, &callback.info.function_name);
+    else
+        qval_set_undef(handler);
+}
+
+/// False when nothing was saved: no handler is left then. Releasing the old one can run a destructor.
+bool pop_handler(vorn_stack* stack, qval* handler)
+{
+    qval old;
+    qval_copy_value(&old, handler);
+    const auto* saved = static_cast<const qval*>(vorn_stack_top(stack));
+    if (saved) {
+        qval_copy_value(handler, saved);
+        vorn_stack_del_top(stack);
+    } else
+        qval_set_undef(handler);
+    qval_release(&old);
+    return saved != nullptr;
+}
+
+} // namespace
+
+void core::set_error_handler(callable& callback, std::optional<int64_t> error_levels, qval* result)
+{
+    vorn_stack_push(&executor_globals.user_error_handlers_error_reporting, &executor_globals.user_error_handler_error_reporting);
+    push_handler(&executor_globals.user_error_handlers, &executor_globals.user_error_handler, callback, result);
+    if (callback) executor_globals.user_error_handler_error_reporting = int32_t(error_levels.value_or(E_ALL));
+    executor_globals.user_error_handler_level++;
+}
+
+bool core::restore_error_handler()
+{
+    executor_globals.user_error_handler_level--;
+    vorn_stack* masks = &executor_globals.user_error_handlers_error_reporting;
+    if (const auto* mask = static_cast<const int32_t*>(vorn_stack_top(masks))) {
+        executor_globals.user_error_handler_error_reporting = *mask;
+        vorn_stack_del_top(masks);
+    }
+    pop_handler(&executor_globals.user_error_handlers, &executor_globals.user_error_handler);
+    return true;
+}
+
+void core::set_exception_handler(callable& callback, qval* result)
+{
+    push_handler(&executor_globals.user_exception_handlers, &executor_globals.user_exception_handler, callback, result);
+}
+
+bool core::restore_exception_handler()
+{
+    pop_handler(&executor_globals.user_exception_handlers, &executor_globals.user_exception_handler);
+    return true;
+}
+
+bool core::trigger_error(vorn_string* message, std::optional<int64_t> error_level)
+{
+    const int64_t level = error_level.value_or(E_USER_NOTICE);
+    if (level == E_USER_ERROR || level == E_USER_WARNING || level == E_USER_NOTICE || level == E_USER_DEPRECATED) {
+        vorn_error(int(level), "%s", message->val);
+        return true;
+    }
+    vorn_argument_value_error(2, "must be one of E_USER_ERROR, E_USER_WARNING, E_USER_NOTICE, or E_USER_DEPRECATED");
+    return false;
+}

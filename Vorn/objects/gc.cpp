@@ -1,0 +1,456 @@
+/* The cycle collector.
+
+   Every array or object that survives a release may be the last way into a circle, so it waits in the root buffer. A collection takes
+   the counts that the roots' surroundings give each other away (grey), puts them back wherever something outside still holds on
+   (black), and what then stands at zero (white) is only held by itself: garbage.
+   Nothing here recurses; a chain of any length fits the stack of payloads below, which lives outside of the request heap, so that the
+   memory limit cannot strike in the middle.
+   Trap: destructors run between finding garbage and freeing it, and can bring back all that they reach. */
+#include "Vorn/objects/gc.h"
+
+#include "Vorn/api/errors.h"
+#include "Vorn/api/globals.h"
+#include "Vorn/base/hash.h"
+#include "Vorn/objects/store.h"
+
+vorn_gc_globals_record vorn_gc_globals;
+int (*gc_collect_cycles)() = vorn_gc_collect_cycles;
+
+namespace {
+
+constexpr uint32_t initial_size = 16384, default_threshold = 10001, threshold_step = 10000, largest_threshold = 1'000'000'000;
+constexpr uint32_t few_freed = 100, largest_size = 0x40000000, large_step = 0x20000;
+
+// Colours, and the root number below them. A root number above 19 bits is cut and found again by search.
+constexpr uint32_t BLACK = 0, WHITE = 0x40000000, GREY = 0x80000000, PURPLE = 0xC0000000, COLOUR = 0xC0000000;
+constexpr uint32_t long_number = 0x80000;
+
+vorn_gc_globals_record& gc = vorn_gc_globals;
+
+uint32_t colour(const vorn_refcounted* payload) { return payload->type_info & COLOUR; }
+void paint(vorn_refcounted* payload, uint32_t colour) { payload->type_info = (payload->type_info & ~COLOUR) | colour; }
+
+uint32_t short_number(uint32_t number) { return number < long_number ? number : (number & (long_number - 1)) | long_number; }
+uint32_t root_number(const vorn_refcounted* payload)
+{
+    uint32_t number = (payload->type_info & ~COLOUR) >> VORN_GC_INFO_SHIFT;
+    if (number < long_number) return number;
+    while (gc.buf[number].ref != payload) number += long_number;
+    return number;
+}
+
+bool is_free_slot(gc_root_buffer slot) { return (uintptr_t(slot.ref) & 1) != 0; }
+
+/// A growing list of payloads.
+class payload_list {
+    vorn_refcounted** items = nullptr;
+    size_t count = 0, capacity = 0;
+
+public:
+    void push(vorn_refcounted* payload)
+    {
+        if (count == capacity) {
+            capacity = capacity ? capacity * 2 : 1024;
+            items = static_cast<vorn_refcounted**>(__vorn_realloc(items, capacity * sizeof *items));
+        }
+        items[count++] = payload;
+    }
+    vorn_refcounted* pop() { return count ? items[--count] : nullptr; }
+    size_t size() const { return count; }
+    vorn_refcounted*& operator[](size_t index) { return items[index]; }
+    void cut(size_t length) { count = length; }
+    void free()
+    {
+        __builtin_free(items);
+        *this = {};
+    }
+};
+
+payload_list pending, garbage;
+
+/// The payload that a cell leads to, when the collector cares for it.
+vorn_refcounted* child_of(qval* cell)
+{
+    if (cell->type == QVAL_TYPE_INDIRECT) cell = cell->indirect;
+    if (cell->type == QVAL_TYPE_REFERENCE) return cell->counted;
+    if (!(cell->type_info & QVAL_COLLECTABLE) || (cell->counted->type_info & VORN_NOT_COLLECTABLE)) return nullptr;
+    return cell->counted;
+}
+
+/// Calls visit(payload) for everything that the payload holds. The order and the set are the same each time.
+template <typename Visit> void each_child(vorn_refcounted* payload, Visit visit)
+{
+    auto visit_cells = [&](qval* cells, int count) {
+        for (int i = 0; i < count; i++)
+            if (vorn_refcounted* child = child_of(&cells[i])) visit(child);
+    };
+    auto visit_table = [&](vorn_array* table) {
+        for (vorn_bucket& bucket : elements(table))
+            if (vorn_refcounted* child = child_of(&bucket.val)) visit(child);
+    };
+    switch (payload->type_info & 15) {
+    case QVAL_TYPE_OBJECT: {
+        if (payload->type_info & VORN_FREE_CALLED) return;
+        auto* object = reinterpret_cast<vorn_object*>(payload);
+        qval* slots = nullptr;
+        int count = 0;
+        vorn_array* table = object->handlers->get_gc(object, &slots, &count);
+        visit_cells(slots, count);
+        if (table) visit_table(table);
+        break;
+    }
+    case QVAL_TYPE_ARRAY: visit_table(reinterpret_cast<vorn_array*>(payload)); break;
+    case QVAL_TYPE_REFERENCE: visit_cells(&reinterpret_cast<vorn_reference*>(payload)->val, 1); break;
+    }
+}
+
+/// Takes away the counts that everything reachable from the root gives.
+void mark_grey(vorn_refcounted* payload)
+{
+    paint(payload, GREY);
+    do {
+        each_child(payload, [](vorn_refcounted* child) {
+            child->refcount--;
+            if (colour(child) == GREY) return;
+            paint(child, GREY);
+            pending.push(child);
+        });
+    } while ((payload = pending.pop()));
+}
+
+/// Something outside holds the payload: it and all that it reaches gets its counts back.
+void restore_black(vorn_refcounted* payload)
+{
+    size_t bottom = pending.size();
+    paint(payload, BLACK);
+    for (;;) {
+        each_child(payload, [](vorn_refcounted* child) {
+            child->refcount++;
+            if (colour(child) == BLACK) return;
+            paint(child, BLACK);
+            pending.push(child);
+        });
+        if (pending.size() == bottom) return;
+        payload = pending.pop();
+    }
+}
+
+void scan(vorn_refcounted* payload)
+{
+    do {
+        if (colour(payload) != GREY) continue;
+        if (payload->refcount > 0) {
+            restore_black(payload);
+            continue;
+        }
+        paint(payload, WHITE);
+        each_child(payload, [](vorn_refcounted* child) {
+            if (colour(child) == GREY) pending.push(child);
+        });
+    } while ((payload = pending.pop()));
+}
+
+/// Lists white payloads and gives them their counts back. Garbage is purple from here on; a reference is not listed and turns black: it
+/// goes with the last of its holders.
+void collect_white(vorn_refcounted* payload)
+{
+    auto take = [](vorn_refcounted* white) {
+        bool is_reference = (white->type_info & 15) == QVAL_TYPE_REFERENCE;
+        paint(white, is_reference ? BLACK : PURPLE);
+        if (!is_reference) garbage.push(white);
+    };
+    take(payload);
+    do {
+        each_child(payload, [&](vorn_refcounted* child) {
+            child->refcount++;
+            if (colour(child) != WHITE) return;
+            take(child);
+            pending.push(child);
+        });
+    } while ((payload = pending.pop()));
+}
+
+/// Garbage no longer, and no root either, so that the next release that it survives makes it one.
+void clear(vorn_refcounted* payload)
+{
+    if (payload->type_info & VORN_GC_INFO & ~COLOUR) gc_remove_from_buffer(payload);
+    paint(payload, BLACK);
+}
+
+/// A destructor is going to see the payload and all that it reaches.
+void spare(vorn_refcounted* payload)
+{
+    clear(payload);
+    do {
+        each_child(payload, [](vorn_refcounted* child) {
+            if ((child->type_info & 15) == QVAL_TYPE_REFERENCE) {
+                qval* value = &reinterpret_cast<vorn_reference*>(child)->val;
+                child = child_of(value);
+            }
+            if (!child || colour(child) != PURPLE) return;
+            clear(child);
+            pending.push(child);
+        });
+    } while ((payload = pending.pop()));
+}
+
+bool needs_destructor(const vorn_refcounted* payload)
+{
+    if ((payload->type_info & 15) != QVAL_TYPE_OBJECT || (payload->type_info & VORN_DESTRUCTOR_CALLED)) return false;
+    const auto* object = reinterpret_cast<const vorn_object*>(payload);
+    return object->handlers->dtor_obj != vorn_objects_destroy_object || object->ce->destructor;
+}
+
+void run_destructors()
+{
+    payload_list dying;
+    for (size_t i = 0; i < garbage.size(); i++) {
+        if (!needs_destructor(garbage[i])) continue;
+        garbage[i]->refcount++;
+        dying.push(garbage[i]);
+    }
+    if (!dying.size()) return;
+    for (size_t i = 0; i < dying.size(); i++) spare(dying[i]);
+    size_t kept = 0;
+    for (size_t i = 0; i < garbage.size(); i++)
+        if (colour(garbage[i]) == PURPLE) garbage[kept++] = garbage[i];
+    garbage.cut(kept);
+
+    for (size_t i = 0; i < dying.size(); i++) {
+        auto* object = reinterpret_cast<vorn_object*>(dying[i]);
+        if (object->header.type_info & VORN_DESTRUCTOR_CALLED) continue; // another destructor brought that about
+        object->header.type_info |= VORN_DESTRUCTOR_CALLED;
+        object->handlers->dtor_obj(object);
+    }
+    // What is still a circle becomes a root again and is found by the next run.
+    for (size_t i = 0; i < dying.size(); i++) {
+        auto* object = reinterpret_cast<vorn_object*>(dying[i]);
+        if (--object->header.refcount == 0)
+            vorn_objects_store_del(object);
+        else if (!(object->header.type_info & (VORN_GC_INFO | VORN_NOT_COLLECTABLE)))
+            gc_possible_root(&object->header);
+    }
+    dying.free();
+}
+
+/// Counts are held until all is done, so nothing is freed twice, and no free handler meets freed memory.
+void free_garbage()
+{
+    for (size_t i = 0; i < garbage.size(); i++) {
+        vorn_refcounted* payload = garbage[i];
+        payload->refcount++;
+        clear(payload);
+        payload->type_info |= VORN_NOT_COLLECTABLE; // the others' releases must not make it a root again
+    }
+    vorn_objects_store& store = executor_globals.objects_store;
+    for (size_t i = 0; i < garbage.size(); i++) {
+        vorn_refcounted* payload = garbage[i];
+        bool is_object = (payload->type_info & 15) == QVAL_TYPE_OBJECT;
+        // Tag null: releasing the payload does nothing any more.
+        payload->type_info = (payload->type_info & ~15u) | QVAL_TYPE_NULL;
+        if (is_object) {
+            auto* object = reinterpret_cast<vorn_object*>(payload);
+            store.object_buckets[object->handle] = reinterpret_cast<vorn_object*>(uintptr_t(object) | 1);
+            if (!(payload->type_info & VORN_FREE_CALLED)) {
+                payload->type_info |= VORN_FREE_CALLED;
+                object->handlers->free_obj(object);
+            }
+            store.object_buckets[object->handle] = reinterpret_cast<vorn_object*>(intptr_t(store.free_list_head) * 2 + 1);
+            store.free_list_head = int32_t(object->handle);
+            garbage[i] = reinterpret_cast<vorn_refcounted*>(reinterpret_cast<char*>(object) - object->handlers->offset);
+        } else {
+            vorn_hash_destroy(reinterpret_cast<vorn_array*>(payload));
+        }
+    }
+    for (size_t i = 0; i < garbage.size(); i++) _efree(garbage[i]);
+}
+
+/// Moves the roots together, so that a run works through one piece of the buffer.
+void compact()
+{
+    uint32_t free_slot = 1;
+    for (uint32_t i = 1; i < gc.first_unused; i++) {
+        if (is_free_slot(gc.buf[i])) continue;
+        vorn_refcounted* payload = gc.buf[i].ref;
+        if (i != free_slot) {
+            gc.buf[free_slot].ref = payload;
+            payload->type_info = (payload->type_info & ~(VORN_GC_INFO & ~COLOUR)) | short_number(free_slot) << VORN_GC_INFO_SHIFT;
+        }
+        free_slot++;
+    }
+    gc.first_unused = free_slot;
+    gc.unused = 0;
+}
+
+void grow()
+{
+    if (gc.full) return;
+    if (gc.buf_size == largest_size) {
+        vorn_error(E_WARNING, "GC buffer overflow (GC disabled)\n");
+        gc.active = gc.gc_protected = gc.full = true;
+        return;
+    }
+    uint32_t size = gc.buf_size < large_step ? gc.buf_size * 2 : gc.buf_size + large_step;
+    if (size > largest_size) size = largest_size;
+    gc.buf = static_cast<gc_root_buffer*>(__vorn_realloc(gc.buf, size * sizeof(gc_root_buffer)));
+    gc.buf_size = size;
+}
+
+void adjust_threshold(uint32_t freed)
+{
+    if (freed < few_freed) {
+        if (gc.threshold >= largest_threshold) return;
+        uint32_t threshold = gc.threshold + threshold_step;
+        while (threshold > gc.buf_size && !gc.full) grow();
+        if (threshold <= gc.buf_size) gc.threshold = threshold;
+    } else if (gc.threshold > default_threshold) {
+        gc.threshold -= threshold_step;
+        if (gc.threshold < default_threshold) gc.threshold = default_threshold;
+    }
+}
+
+void record(vorn_refcounted* payload, uint32_t number)
+{
+    gc.buf[number].ref = payload;
+    payload->type_info |= short_number(number) << VORN_GC_INFO_SHIFT | PURPLE;
+    gc.num_roots++;
+}
+
+bool take_free_slot(vorn_refcounted* payload)
+{
+    if (gc.unused) {
+        uint32_t number = gc.unused;
+        gc.unused = uint32_t(uintptr_t(gc.buf[number].ref) >> 3);
+        record(payload, number);
+        return true;
+    }
+    if (gc.first_unused >= gc.threshold) return false;
+    record(payload, gc.first_unused++);
+    return true;
+}
+
+[[gnu::cold]] void possible_root_when_full(vorn_refcounted* payload)
+{
+    if (gc.enabled && !gc.active) {
+        payload->refcount++;
+        adjust_threshold(uint32_t(gc_collect_cycles()));
+        if (--payload->refcount == 0) {
+            rc_dtor_func(payload);
+            return;
+        }
+        if (payload->type_info & VORN_GC_INFO) return;
+    }
+    if (take_free_slot(payload)) return;
+    if (gc.first_unused == gc.buf_size) grow();
+    if (gc.first_unused < gc.buf_size) record(payload, gc.first_unused++);
+}
+
+} // namespace
+
+void gc_possible_root(vorn_refcounted* payload)
+{
+    if (gc.gc_protected) return;
+    if (!take_free_slot(payload)) possible_root_when_full(payload);
+}
+
+void gc_remove_from_buffer(vorn_refcounted* payload)
+{
+    uint32_t number = root_number(payload);
+    payload->type_info &= ~VORN_GC_INFO;
+    gc.buf[number].ref = reinterpret_cast<vorn_refcounted*>(uintptr_t(gc.unused) * 8 + 1);
+    gc.unused = number;
+    gc.num_roots--;
+}
+
+int vorn_gc_collect_cycles()
+{
+    if (!gc.num_roots || gc.active) return 0;
+    gc.active = true;
+    gc.runs++;
+    compact();
+    uint32_t end = gc.first_unused;
+
+    for (uint32_t i = 1; i < end; i++)
+        if (colour(gc.buf[i].ref) == PURPLE) mark_grey(gc.buf[i].ref);
+    for (uint32_t i = 1; i < end; i++) scan(gc.buf[i].ref);
+    for (uint32_t i = 1; i < end; i++)
+        if (colour(gc.buf[i].ref) == BLACK) gc_remove_from_buffer(gc.buf[i].ref);
+    for (uint32_t i = 1; i < end; i++)
+        if (!is_free_slot(gc.buf[i]) && colour(gc.buf[i].ref) == WHITE) collect_white(gc.buf[i].ref);
+
+    uint32_t freed = 0;
+    if (garbage.size()) {
+        run_destructors();
+        freed = uint32_t(garbage.size());
+        free_garbage();
+    }
+    garbage.free();
+    pending.free();
+    gc.collected += freed;
+    gc.active = false;
+    return int(freed);
+}
+
+bool gc_enable(bool enable)
+{
+    bool before = gc.enabled;
+    gc.enabled = enable;
+    if (enable && !before && !gc.buf) {
+        gc.buf = static_cast<gc_root_buffer*>(__vorn_malloc(initial_size * sizeof(gc_root_buffer)));
+        gc.buf_size = initial_size;
+        gc.threshold = default_threshold;
+        gc_reset();
+    }
+    return before;
+}
+bool gc_enabled() { return gc.enabled; }
+bool gc_protect(bool protect)
+{
+    bool before = gc.gc_protected;
+    gc.gc_protected = protect;
+    return before;
+}
+bool gc_protected() { return gc.gc_protected; }
+
+void vorn_gc_get_status(vorn_gc_status* status) { *status = { gc.runs, gc.collected, gc.threshold, gc.num_roots }; }
+
+void gc_globals_init()
+{
+    gc = {};
+    gc.gc_protected = true;
+}
+
+void gc_reset()
+{
+    if (!gc.buf) return;
+    // A fatal error can have ended the last request in the middle of a run.
+    garbage.free();
+    pending.free();
+    gc.active = gc.gc_protected = gc.full = false;
+    gc.unused = gc.num_roots = gc.runs = gc.collected = 0;
+    gc.first_unused = 1;
+}
+
+void gc_globals_free()
+{
+    __builtin_free(gc.buf);
+    gc.buf = nullptr;
+    gc.buf_size = 0;
+}
+
+// --- The array that get_gc handlers fill
+
+vorn_get_gc_buffer* vorn_get_gc_buffer_create()
+{
+    auto* buffer = reinterpret_cast<vorn_get_gc_buffer*>(&executor_globals.get_gc_buffer);
+    buffer->current = buffer->start;
+    return buffer;
+}
+
+void vorn_get_gc_buffer_grow(vorn_get_gc_buffer* buffer)
+{
+    size_t count = size_t(buffer->end - buffer->start), grown = count ? count * 2 : 64;
+    buffer->start = static_cast<qval*>(_erealloc(buffer->start, grown * sizeof(qval)));
+    buffer->end = buffer->start + grown;
+    buffer->current = buffer->start + count;
+}
