@@ -77,6 +77,8 @@ vorn_string* get_clean()
     return contents;
 }
 
+int64_t get_level() { return qel_output_get_level(); }
+
 std::optional<int64_t> get_length()
 {
     qval length;
@@ -158,7 +160,7 @@ extern "C" const vorn_function_entry qel_output_functions[] = {
     fn<"ob_get_flush(): string|false", get_flush>,
     fn<"ob_get_clean(): string|false", get_clean>,
     fn<"ob_get_contents(): string|false", get_contents>,
-    fn<"ob_get_level(): int", qel_output_get_level>,
+    fn<"ob_get_level(): int", get_level>,
     fn<"ob_get_length(): int|false", get_length>,
     fn<"ob_list_handlers(): array", list_handlers>,
     fn<"ob_get_status(bool $full_status = false): array", get_status>,
