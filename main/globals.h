@@ -3,8 +3,8 @@
    Most fields of core_globals are kept by ini directives of the same name; their texts belong to the directive's entry. */
 #pragma once
 
-#include "main/sapi.h"
 #include "Vorn/language/source.h"
+#include "main/sapi.h"
 
 #define QEL_VERSION "8.0.27"
 enum { QEL_MAJOR_VERSION = 8, QEL_MINOR_VERSION = 0, QEL_RELEASE_VERSION = 27, QEL_VERSION_ID = 80027 };
