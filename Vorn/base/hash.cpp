@@ -317,6 +317,7 @@ void remove(vorn_array* table, vorn_bucket* bucket)
         do table->used--;
         while (table->used > 0 && table->buckets[table->used - 1].val.type == QVAL_TYPE_UNDEF);
         if (table->internal_pointer > table->used) table->internal_pointer = table->used;
+        if (VORN_UNLIKELY(vorn_hash_has_iterators(table))) vorn_hash_iterators_clamp(table);
     }
     if (bucket->key) vorn_string_release(bucket->key);
     qval value;
