@@ -544,11 +544,12 @@ static inline bool copy_element(const vorn_array* source, qval* target, const qv
     return true;
 }
 
-vorn_array* vorn_array_dup(vorn_array* source)
+/* `squeeze`: what is missing leaves no hole. */
+template <bool squeeze> static vorn_array* duplicate(vorn_array* source)
 {
     vorn_array* target = _vorn_new_array_0();
     target->next_free_key = source->next_free_key;
-    if (source->element_count == 0) {
+    if (source->element_count == 0 && (squeeze || is_uninitialised(source))) {
         vorn_hash_iterators_copy(source, target);
         return target;
     }
@@ -592,9 +593,12 @@ vorn_array* vorn_array_dup(vorn_array* source)
     }
     target->element_count = copied;
     vorn_hash_iterators_copy(source, target);
-    if (copied != used) vorn_hash_rehash(target);
+    if (squeeze && copied != used) vorn_hash_rehash(target);
     return target;
 }
+
+vorn_array* vorn_array_dup(vorn_array* source) { return duplicate<true>(source); }
+vorn_array* vorn_array_dup_positions(vorn_array* source) { return duplicate<false>(source); }
 
 /* --- Storing */
 

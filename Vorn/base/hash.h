@@ -146,6 +146,8 @@ VORN_API void vorn_hash_apply_with_arguments(vorn_array* table, vorn_apply_func_
 VORN_API void vorn_hash_reverse_apply(vorn_array* table, vorn_apply_func function);
 VORN_API void vorn_hash_copy(vorn_array* target, vorn_array* source, vorn_copy_ctor copy_constructor);
 VORN_API vorn_array* vorn_array_dup(vorn_array* source);
+/* With every hole in its place: for tables of variables, which are addressed by position. */
+vorn_array* vorn_array_dup_positions(vorn_array* source);
 VORN_API void vorn_hash_merge(vorn_array* target, vorn_array* source, vorn_copy_ctor copy_constructor, bool overwrite);
 VORN_API void vorn_hash_merge_ex(
     vorn_array* target, vorn_array* source, vorn_copy_ctor copy_constructor, vorn_merge_checker checker, void* parameter);
