@@ -382,9 +382,10 @@ int concat_function(qval* result, qval* first, qval* second)
             vorn_string_release(right_held);
             return fail(result, in_place);
         }
-        if (a->type == QVAL_TYPE_STRING && a->str == left) { /* still where it was */
+        if (a->type == QVAL_TYPE_STRING) { /* what the operand holds by now counts */
             vorn_string_release(left_held);
             left_held = nullptr;
+            left = a->str;
         }
     }
 
