@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "Vorn/api/function.h"
-#include "ext/standard/basic_globals.h"
+#include "ext/standard/variables/variables.h"
 #include "main/globals.h"
 
 basic_globals_record basic_globals;
@@ -15,8 +15,6 @@ basic_globals_record basic_globals;
 
 #define DECLARE(table) extern const vorn_function_entry table[];
 FUNCTION_TABLES(DECLARE)
-
-int var_minit(int type, int module_number);
 
 namespace {
 
@@ -30,6 +28,7 @@ struct component {
 
 /// In the order of their start.
 constexpr component components[] = {
+    { .start = [](int, int) { return qel_register_incomplete_class() ? 0 : -1; } },
     { .start = var_minit },
 };
 
