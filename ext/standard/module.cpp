@@ -11,7 +11,7 @@
 
 basic_globals_record basic_globals;
 
-#define FUNCTION_TABLES(X) X(type_functions) X(dump_functions) X(serialize_functions) X(unserialize_functions)
+#define FUNCTION_TABLES(X) X(type_functions) X(dump_functions) X(serialize_functions) X(unserialize_functions) X(assert_functions)
 
 #define DECLARE(table) extern const vorn_function_entry table[];
 FUNCTION_TABLES(DECLARE)
@@ -30,6 +30,7 @@ struct component {
 constexpr component components[] = {
     { .start = [](int, int) { return qel_register_incomplete_class() ? 0 : -1; } },
     { .start = var_minit },
+    { .start = assert_minit, .stop = assert_mshutdown, .request_stop = assert_rshutdown },
 };
 
 template <auto Hook> int run_hooks(int type, int module_number)
