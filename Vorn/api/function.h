@@ -313,10 +313,15 @@ template <size_t N> struct signature_reader {
         for (size_t i = 0; i < value.size(); i++) {
             char c = value[i];
             if (c == '\\') {
-                constexpr std::string_view letters = "nrtv0\\\"$", meanings("\n\r\t\v\0\\\"$", 8);
+                constexpr std::string_view letters = "nrtvf0\\\"$", meanings("\n\r\t\v\f\0\\\"$", 9), digits = "0123456789abcdef";
                 size_t which = letters.find(value[++i]);
-                if (which == letters.npos) malformed_signature();
-                c = meanings[which];
+                if (value[i] == 'x') {
+                    c = char(digits.find(value[i + 1]) * 16 + digits.find(value[i + 2]));
+                    i += 2;
+                } else {
+                    if (which == letters.npos) malformed_signature();
+                    c = meanings[which];
+                }
             }
             if (target.length == max_default_length) {
                 target.kind = default_kind::expression; // too long to be carried along
