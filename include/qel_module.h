@@ -19,3 +19,4 @@
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/interfaces.h"
 #include "Vorn/objects/store.h"
+#include "Vorn/vm/execute.h"

@@ -13,6 +13,10 @@ VORN_API int ap_qel_vsnprintf(char* buffer, size_t size, const char* format, va_
 VORN_API int ap_qel_slprintf(char* buffer, size_t size, const char* format, ...);
 VORN_API int ap_qel_vslprintf(char* buffer, size_t size, const char* format, va_list arguments);
 
+/* Copy or append what fits and always terminate, when size is above 0. The length that the result would need. */
+VORN_API size_t qel_strlcpy(char* destination, const char* source, size_t size);
+VORN_API size_t qel_strlcat(char* destination, const char* source, size_t size);
+
 VORN_API void qel_printf_to_smart_string(smart_string* destination, const char* format, va_list arguments);
 VORN_API void qel_printf_to_smart_str(smart_str* destination, const char* format, va_list arguments);
 

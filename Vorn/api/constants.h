@@ -68,8 +68,8 @@ struct constant_row {
         , i(value)
     {
     }
-    template <std::integral T>
-    requires(!std::same_as<T, bool>) constexpr constant_row(const char* name, T value)
+    template <typename T>
+    requires(std::is_enum_v<T> || (std::integral<T> && !std::same_as<T, bool>)) constexpr constant_row(const char* name, T value)
         : name(name)
         , kind(integer)
         , i(int64_t(value))

@@ -224,7 +224,7 @@ void vorn_locale_sprintf_double(qval* cell) { qval_set_new_string(cell, print_do
 
 void convert_to_null(qval* cell)
 {
-    qval null {};
+    qval null{};
     qval_set_null(&null);
     become(cell, &null);
 }

@@ -317,6 +317,7 @@ void remove(vorn_array* table, vorn_bucket* bucket)
         do table->used--;
         while (table->used > 0 && table->buckets[table->used - 1].val.type == QVAL_TYPE_UNDEF);
         if (table->internal_pointer > table->used) table->internal_pointer = table->used;
+        if (VORN_UNLIKELY(vorn_hash_has_iterators(table))) vorn_hash_iterators_clamp(table);
     }
     if (bucket->key) vorn_string_release(bucket->key);
     qval value;
@@ -543,11 +544,15 @@ static inline bool copy_element(const vorn_array* source, qval* target, const qv
     return true;
 }
 
-vorn_array* vorn_array_dup(vorn_array* source)
+/* `squeeze`: what is missing leaves no hole. */
+template <bool squeeze> static vorn_array* duplicate(vorn_array* source)
 {
     vorn_array* target = _vorn_new_array_0();
     target->next_free_key = source->next_free_key;
-    if (source->element_count == 0) return target;
+    if (source->element_count == 0 && (squeeze || is_uninitialised(source))) {
+        vorn_hash_iterators_copy(source, target);
+        return target;
+    }
 
     check(source);
     uint32_t used = source->used;
@@ -571,6 +576,7 @@ vorn_array* vorn_array_dup(vorn_array* source)
             to->key = nullptr;
             if (!copy_element(source, &to->val, &from->val)) to->val.type_info = QVAL_TYPE_UNDEF;
         }
+        vorn_hash_iterators_copy(source, target);
         return target;
     }
     /* Position for position first; what is missing then goes in one sweep. */
@@ -586,9 +592,13 @@ vorn_array* vorn_array_dup(vorn_array* source)
         if (counted_keys && to->key) vorn_string_hold(to->key);
     }
     target->element_count = copied;
-    if (copied != used) vorn_hash_rehash(target);
+    vorn_hash_iterators_copy(source, target);
+    if (squeeze && copied != used) vorn_hash_rehash(target);
     return target;
 }
+
+vorn_array* vorn_array_dup(vorn_array* source) { return duplicate<true>(source); }
+vorn_array* vorn_array_dup_positions(vorn_array* source) { return duplicate<false>(source); }
 
 /* --- Storing */
 

@@ -125,7 +125,15 @@ VORN_API uint32_t vorn_hash_iterators_lower_pos(vorn_array* table, uint32_t star
 VORN_API void _vorn_hash_iterators_update(vorn_array* table, uint32_t from, uint32_t to);
 VORN_API void vorn_hash_iterators_advance(vorn_array* table, uint32_t step);
 VORN_API void vorn_hash_iterators_remove(vorn_array* table);
+/* No iterator stands beyond the end, or it would miss what is appended. */
+VORN_API void vorn_hash_iterators_clamp(vorn_array* table);
+VORN_API void _vorn_hash_iterators_copy(vorn_array* source, vorn_array* copy);
 static inline bool vorn_hash_has_iterators(const vorn_array* table) { return table->iterators_count != 0; }
+/* `copy` has the same positions as `source`. */
+static inline void vorn_hash_iterators_copy(vorn_array* source, vorn_array* copy)
+{
+    if (VORN_UNLIKELY(vorn_hash_has_iterators(source))) _vorn_hash_iterators_copy(source, copy);
+}
 static inline void vorn_hash_iterators_update(vorn_array* table, uint32_t from, uint32_t to)
 {
     if (VORN_UNLIKELY(vorn_hash_has_iterators(table))) _vorn_hash_iterators_update(table, from, to);
@@ -138,6 +146,8 @@ VORN_API void vorn_hash_apply_with_arguments(vorn_array* table, vorn_apply_func_
 VORN_API void vorn_hash_reverse_apply(vorn_array* table, vorn_apply_func function);
 VORN_API void vorn_hash_copy(vorn_array* target, vorn_array* source, vorn_copy_ctor copy_constructor);
 VORN_API vorn_array* vorn_array_dup(vorn_array* source);
+/* With every hole in its place: for tables of variables, which are addressed by position. */
+vorn_array* vorn_array_dup_positions(vorn_array* source);
 VORN_API void vorn_hash_merge(vorn_array* target, vorn_array* source, vorn_copy_ctor copy_constructor, bool overwrite);
 VORN_API void vorn_hash_merge_ex(
     vorn_array* target, vorn_array* source, vorn_copy_ctor copy_constructor, vorn_merge_checker checker, void* parameter);

@@ -88,13 +88,23 @@ qval* vorn_hash_get_current_data_ex(vorn_array* table, uint32_t* position)
 }
 
 /* --- Iterators. A slot is free (null), bound to a table, or bound to one that has been destroyed. A table's count stays at 255 once it got
-   there: such a table is treated as always having iterators. */
+   there: such a table is treated as always having iterators.
+
+   While a table is being walked, script code may copy it and go on with either of the two. So an iterator is a ring of slots, linked by
+   next_copy: one for each table that may turn up next. The one that does wins, the others are given back. */
 
 static vorn_array* const destroyed_table = (vorn_array*)UINTPTR_MAX;
 
 static void count_iterator(vorn_array* table, int step)
 {
     if (table && table != destroyed_table && table->iterators_count != 255) table->iterators_count += (uint8_t)step;
+}
+static void bind(vorn_hash_iterator& iterator, vorn_array* table, uint32_t position)
+{
+    count_iterator(iterator.table, -1);
+    count_iterator(table, 1);
+    iterator.table = table;
+    iterator.position = position;
 }
 
 uint32_t vorn_hash_iterator_add(vorn_array* table, uint32_t position)
@@ -114,36 +124,68 @@ uint32_t vorn_hash_iterator_add(vorn_array* table, uint32_t position)
         memset(globals.hash_iterators + number, 0, 8 * sizeof(vorn_hash_iterator));
         globals.hash_iterators_count = count;
     }
-    globals.hash_iterators[number] = { table, position, number };
-    count_iterator(table, 1);
+    globals.hash_iterators[number].next_copy = number;
+    bind(globals.hash_iterators[number], table, position);
     if (globals.hash_iterators_used <= number) globals.hash_iterators_used = number + 1;
     return number;
 }
 
+static void release_slot(uint32_t number)
+{
+    vorn_executor_globals& globals = executor_globals;
+    bind(globals.hash_iterators[number], nullptr, 0);
+    while (globals.hash_iterators_used > 0 && !globals.hash_iterators[globals.hash_iterators_used - 1].table) globals.hash_iterators_used--;
+}
+/* Gives back all other slots of the ring. */
+static void drop_copies(uint32_t number)
+{
+    vorn_hash_iterator* iterators = executor_globals.hash_iterators;
+    for (uint32_t copy = iterators[number].next_copy, next; copy != number; copy = next) {
+        next = iterators[copy].next_copy;
+        release_slot(copy);
+    }
+    iterators[number].next_copy = number;
+}
+
+void _vorn_hash_iterators_copy(vorn_array* table, vorn_array* copy)
+{
+    for (uint32_t number = 0, end = executor_globals.hash_iterators_used; number < end; number++) {
+        vorn_hash_iterator* iterators = executor_globals.hash_iterators;
+        if (iterators[number].table != table) continue;
+        uint32_t position = iterators[number].position < copy->used ? iterators[number].position : copy->used;
+        uint32_t unused = iterators[number].next_copy; /* a slot of the ring whose table is gone */
+        while (unused != number && iterators[unused].table != destroyed_table) unused = iterators[unused].next_copy;
+        if (unused != number) {
+            bind(iterators[unused], copy, position);
+            continue;
+        }
+        uint32_t added = vorn_hash_iterator_add(copy, position);
+        iterators = executor_globals.hash_iterators;
+        iterators[added].next_copy = iterators[number].next_copy;
+        iterators[number].next_copy = added;
+    }
+}
+
 uint32_t vorn_hash_iterator_pos(uint32_t number, vorn_array* table)
 {
-    vorn_hash_iterator& iterator = executor_globals.hash_iterators[number];
+    vorn_hash_iterator* iterators = executor_globals.hash_iterators;
+    vorn_hash_iterator& iterator = iterators[number];
     if (VORN_UNLIKELY(iterator.table != table)) {
-        count_iterator(iterator.table, -1);
-        count_iterator(table, 1);
-        iterator.table = table;
-        iterator.position = vorn_hash_get_current_pos(table);
+        uint32_t copy = iterator.next_copy;
+        while (copy != number && iterators[copy].table != table) copy = iterators[copy].next_copy;
+        bind(iterator, table, copy != number ? iterators[copy].position : vorn_hash_get_current_pos(table));
     }
+    if (VORN_UNLIKELY(iterator.next_copy != number)) drop_copies(number);
     return iterator.position;
 }
-uint32_t vorn_hash_iterator_pos_ex(uint32_t number, qval* array)
-{
-    if (executor_globals.hash_iterators[number].table == array->arr) return executor_globals.hash_iterators[number].position;
-    return vorn_hash_iterator_pos(number, vorn_array_separate(array));
-}
+/* The walk is about to make references of the elements: a copy made meanwhile must not see them. */
+uint32_t vorn_hash_iterator_pos_ex(uint32_t number, qval* array) { return vorn_hash_iterator_pos(number, vorn_array_separate(array)); }
 
 void vorn_hash_iterator_del(uint32_t number)
 {
-    vorn_executor_globals& globals = executor_globals;
-    count_iterator(globals.hash_iterators[number].table, -1);
-    globals.hash_iterators[number].table = nullptr;
-    if (number != globals.hash_iterators_used - 1) return;
-    while (globals.hash_iterators_used > 0 && !globals.hash_iterators[globals.hash_iterators_used - 1].table) globals.hash_iterators_used--;
+    if (number == UINT32_MAX) return; /* a loop over nothing */
+    drop_copies(number);
+    release_slot(number);
 }
 
 template <class Visit> static void iterators_of(const vorn_array* table, Visit visit)
@@ -169,6 +211,12 @@ void _vorn_hash_iterators_update(vorn_array* table, uint32_t from, uint32_t to)
 void vorn_hash_iterators_advance(vorn_array* table, uint32_t step)
 {
     iterators_of(table, [&](vorn_hash_iterator& iterator) { iterator.position += step; });
+}
+void vorn_hash_iterators_clamp(vorn_array* table)
+{
+    iterators_of(table, [&](vorn_hash_iterator& iterator) {
+        if (iterator.position > table->used) iterator.position = table->used;
+    });
 }
 void vorn_hash_iterators_remove(vorn_array* table)
 {

@@ -270,7 +270,7 @@ void vorn_compile_call_common(znode* result, vorn_ast* args_ast, vorn_function* 
 
     vorn_op* opline = emit::at(init);
     opline->extended_value = count;
-    if (opline->opcode == VORN_INIT_FCALL) opline->op1.num = vorn_known_frame_size(count, function);
+    if (opline->opcode == VORN_INIT_FCALL) opline->op1.num = vorn_vm_calc_used_stack(count, function);
     opline = vorn_emit_op(result, vorn_get_call_op(opline, function), nullptr, nullptr);
     if (may_have_extra_named_args) opline->extended_value = 1;
     vorn_emit_ext_fcall_end();

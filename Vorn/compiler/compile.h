@@ -262,8 +262,6 @@ VORN_API bool vorn_is_valid_default_value(uint32_t type_mask, qval* value);
 VORN_API bool vorn_compile_function_name(znode* result, vorn_ast* name_ast);
 /* The function table's entry for a lower-case name when calls may be bound to it now, else null. */
 VORN_API vorn_function* vorn_lookup_bindable_function(vorn_string* lc_name);
-/* The bytes a call's frame takes. */
-VORN_API uint32_t vorn_known_frame_size(uint32_t num_args, const vorn_function* function);
 /* 0 after emitting INIT_FCALL, else -1. */
 VORN_API int vorn_try_compile_ct_bound_init_user_func(vorn_ast* name_ast, uint32_t num_args);
 VORN_API uint8_t vorn_get_call_op(const vorn_op* init_op, const vorn_function* function);
@@ -293,11 +291,8 @@ void set_op1(vorn_op* opline, const znode* node);
 void set_op2(vorn_op* opline, const znode* node);
 /* Names an existing slot as the result. */
 void set_result(vorn_op* opline, const znode* node);
-/* The node for the result an instruction has. */
-void get_result(znode* node, const vorn_op* opline);
-/* Gives an instruction a new result. */
+/* Gives an instruction a new temporary as result. */
 void make_tmp_result(znode* node, vorn_op* opline);
-void make_var_result(znode* node, vorn_op* opline);
 
 uint32_t jump(uint32_t target = 0);
 uint32_t jump_if(uint8_t opcode, const znode* condition, uint32_t target = 0);

@@ -156,13 +156,7 @@ namespace emit {
 void set_op1(vorn_op* opline, const znode* node) { set_operand(&opline->op1, &opline->op1_type, node); }
 void set_op2(vorn_op* opline, const znode* node) { set_operand(&opline->op2, &opline->op2_type, node); }
 void set_result(vorn_op* opline, const znode* node) { set_operand(&opline->result, &opline->result_type, node); }
-void get_result(znode* node, const vorn_op* opline)
-{
-    node->op_type = opline->result_type;
-    node->u.op = opline->result;
-}
 void make_tmp_result(znode* node, vorn_op* opline) { set_new_result(opline, node, VORN_OPERAND_TMP); }
-void make_var_result(znode* node, vorn_op* opline) { set_new_result(opline, node, VORN_OPERAND_VAR); }
 
 uint32_t jump(uint32_t target)
 {

@@ -201,8 +201,6 @@ vorn_function* vorn_lookup_bindable_function(vorn_string* lc_name)
     return function;
 }
 
-uint32_t vorn_known_frame_size(uint32_t num_args, const vorn_function* function) { return vorn_vm_calc_used_stack(num_args, function); }
-
 int vorn_try_compile_ct_bound_init_user_func(vorn_ast* name_ast, uint32_t num_args)
 {
     if (name_ast->kind != VORN_AST_QVAL || vorn_ast_get_qval(name_ast)->type != QVAL_TYPE_STRING) return -1;
@@ -216,7 +214,7 @@ int vorn_try_compile_ct_bound_init_user_func(vorn_ast* name_ast, uint32_t num_ar
     emit::set_constant_string(&name, lc_name);
     vorn_op* opline = vorn_emit_op(nullptr, VORN_INIT_FCALL, nullptr, &name);
     opline->extended_value = num_args;
-    opline->op1.num = vorn_known_frame_size(num_args, function);
+    opline->op1.num = vorn_vm_calc_used_stack(num_args, function);
     opline->result.num = emit::cache_slots(1);
     return 0;
 }

@@ -32,6 +32,7 @@ struct vorn_file_handle {
     vorn_string* opened_path;
     uint32_t kind;
     uint8_t owns_filename;
+    uint8_t primary_script; /* the one that the request asked for */
     char* buf; /* the whole script once it has been read */
     size_t len;
 };

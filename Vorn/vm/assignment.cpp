@@ -133,6 +133,30 @@ template <kind B> [[gnu::noinline]] vm_step append_string(vorn_execute_data* fra
     VM_CONTINUE(frame, op + 1);
 }
 
+/// The rarer operators on two integers.
+[[gnu::noinline]] vm_step assign_op_integers(vorn_execute_data* frame, const vorn_op* op)
+{
+    qval* variable = write<FRAME>(frame, op->op1);
+    const int64_t left = variable->lval, right = cell(frame, op, op->op2_type, op->op2)->lval;
+    const bool shifts = static_cast<uint64_t>(right) < 64;
+    if (op->extended_value == VORN_BW_OR)
+        variable->lval = left | right;
+    else if (op->extended_value == VORN_BW_AND)
+        variable->lval = left & right;
+    else if (op->extended_value == VORN_BW_XOR)
+        variable->lval = left ^ right;
+    else if (op->extended_value == VORN_MOD && right > 0)
+        variable->lval = left % right;
+    else if (op->extended_value == VORN_SL && shifts)
+        variable->lval = static_cast<int64_t>(static_cast<uint64_t>(left) << right);
+    else if (op->extended_value == VORN_SR && shifts)
+        variable->lval = left >> right;
+    else
+        VM_BECOME(assign_op_slow);
+    if (result_is_used(op)) qval_copy_value(result(frame, op), variable);
+    VM_CONTINUE(frame, op + 1);
+}
+
 template <kind A, kind B> vm_step assign_op(vorn_execute_data* frame, const vorn_op* op)
 {
     qval* variable = write<A>(frame, op->op1);
@@ -143,7 +167,7 @@ template <kind A, kind B> vm_step assign_op(vorn_execute_data* frame, const vorn
         if (operation == VORN_ADD       ? __builtin_add_overflow(variable->lval, operand->lval, &exact)
                 : operation == VORN_SUB ? __builtin_sub_overflow(variable->lval, operand->lval, &exact)
                                         : operation != VORN_MUL || __builtin_mul_overflow(variable->lval, operand->lval, &exact)) [[unlikely]]
-            VM_BECOME(assign_op_slow);
+            VM_BECOME(assign_op_integers);
         variable->lval = exact;
     } else if (both_double(variable, operand) && operation <= VORN_MUL) {
         variable->dval = operation == VORN_ADD ? variable->dval + operand->dval

@@ -487,6 +487,18 @@ void assign_computed_array_element(vorn_execute_data* frame, const vorn_op* op)
     VM_CONTINUE(frame, frame->opline + 2);
 }
 
+/// `.=`
+template <kind A, kind B> [[gnu::noinline]] vm_step append_to_element(vorn_execute_data* frame, const vorn_op* op)
+{
+    const vorn_op* data = op + 1;
+    qval *element = find_own_element<A, B>(frame, op), *tail = cell(frame, data, data->op1_type, data->op1);
+    if (element->type != QVAL_TYPE_STRING || tail->type != QVAL_TYPE_STRING) VM_BECOME(assign_op_slow);
+    append_to(element, tail->str);
+    if (result_is_used(op)) qval_copy(result(frame, op), element);
+    release(frame, data->op1_type, data->op1);
+    VM_CONTINUE(frame, op + 2);
+}
+
 /// Adding to and subtracting from a number, and `.=`, on an element that exists.
 template <kind A, kind B> vm_step assign_op(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -503,6 +515,7 @@ template <kind A, kind B> vm_step assign_op(vorn_execute_data* frame, const vorn
             } else if (both_double(element, operand) && (adds || op->extended_value == VORN_SUB)) {
                 element->dval = adds ? element->dval + operand->dval : element->dval - operand->dval;
             } else {
+                if (op->extended_value == VORN_CONCAT) VM_BECOME(append_to_element<A, B>);
                 VM_BECOME(assign_op_slow);
             }
             if (result_is_used(op)) qval_copy_value(result(frame, op), element);

@@ -210,17 +210,16 @@ void set_property_key(qval* key, const vorn_bucket* bucket)
 }
 
 /// Properties that the current scope may not see are passed over.
-bool fetch_property(vorn_execute_data* frame, const vorn_op* op, const qval* loop, bool by_reference)
+bool fetch_property(vorn_execute_data* frame, const vorn_op* op, vorn_object* object, uint32_t iterator, bool by_reference)
 {
-    vorn_object* object = loop->obj;
     vorn_array* properties = own_properties(object);
-    uint32_t position = live_position(properties, vorn_hash_iterator_pos(loop->position, properties));
+    uint32_t position = live_position(properties, vorn_hash_iterator_pos(iterator, properties));
     while (position < properties->used) {
         const vorn_bucket& bucket = properties->buckets[position];
         if (!bucket.key || vorn_check_property_access(object, bucket.key, bucket.val.type != QVAL_TYPE_INDIRECT) == 0) break;
         position = live_position(properties, position + 1);
     }
-    executor_globals.hash_iterators[loop->position].position = position + 1;
+    executor_globals.hash_iterators[iterator].position = position + 1;
     if (position >= properties->used) return false;
     vorn_bucket* bucket = properties->buckets + position;
     qval* property = qval_follow_indirect(&bucket->val);
@@ -232,10 +231,11 @@ bool fetch_property(vorn_execute_data* frame, const vorn_op* op, const qval* loo
     return true;
 }
 
-bool fetch_from_object(vorn_execute_data* frame, const vorn_op* op, const qval* loop, bool by_reference)
+bool fetch_from_object(vorn_execute_data* frame, const vorn_op* op, qval* subject, bool by_reference)
 {
-    if (vorn_object_iterator* iterator = vorn_iterator_unwrap(const_cast<qval*>(loop))) return fetch_from_iterator(frame, op, iterator, by_reference);
-    return loop->position != no_iterator && fetch_property(frame, op, loop, by_reference);
+    if (vorn_object_iterator* iterator = vorn_iterator_unwrap(subject)) return fetch_from_iterator(frame, op, iterator, by_reference);
+    const uint32_t iterator = vorn_frame_slot(frame, op->op1.var)->position;
+    return iterator != no_iterator && fetch_property(frame, op, subject->obj, iterator, by_reference);
 }
 
 bool fetch_array_element_by_reference(vorn_execute_data* frame, const vorn_op* op, const qval* loop)
@@ -263,7 +263,7 @@ bool fetch_array_element_by_reference(vorn_execute_data* frame, const vorn_op* o
 [[gnu::noinline]] vm_step fetch_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
-    const qval* loop = vorn_frame_slot(frame, op->op1.var);
+    qval* loop = vorn_frame_slot(frame, op->op1.var);
     const bool fetched = loop->type == QVAL_TYPE_OBJECT && fetch_from_object(frame, op, loop, false);
     LEAVE_OR_PASS(frame, op, fetched);
 }
@@ -314,17 +314,18 @@ vm_step fetch(vorn_execute_data* frame, const vorn_op* op)
     VM_CONTINUE(frame, op + 1);
 }
 
+/// The variable may hold something else by now than at the start of the loop.
 vm_step fetch_by_reference(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
-    const qval* loop = vorn_frame_slot(frame, op->op1.var);
+    qval *loop = vorn_frame_slot(frame, op->op1.var), *subject = qval_deref(loop);
     bool fetched = false;
-    if (loop->type == QVAL_TYPE_REFERENCE && loop->ref->val.type == QVAL_TYPE_ARRAY)
+    if (subject->type == QVAL_TYPE_ARRAY)
         fetched = fetch_array_element_by_reference(frame, op, loop);
-    else if (qval_deref(const_cast<qval*>(loop))->type == QVAL_TYPE_OBJECT)
-        fetched = fetch_from_object(frame, op, qval_deref(const_cast<qval*>(loop)), true);
+    else if (subject->type == QVAL_TYPE_OBJECT)
+        fetched = fetch_from_object(frame, op, subject, true);
     else
-        refuse_subject(qval_deref(const_cast<qval*>(loop)));
+        refuse_subject(subject);
     LEAVE_OR_PASS(frame, op, fetched);
 }
 

@@ -12,13 +12,6 @@
 
 using namespace opcode_slots;
 
-/* Weak: a family that is not linked leaves its opcodes invalid. */
-namespace vm {
-#define OP(number, name, flags, rules) extern const handler_run<number> run_of_##name __attribute__((weak));
-#include "Vorn/compiler/opcodes.def"
-#undef OP
-}
-
 namespace {
 
 constinit const std::array<uint32_t, VORN_OPCODE_COUNT + 1> specification = specification_words();
@@ -30,13 +23,9 @@ VM_COLD vm_step invalid_opcode(vorn_execute_data* frame, const vorn_op* op)
     vorn_error_noreturn(E_ERROR, "Invalid opcode %d/%d/%d.", op->opcode, op->op1_type, op->op2_type);
 }
 
-struct family_run {
-    const vm_handler* handlers; /* null when not linked */
-    uint32_t count;
-};
-constexpr uint32_t run_length(uint32_t rules) { return rules == shared ? 0 : slot_count(rules); }
-const family_run runs[] = {
-#define OP(number, name, flags, rules) { reinterpret_cast<const vm_handler*>(&vm::run_of_##name), run_length(rules) },
+/* What each family file has to offer; null for opcodes that use the run of the one before them. */
+constinit const vm_handler* const runs[] = {
+#define OP(number, name, flags, rules) (rules) == shared ? nullptr : vm::run_of_##name.data(),
 #include "Vorn/compiler/opcodes.def"
 #undef OP
 };
@@ -114,15 +103,17 @@ const uint32_t* vorn_spec_handlers = specification.data();
 uint8_t vorn_user_opcodes[256];
 vorn_user_opcode_handler vorn_user_opcode_handlers[256];
 
+/* Only ever read by the instruction before it. */
+VM_HANDLER(VORN_OP_DATA, invalid_opcode)
+
 void vorn_vm_init()
 {
     for (const void*& handler : handlers) handler = reinterpret_cast<const void*>(invalid_opcode);
     for (uint32_t opcode = 0; opcode < VORN_OPCODE_COUNT; opcode++) {
-        const family_run& run = runs[opcode];
-        if (!run.handlers) continue;
+        if (!runs[opcode]) continue;
         const void** slot = handlers + (specification[opcode] & 0xFFFF);
-        for (uint32_t index = 0; index < run.count; index++, slot++)
-            if (run.handlers[index]) *slot = reinterpret_cast<const void*>(run.handlers[index]);
+        for (uint32_t index = 0; index < slot_count(rules[opcode]); index++, slot++)
+            if (runs[opcode][index]) *slot = reinterpret_cast<const void*>(runs[opcode][index]);
     }
     for (const typed_run& run : typed_runs)
         for (uint32_t index = 0; index < run.count; index++)

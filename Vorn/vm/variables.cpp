@@ -266,7 +266,7 @@ vm_step bind_lexical(vorn_execute_data* frame, const vorn_op* op)
             }
             qval_copy_deref(&captured, variable);
         }
-        vorn_closure_bind_var_ex(read<TMP>(frame, op, op->op1), op->extended_value & ~3u, &captured);
+        vorn_closure_bind_var(read<TMP>(frame, op, op->op1), op->extended_value & ~3u, &captured);
     }
     VM_CONTINUE(frame, op + 1);
 }

@@ -1,0 +1,36 @@
+/* What the request brings with it: variables and their names, uploads, and the superglobal arrays made of them. */
+#pragma once
+
+#include "main/sapi.h"
+
+/* "a.b[c]" and its like name elements. Takes over the value. */
+VORN_API void qel_register_variable_ex(const char* name, qval* value, qval* array);
+VORN_API void qel_register_variable_safe(const char* name, const char* text, size_t length, qval* array);
+VORN_API void qel_register_variable(const char* name, const char* text, qval* array);
+VORN_API void (*qel_import_environment_variables)(qval* array);
+VORN_API void qel_build_argv(const char* query, qval* array);
+VORN_API int qel_hash_environment(void);
+VORN_API void qel_startup_auto_globals(void);
+
+/* The standard services of the server-interface record. */
+VORN_API void qel_default_treat_data(int source, char* text, qval* array);
+VORN_API void qel_std_post_handler(char* content_type, qval* array);
+VORN_API unsigned qel_default_input_filter(int source, const char* name, char** value, size_t length, size_t* new_length);
+
+/* --- Uploads */
+enum {
+    UPLOAD_ERR_OK = 0,
+    UPLOAD_ERR_INI_SIZE = 1,
+    UPLOAD_ERR_FORM_SIZE = 2,
+    UPLOAD_ERR_PARTIAL = 3,
+    UPLOAD_ERR_NO_FILE = 4,
+    UPLOAD_ERR_NO_TMP_DIR = 6,
+    UPLOAD_ERR_CANT_WRITE = 7,
+    UPLOAD_ERR_EXTENSION = 8,
+};
+VORN_API void rfc1867_post_handler(char* content_type, qval* array);
+VORN_API void rfc1867_register_constants(void);
+/* Deletes the uploads that no script has moved away. */
+VORN_API void destroy_uploaded_files_hash(void);
+/* Follows an upload step by step; -1 refuses. */
+VORN_API int (*qel_rfc1867_callback)(unsigned event, void* event_data, void** extra);

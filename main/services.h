@@ -1,0 +1,33 @@
+/* What the runtime core needs of the modules above it. The "standard" and "date" modules are in every program and define these. */
+#pragma once
+
+#include "Vorn/api/module.h"
+
+/* Sends the response headers. 0: no output may follow, because that failed or the request asked for headers only. */
+VORN_API int qel_header(void);
+
+/* Functions that scripts have registered for the end of the request. */
+VORN_API void qel_call_shutdown_functions(void);
+VORN_API void qel_free_shutdown_functions(void);
+
+/* Loads a module from its file. 0 or -1 after a warning. */
+VORN_API int qel_load_extension(const char* filename, int type, int start_now);
+/* A handle, or null and a request-heap text. */
+VORN_API void* qel_load_shlib(const char* path, char** error);
+
+/* Variables that the output rewriter adds to the page's links and forms. */
+VORN_API int qel_url_scanner_add_var(const char* name, size_t name_length, const char* value, size_t value_length, int encode);
+VORN_API int qel_url_scanner_reset_vars(void);
+
+/* New strings. */
+VORN_API vorn_string* qel_escape_html_entities_ex(
+    const unsigned char* text, size_t length, int all, int flags, const char* charset, bool double_encode, bool quiet);
+VORN_API vorn_string* qel_base64_decode_ex(const unsigned char* text, size_t length, bool strict);
+VORN_API vorn_string* qel_format_date(const char* format, size_t length, int64_t time, bool local);
+enum { ENT_HTML_QUOTE_SINGLE = 1, ENT_HTML_QUOTE_DOUBLE = 2, ENT_QUOTES = 3, ENT_IGNORE = 4, ENT_SUBSTITUTE = 8 };
+
+/* Tables of the information page. */
+VORN_API void qel_info_print_table_start(void);
+VORN_API void qel_info_print_table_end(void);
+VORN_API void qel_info_print_table_header(int count, ...);
+VORN_API void qel_info_print_table_row(int count, ...);

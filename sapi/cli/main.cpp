@@ -1,0 +1,126 @@
+/* The command-line program. It drives the engine directly and runs a file, -r CODE or standard input; the options -n and -d are accepted. */
+#include <stdio.h>
+#include <string.h>
+#include <unistd.h>
+
+#include "Vorn/api/engine.h"
+#include "Vorn/api/modules.h"
+#include "Vorn/base/alloc.h"
+#include "Vorn/base/string.h"
+#include "Vorn/compiler/compile.h"
+#include "Vorn/objects/exceptions.h"
+#include "Vorn/vm/execute.h"
+#include "main/format.h"
+#include "sapi/cli/modules.h"
+
+namespace {
+
+size_t write_to_output(const char* bytes, size_t length) { return fwrite(bytes, 1, length, stdout); }
+
+size_t print_to_output(const char* format, ...)
+{
+    smart_str text = {};
+    va_list arguments;
+    va_start(arguments, format);
+    qel_printf_to_smart_str(&text, format, arguments);
+    va_end(arguments);
+    size_t length = text.s ? text.s->len : 0;
+    if (text.s) {
+        write_to_output(text.s->val, length);
+        _efree(text.s);
+    }
+    return length;
+}
+
+void report_error(int type, const char* file, uint32_t line, vorn_string* message)
+{
+    const char* label = "Error";
+#define LABEL(name, value, text, priority) \
+    if ((type & E_ALL) == name) label = text;
+    VORN_ERROR_TYPES(LABEL)
+#undef LABEL
+    if (type & (VORN_FATAL_ERRORS | executor_globals.error_reporting))
+        print_to_output("\n%s: %s in %s on line %u\n", label, message->val, file, line);
+    if (!(type & E_NO_BAILOUT) && (type & VORN_FATAL_ERRORS)) {
+        executor_globals.exit_status = 255;
+        vorn_bailout();
+    }
+}
+
+int run(const char* file, const char* code)
+{
+    vorn_interned_strings_activate();
+    vorn_activate();
+    vorn_activate_auto_globals();
+    bool finished = guarded([&] {
+        vorn_activate_modules();
+        if (code) {
+            qval source;
+            qval_set_new_string(&source, vorn_string_init(code, strlen(code), false));
+            vorn_op_array* op_array = vorn_compile_string(&source, "Command line code");
+            if (op_array) vorn_execute(op_array, nullptr);
+            if (executor_globals.exception) vorn_exception_error(executor_globals.exception, E_ERROR);
+        } else {
+            vorn_file_handle handle;
+            vorn_stream_init_filename(&handle, file);
+            vorn_execute_scripts(VORN_REQUIRE, nullptr, 1, &handle);
+            if (executor_globals.exception) vorn_exception_error(executor_globals.exception, E_ERROR); // a script that does not parse
+        }
+    });
+    if (finished) vorn_call_destructors();
+    vorn_deactivate_modules();
+    int status = executor_globals.exit_status;
+    vorn_deactivate();
+    vorn_interned_strings_deactivate();
+    shutdown_memory_manager(false, false);
+    return status;
+}
+
+} // namespace
+
+int main(int count, char** words)
+{
+    int next = 1;
+    const char* code = nullptr;
+    for (; next < count && words[next][0] == '-' && words[next][1]; next++) {
+        char option = words[next][1];
+        if (option == '-') {
+            next++;
+            break;
+        }
+        if (option == 'n') continue;
+        if (option == 'd' || option == 'c') {
+            next += !words[next][2];
+            continue;
+        }
+        if (option == 'r') {
+            code = words[next][2] ? words[next] + 2 : words[++next];
+            continue;
+        }
+        if (option == 'f') {
+            next++;
+            break;
+        }
+        fprintf(stderr, "Usage: %s [-n] [-d NAME=VALUE] FILE | -r CODE\n", words[0]);
+        return 1;
+    }
+    const char* file = code ? nullptr : next < count ? words[next] : "/dev/stdin";
+    vorn_utility_functions functions = {};
+    functions.error_function = report_error;
+    functions.printf_function = print_to_output;
+    functions.write_function = write_to_output;
+    functions.printf_to_smart_string_function = qel_printf_to_smart_string;
+    functions.printf_to_smart_str_function = qel_printf_to_smart_str;
+    vorn_startup(&functions);
+    vorn_register_engine_ini_entries();
+    if (register_compiled_in_modules() != 0) return 1;
+    vorn_startup_modules();
+    vorn_collect_module_handlers();
+    if (vorn_post_startup() != 0) return 1;
+    vorn_interned_strings_switch_storage(true);
+    int status = run(file, code);
+    vorn_interned_strings_switch_storage(false);
+    vorn_shutdown();
+    fflush(stdout);
+    return status;
+}

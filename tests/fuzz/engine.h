@@ -1,0 +1,43 @@
+/* The engine for fuzz targets: started once, one request for each input, output and errors go nowhere. */
+#pragma once
+
+#include "Vorn/api/engine.h"
+#include "Vorn/api/modules.h"
+#include "Vorn/base/string.h"
+#include "Vorn/compiler/op_array.h"
+#include "Vorn/objects/exceptions.h"
+#include "main/format.h"
+
+inline size_t print_nothing(const char*, ...) { return 0; }
+
+inline bool start_engine()
+{
+    vorn_utility_functions functions = {};
+    functions.error_function = [](int type, const char*, uint32_t, vorn_string*) {
+        if (type & VORN_FATAL_ERRORS && !(type & E_NO_BAILOUT)) vorn_bailout();
+    };
+    functions.printf_function = print_nothing;
+    functions.write_function = [](const char*, size_t length) { return length; };
+    functions.printf_to_smart_string_function = qel_printf_to_smart_string;
+    functions.printf_to_smart_str_function = qel_printf_to_smart_str;
+    vorn_startup(&functions);
+    vorn_register_engine_ini_entries();
+    vorn_startup_modules();
+    vorn_collect_module_handlers();
+    vorn_post_startup();
+    vorn_interned_strings_switch_storage(true);
+    return true;
+}
+
+template <typename Body> int in_request(Body body)
+{
+    static bool started = start_engine();
+    vorn_interned_strings_activate();
+    vorn_activate();
+    guarded(body);
+    vorn_clear_exception();
+    vorn_deactivate();
+    vorn_interned_strings_deactivate();
+    shutdown_memory_manager(true, false);
+    return started ? 0 : -1;
+}

@@ -1,0 +1,37 @@
+# User handlers see every instruction, an exception may come between any two of them, and functions run one instruction at a time.
+# A checked program reports the temporaries that nobody released.
+gcc -std=gnu11 -Wall -Wextra -Werror -shared -fPIC -I../../include -I../.. machine.c -o "$SCRATCH/machine.so" || exit
+cat > "$SCRATCH/use.qel" <<'END'
+<?qel
+class Item
+{
+    function __construct(public $value) { }
+    function next(...$values) { return new Item($values[0]); }
+    function __toString() { return 's'; }
+}
+function id($x) { return $x; }
+function work()
+{
+    $total = '';
+    foreach ([new Item(1), new Item(2)] as $k => $item) {
+        $total .= "$k{$item->value}" . id(new Item(3)) . "x{$item->next(id(5))}y" . ($item ? id($item) : 'never');
+        try { $total = @id($total . new Item(4)); } finally { $total .= id('f'); }
+        $list = [id(1), 'a' => new Item(5), ...[id(2)]];
+        if ($k && id(0) || !id($item)) continue;
+        switch (id($k)) { case 0: $total .= 'zero'; break; default: $total .= 'other'; }
+    }
+    return $total . id(id(6) + id(7) * 2);
+}
+$expected = work();
+for ($n = 1; ; $n++) {
+    try {
+        $result = interrupt_after($n, 'work');
+        break;
+    } catch (Exception $e) {
+        if ($e->getMessage() != 'interrupted') echo "$n: ", $e->getMessage(), "\n";
+    }
+}
+echo $result === $expected ? 'same' : 'different', $n > 100 ? ' after many ' : ' after few ', error_reporting(), "\n";
+echo step('work') === $expected ? 'same' : 'different', " by steps\n";
+END
+USE_TRACKED_ALLOC=1 "$QEL" -n -d "extension=$SCRATCH/machine.so" "$SCRATCH/use.qel"
