@@ -217,7 +217,7 @@ int vorn_multibyte_set_filter(const vorn_encoding* declared)
     if (!encoding) return -1;
     scanner.script_encoding = encoding;
     scanner.input_filter = scanner.output_filter = nullptr;
-    bool readable = vorn_multibyte_check_lexer_compatibility(encoding);
+    bool readable = encoding == vorn_multibyte_encoding_utf8 || vorn_multibyte_check_lexer_compatibility(encoding); /* without a provider, too */
     if (internal && internal != encoding) {
         if (vorn_multibyte_check_lexer_compatibility(internal)) {
             scanner.input_filter = convert<internal_encoding, script>;
