@@ -332,19 +332,3 @@ char* qel_conv_fp(char format, double value, bool add_point, int precision, char
     *length = (size_t)(end - buffer);
     return buffer;
 }
-
-size_t qel_strlcpy(char* destination, const char* source, size_t size)
-{
-    size_t length = strlen(source);
-    if (size) {
-        size_t copied = std::min(length, size - 1);
-        memcpy(destination, source, copied);
-        destination[copied] = 0;
-    }
-    return length;
-}
-size_t qel_strlcat(char* destination, const char* source, size_t size)
-{
-    size_t length = strnlen(destination, size);
-    return length + qel_strlcpy(destination + length, source, size - length);
-}
