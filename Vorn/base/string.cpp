@@ -185,6 +185,12 @@ vorn_new_interned_string_func vorn_new_interned_string = new_permanent;
 vorn_string_init_interned_func vorn_string_init_interned = init_permanent;
 
 vorn_string* vorn_interned_string_find_permanent(vorn_string* string) { return find(&permanent_strings, string); }
+vorn_string* vorn_interned_string_find(const char* bytes, size_t length)
+{
+    uint64_t h = vorn_hash_func(bytes, length);
+    vorn_string* found = find(&permanent_strings, bytes, length, h);
+    return found ? found : find(&request_strings, bytes, length, h);
+}
 
 void vorn_interned_strings_init(void)
 {
