@@ -215,7 +215,7 @@ void response_code(int64_t code, qval* return_value)
 
 } // namespace
 
-constexpr vorn_function_entry header_functions[] = {
+extern constexpr vorn_function_entry header_functions[] = {
     fn<"header(string $header, bool $replace = true, int $response_code = 0): void", add_header>,
     fn<"header_remove(?string $name = null): void", remove_header>,
     fn<"headers_sent(&$filename = null, &$line = null): bool", headers_sent>,

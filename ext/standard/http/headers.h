@@ -7,5 +7,3 @@
    may be null. 0, or -1 after throwing or a warning. */
 VORN_API int qel_setcookie(vorn_string* name, vorn_string* value, int64_t expires, vorn_string* path, vorn_string* domain, bool secure, bool httponly,
     vorn_string* samesite, bool url_encode);
-
-extern const vorn_function_entry header_functions[];

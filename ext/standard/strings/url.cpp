@@ -311,7 +311,7 @@ template <form Form> vorn_string* decoded(std::string_view text)
 
 } // namespace
 
-constexpr vorn_function_entry url_functions[] = {
+extern constexpr vorn_function_entry url_functions[] = {
     fn<"parse_url(string $url, int $component = -1): string|int|array|false|null", parse_url>,
     fn<"urlencode(string $string): string", url_encode>,
     fn<"rawurlencode(string $string): string", raw_url_encode>,
@@ -319,3 +319,12 @@ constexpr vorn_function_entry url_functions[] = {
     fn<"rawurldecode(string $string): string", decoded<form::raw>>,
     {},
 };
+
+int url_minit(int, int module_number)
+{
+    static constexpr constant_row constants[]
+        = { { "QEL_URL_SCHEME", int(SCHEME) }, { "QEL_URL_HOST", int(HOST) }, { "QEL_URL_PORT", int(PORT) }, { "QEL_URL_USER", int(USER) },
+              { "QEL_URL_PASS", int(PASS) }, { "QEL_URL_PATH", int(PATH) }, { "QEL_URL_QUERY", int(QUERY) }, { "QEL_URL_FRAGMENT", int(FRAGMENT) } };
+    register_constants(constants, module_number);
+    return 0;
+}

@@ -32,4 +32,4 @@ VORN_API vorn_string* qel_raw_url_encode(const char* bytes, size_t length);
 VORN_API size_t qel_url_decode(char* bytes, size_t length);
 VORN_API size_t qel_raw_url_decode(char* bytes, size_t length);
 
-extern const vorn_function_entry url_functions[];
+int url_minit(int type, int module_number);
