@@ -6,12 +6,13 @@
 #include <vector>
 
 #include "Vorn/api/function.h"
+#include "ext/standard/strings/url.h"
 #include "ext/standard/variables/variables.h"
 #include "main/globals.h"
 
 basic_globals_record basic_globals;
 
-#define FUNCTION_TABLES(X) X(type_functions) X(dump_functions) X(serialize_functions) X(unserialize_functions)
+#define FUNCTION_TABLES(X) X(header_functions) X(url_functions) X(type_functions) X(dump_functions) X(serialize_functions) X(unserialize_functions)
 
 #define DECLARE(table) extern const vorn_function_entry table[];
 FUNCTION_TABLES(DECLARE)
@@ -30,6 +31,7 @@ struct component {
 constexpr component components[] = {
     { .start = [](int, int) { return qel_register_incomplete_class() ? 0 : -1; } },
     { .start = var_minit },
+    { .start = url_minit },
 };
 
 template <auto Hook> int run_hooks(int type, int module_number)

@@ -19,6 +19,7 @@ WEAK void qel_verror(const char*, const char* parameters, int type, const char* 
     vorn_string_release(name);
     vorn_string_release(message);
 }
+WEAK void qel_add_tick_function(qel_tick_function, void*) { }
 WEAK void qel_error_docref(const char* docref, int type, const char* format, ...)
 {
     va_list arguments;
