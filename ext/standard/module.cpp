@@ -6,12 +6,38 @@
 #include <vector>
 
 #include "Vorn/api/function.h"
+#include "ext/standard/strings/url.h"
+#include "ext/standard/strings/strings.h"
 #include "ext/standard/variables/variables.h"
 #include "main/globals.h"
+#include "main/output.h"
 
 basic_globals_record basic_globals;
 
-#define FUNCTION_TABLES(X) X(type_functions) X(dump_functions) X(serialize_functions) X(unserialize_functions) X(assert_functions)
+/* clang-format off */
+#define FUNCTION_TABLES(X) \
+    X(qel_output_functions) \
+    X(qel_runtime_functions) \
+    X(header_functions) \
+    X(url_functions) \
+    X(type_functions) \
+    X(dump_functions) \
+    X(serialize_functions) \
+    X(unserialize_functions) \
+    X(assert_functions) \
+    X(split_functions) \
+    X(case_functions) \
+    X(path_functions) \
+    X(search_functions) \
+    X(similarity_functions) \
+    X(slash_functions) \
+    X(replace_functions) \
+    X(substring_functions) \
+    X(utf8_functions) \
+    X(layout_functions) \
+    X(locale_functions) \
+    X(format_functions)
+/* clang-format on */
 
 #define DECLARE(table) extern const vorn_function_entry table[];
 FUNCTION_TABLES(DECLARE)
@@ -29,8 +55,11 @@ struct component {
 /// In the order of their start.
 constexpr component components[] = {
     { .start = [](int, int) { return qel_register_incomplete_class() ? 0 : -1; } },
+    { .start = string_minit, .request_stop = string_rshutdown },
+    { .start = nl_langinfo_minit },
     { .start = var_minit },
     { .start = assert_minit, .stop = assert_mshutdown, .request_stop = assert_rshutdown },
+    { .start = url_minit },
 };
 
 template <auto Hook> int run_hooks(int type, int module_number)
