@@ -19,10 +19,12 @@ template <operator_function apply> [[gnu::noinline]] vm_step binary_slow(vorn_ex
     VM_RESUME(frame);
 }
 
-/// Overflow, and an integer with a float.
+/// Overflow, an integer with a float, and variables that are references.
 template <class Operator, operator_function apply> [[gnu::noinline]] vm_step numeric_mixed(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval *left = cell(frame, op, op->op1_type, op->op1), *right = cell(frame, op, op->op2_type, op->op2);
+    if (op->op1_type == VORN_OPERAND_CV && left->type == QVAL_TYPE_REFERENCE) left = &left->ref->val;
+    if (op->op2_type == VORN_OPERAND_CV && right->type == QVAL_TYPE_REFERENCE) right = &right->ref->val;
     if (operators::numbers<Operator>(result(frame, op), left, right)) VM_CONTINUE(frame, op + 1);
     VM_BECOME(binary_slow<apply>);
 }

@@ -229,7 +229,7 @@ vorn_array* static_variables(vorn_op_array* code)
     return table;
 }
 
-vm_step bind_static(vorn_execute_data* frame, const vorn_op* op)
+vm_step bind_static_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
     const auto value = [frame, op] {
@@ -247,6 +247,18 @@ vm_step bind_static(vorn_execute_data* frame, const vorn_op* op)
         qval_release(&old);
     }
     VM_RESUME(frame);
+}
+
+/* From the second call on: the table is the function's own, and what is bound by reference is one already. */
+vm_step bind_static(vorn_execute_data* frame, const vorn_op* op)
+{
+    vorn_array* table = vorn_map_ptr_get(frame->func->op_array.static_variables_ptr);
+    qval* variable = read<CV>(frame, op, op->op1);
+    if (!table || table->header.refcount > 1 || qval_is_counted(variable)) VM_BECOME(bind_static_slow);
+    const auto* value = reinterpret_cast<const qval*>(reinterpret_cast<const char*>(table->buckets) + (op->extended_value & ~3u));
+    if ((op->extended_value & 1) != (value->type == QVAL_TYPE_REFERENCE)) VM_BECOME(bind_static_slow);
+    qval_copy(variable, value);
+    VM_CONTINUE(frame, op + 1);
 }
 
 vm_step bind_lexical(vorn_execute_data* frame, const vorn_op* op)
