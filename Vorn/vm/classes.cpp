@@ -53,7 +53,7 @@ void fetch_class(vorn_execute_data* frame, const vorn_op* op)
         else if (!executor_globals.exception)
             vorn_throw_error(nullptr, "Class name must be a valid object or a string");
     }
-    if (ce) qval_set_ptr(result(frame, op), ce);
+    qval_set_ptr(result(frame, op), ce); /* null for a class that instanceof asks for in vain */
     release(frame, op->op2_type, op->op2);
 }
 
@@ -300,7 +300,7 @@ void declare_anonymous_class(vorn_execute_data* frame, const vorn_op* op)
         if (!(ce->ce_flags & VORN_CLASS_LINKED)) ce = vorn_do_link_class(ce, parent_name(op));
         cache[0] = ce;
     }
-    if (ce) qval_set_ptr(result(frame, op), ce);
+    qval_set_ptr(result(frame, op), ce); /* null for a class that instanceof asks for in vain */
 }
 
 void declare_function(vorn_execute_data* frame, const vorn_op* op)
