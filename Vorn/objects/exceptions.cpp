@@ -560,6 +560,27 @@ void vorn_exception_restore()
     executor_globals.prev_exception = nullptr;
 }
 
+vorn_exception_aside vorn_exception_put_aside()
+{
+    const vorn_exception_aside aside = { executor_globals.exception, executor_globals.opline_before_exception };
+    executor_globals.exception = nullptr;
+    return aside;
+}
+
+void vorn_exception_bring_back(vorn_exception_aside aside)
+{
+    if (!aside.exception) return;
+    vorn_object* thrown = executor_globals.exception;
+    executor_globals.opline_before_exception = aside.thrown_at;
+    if (thrown && !vorn_is_unwind_exit(aside.exception)) {
+        vorn_exception_set_previous(thrown, aside.exception);
+        return;
+    }
+    // exit ends the script whatever the destructors on its way do.
+    executor_globals.exception = aside.exception;
+    if (thrown) vorn_object_release(thrown);
+}
+
 // --- The uncaught ones
 
 namespace {

@@ -127,6 +127,7 @@ template <kind B> [[gnu::noinline]] vm_step append_string(vorn_execute_data* fra
     qval *variable = write<FRAME>(frame, op->op1), *tail = read<B>(frame, op, op->op2);
     if (variable->type == QVAL_TYPE_REFERENCE && !vorn_reference_is_typed(variable->ref)) variable = &variable->ref->val;
     if (variable->type != QVAL_TYPE_STRING || tail->type != QVAL_TYPE_STRING) VM_BECOME(assign_op_slow);
+    save(frame, op);
     append_to(variable, tail->str);
     if constexpr (is_temporary(B)) vorn_string_release(tail->str);
     if (result_is_used(op)) qval_copy(result(frame, op), variable);

@@ -86,6 +86,7 @@ inline void link_call(vorn_execute_data* frame, const vorn_op* op, vorn_execute_
     for (qval *variable = vorn_frame_variable(call, passed), *end = vorn_frame_variable(call, callee.last_var); variable < end; variable++)
         qval_set_undef(variable);
     executor_globals.current_execute_data = call;
+    save(call, first); // running out of memory can be reported before any instruction has saved itself
     VM_JUMP(call, first);
 }
 

@@ -248,15 +248,15 @@ vorn_array* static_variables(vorn_op_array* code)
     VM_RESUME(frame);
 }
 
-/// From the second time on there is a reference to take over; the variable is fresh.
+/// At the head of a closure: the variable is new, and the table its own.
 vm_step bind_static(vorn_execute_data* frame, const vorn_op* op)
 {
     const vorn_array* table = vorn_map_ptr_get(frame->func->op_array.static_variables_ptr);
     qval* variable = read<CV>(frame, op, op->op1);
     if (!table || table->header.refcount > 1 || qval_is_counted(variable)) VM_BECOME(bind_static_slow);
-    const qval* value = reinterpret_cast<qval*>(reinterpret_cast<char*>(table->buckets) + (op->extended_value & ~3u));
+    const auto* value = reinterpret_cast<const qval*>(reinterpret_cast<const char*>(table->buckets) + (op->extended_value & ~3u));
     const bool by_reference = op->extended_value & 1;
-    if (by_reference != (value->type == QVAL_TYPE_REFERENCE)) VM_BECOME(bind_static_slow);
+    if ((value->type == QVAL_TYPE_REFERENCE) != by_reference) VM_BECOME(bind_static_slow);
     qval_copy(variable, value);
     VM_CONTINUE(frame, op + 1);
 }
