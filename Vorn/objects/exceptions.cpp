@@ -12,6 +12,7 @@
 #include "Vorn/api/classes.h"
 #include "Vorn/api/errors.h"
 #include "Vorn/api/print.h"
+#include "Vorn/api/probes.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/smart_str.h"
@@ -456,6 +457,7 @@ void vorn_rethrow_error(vorn_execute_data* frame)
 
 void vorn_throw_exception_internal(vorn_object* exception)
 {
+    if (exception) VORN_TRACE(exception__thrown, exception->ce->name->val);
     if (exception) {
         vorn_object* pending = executor_globals.exception;
         if (pending && vorn_is_unwind_exit(pending)) {
