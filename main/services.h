@@ -26,6 +26,9 @@ VORN_API vorn_string* qel_base64_decode_ex(const unsigned char* text, size_t len
 VORN_API vorn_string* qel_format_date(const char* format, size_t length, int64_t time, bool local);
 enum { ENT_HTML_QUOTE_SINGLE = 1, ENT_HTML_QUOTE_DOUBLE = 2, ENT_QUOTES = 3, ENT_IGNORE = 4, ENT_SUBSTITUTE = 8 };
 
+/* The handler of the "browscap" directive. */
+VORN_API int qel_on_browscap(vorn_ini_entry* entry, vorn_string* value, void* arg1, void* arg2, void* arg3, int stage);
+
 /* What the command line shows: the information page (INFO_… bits), a module's section of it, the colours of highlighted source. */
 struct vorn_highlight_colours;
 VORN_API int qel_print_info(int sections);

@@ -9,10 +9,21 @@
 #include "ext/standard/strings/url.h"
 #include "ext/standard/variables/variables.h"
 #include "main/globals.h"
+#include "main/output.h"
 
 basic_globals_record basic_globals;
 
-#define FUNCTION_TABLES(X) X(header_functions) X(url_functions) X(type_functions) X(dump_functions) X(serialize_functions) X(unserialize_functions)
+/* clang-format off */
+#define FUNCTION_TABLES(X) \
+    X(qel_output_functions) \
+    X(qel_runtime_functions) \
+    X(header_functions) \
+    X(url_functions) \
+    X(type_functions) \
+    X(dump_functions) \
+    X(serialize_functions) \
+    X(unserialize_functions)
+/* clang-format on */
 
 #define DECLARE(table) extern const vorn_function_entry table[];
 FUNCTION_TABLES(DECLARE)
