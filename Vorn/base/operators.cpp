@@ -359,56 +359,72 @@ int bitwise_not_function(qval* result, qval* operand)
 
 /* --- Concatenation */
 
+/* The text of an operand; integers need no string of their own for it. */
+struct operand_text {
+    const char* bytes;
+    size_t length;
+    vorn_string* string; /* null: digits in somebody's buffer */
+};
+static operand_text text_of(vorn_string* string) { return { string->val, string->len, string }; }
+
+static int join(qval* result, bool in_place, operand_text left, operand_text right)
+{
+    if (VORN_UNLIKELY(left.length > VORN_STRING_MAX_LENGTH - right.length)) {
+        vorn_throw_error(nullptr, "String size overflow");
+        return fail(result, in_place);
+    }
+    qval value;
+    if (left.length == 0 && right.string)
+        qval_set_string(&value, vorn_string_hold(right.string));
+    else if (right.length == 0 && left.string)
+        qval_set_string(&value, vorn_string_hold(left.string));
+    else if (in_place && result->type == QVAL_TYPE_STRING && result->str == left.string && vorn_string_is_unshared(left.string)) {
+        result->str = vorn_string_append(left.string, right.bytes, right.length);
+        return 0;
+    } else
+        qval_set_new_string(&value, vorn_string_concat2(left.bytes, left.length, right.bytes, right.length));
+    return finish(result, &value, in_place);
+}
+
+/* Operands that script code has a part in. */
+[[gnu::noinline]] static int convert_and_join(qval* result, bool in_place, qval* a, qval* b)
+{
+    if (object_does(8, a, result, a, b) || object_does(8, b, result, a, b)) return 0;
+    vorn_string* left = qval_get_string(a);
+    if (executor_globals.exception) {
+        vorn_string_release(left);
+        return fail(result, in_place);
+    }
+    vorn_string* right = qval_get_string(b);
+    if (a->type == QVAL_TYPE_STRING && a->str != left) { /* what the operand holds by now counts */
+        vorn_string_release(left);
+        left = vorn_string_hold(a->str);
+    }
+    int status = executor_globals.exception ? fail(result, in_place) : join(result, in_place, text_of(left), text_of(right));
+    vorn_string_release(left);
+    vorn_string_release(right);
+    return status;
+}
+
 int concat_function(qval* result, qval* first, qval* second)
 {
     bool in_place = result == first;
-    qval *a = qval_deref(first), *b = qval_deref(second);
-    if (object_does(8, a, result, a, b) || object_does(8, b, result, a, b)) return 0;
-
-    /* What a conversion made, or what it could take away, is held here. */
-    vorn_string *left, *right, *left_held = nullptr, *right_held = nullptr;
-    left = qval_get_tmp_string(a, &left_held);
-    if (left_held && executor_globals.exception) {
-        vorn_string_release(left_held);
-        return fail(result, in_place);
-    }
-    if (b->type == QVAL_TYPE_STRING) {
-        right = b->str;
-    } else {
-        if (!left_held) left_held = vorn_string_hold(left);
-        right = right_held = qval_get_string_func(b);
-        if (executor_globals.exception) {
-            vorn_string_release(left_held);
-            vorn_string_release(right_held);
-            return fail(result, in_place);
+    first = qval_deref(first);
+    second = qval_deref(second);
+    char left_digits[24], right_digits[24];
+    auto read = [](const qval* operand, char* digits, operand_text* text) {
+        if (operand->type == QVAL_TYPE_STRING) {
+            *text = text_of(operand->str);
+            return true;
         }
-        if (a->type == QVAL_TYPE_STRING) { /* what the operand holds by now counts */
-            vorn_string_release(left_held);
-            left_held = nullptr;
-            left = a->str;
-        }
-    }
-
-    int status = 0;
-    qval value;
-    if (left->len == 0) {
-        qval_set_string(&value, vorn_string_hold(right));
-        finish(result, &value, in_place);
-    } else if (right->len == 0) {
-        qval_set_string(&value, vorn_string_hold(left));
-        finish(result, &value, in_place);
-    } else if (VORN_UNLIKELY(left->len > VORN_STRING_MAX_LENGTH - right->len)) {
-        vorn_throw_error(nullptr, "String size overflow");
-        status = fail(result, in_place);
-    } else if (in_place && a == result && !left_held && vorn_string_is_unshared(left)) {
-        qval_set_new_string(result, vorn_string_append(left, right->val, right->len));
-    } else {
-        qval_set_new_string(&value, vorn_string_concat2(left->val, left->len, right->val, right->len));
-        finish(result, &value, in_place);
-    }
-    vorn_string_drop(left_held);
-    vorn_string_drop(right_held);
-    return status;
+        if (operand->type != QVAL_TYPE_LONG) return false;
+        char* start = vorn_print_long_to_buf(digits + 23, operand->lval);
+        *text = { start, (size_t)(digits + 23 - start), nullptr };
+        return true;
+    };
+    operand_text left, right;
+    if (VORN_LIKELY(read(first, left_digits, &left)) && VORN_LIKELY(read(second, right_digits, &right))) return join(result, in_place, left, right);
+    return convert_and_join(result, in_place, first, second);
 }
 
 /* --- Increment and decrement */

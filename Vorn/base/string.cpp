@@ -31,7 +31,11 @@ bool vorn_string_equal_val(const vorn_string* a, const vorn_string* b) { return 
 
 vorn_string* vorn_string_concat2(const char* bytes1, size_t length1, const char* bytes2, size_t length2)
 {
-    return vorn_string_concat3(bytes1, length1, bytes2, length2, "", 0);
+    vorn_string* result = vorn_string_alloc(length1 + length2, false);
+    memcpy(result->val, bytes1, length1);
+    memcpy(result->val + length1, bytes2, length2);
+    result->val[length1 + length2] = 0;
+    return result;
 }
 vorn_string* vorn_string_concat3(const char* bytes1, size_t length1, const char* bytes2, size_t length2, const char* bytes3, size_t length3)
 {
@@ -64,9 +68,11 @@ vorn_string* vorn_string_append(vorn_string* string, const char* bytes, size_t l
     if (VORN_UNLIKELY(__builtin_add_overflow(old_length, length, &new_length)) || VORN_UNLIKELY(new_length > VORN_STRING_MAX_LENGTH))
         vorn_error_noreturn(E_ERROR, "Integer overflow in memory allocation");
     size_t size = vorn_string_block_size(new_length), old_size = vorn_string_block_size(old_length);
-    bool same_bin = size <= VORN_MM_MAX_SMALL && vorn_mm_bin_size_of(size) == vorn_mm_bin_size_of(old_size);
+    /* A block is a whole element of its bin, or whole pages. */
+    bool same_block = size <= VORN_MM_MAX_SMALL ? vorn_mm_bin_size_of(size) == vorn_mm_bin_size_of(old_size)
+                                                : old_size > VORN_MM_MAX_SMALL && (size - 1) / VORN_MM_PAGE == (old_size - 1) / VORN_MM_PAGE;
     bool persistent = (string->header.type_info & VORN_PERSISTENT) != 0;
-    if (VORN_UNLIKELY(!same_bin) || VORN_UNLIKELY(vorn_mm_current_heap->custom_mode) || VORN_UNLIKELY(persistent)) {
+    if (VORN_UNLIKELY(!same_block) || VORN_UNLIKELY(vorn_mm_current_heap->custom_mode) || VORN_UNLIKELY(persistent)) {
         size_t inside = (size_t)(bytes - string->val); /* beyond old_length: foreign bytes */
         if (persistent)
             string = (vorn_string*)__vorn_realloc(string, size);
@@ -179,6 +185,12 @@ vorn_new_interned_string_func vorn_new_interned_string = new_permanent;
 vorn_string_init_interned_func vorn_string_init_interned = init_permanent;
 
 vorn_string* vorn_interned_string_find_permanent(vorn_string* string) { return find(&permanent_strings, string); }
+vorn_string* vorn_interned_string_find(const char* bytes, size_t length)
+{
+    uint64_t h = vorn_hash_func(bytes, length);
+    vorn_string* found = find(&permanent_strings, bytes, length, h);
+    return found ? found : find(&request_strings, bytes, length, h);
+}
 
 void vorn_interned_strings_init(void)
 {

@@ -96,6 +96,8 @@ typedef vorn_string* (*vorn_string_init_interned_func)(const char* bytes, size_t
 VORN_API vorn_new_interned_string_func vorn_new_interned_string; /* takes over the caller's reference */
 VORN_API vorn_string_init_interned_func vorn_string_init_interned;
 VORN_API vorn_string* vorn_interned_string_find_permanent(vorn_string* string);
+/* The interned string of these bytes if there is one, else null. */
+VORN_API vorn_string* vorn_interned_string_find(const char* bytes, size_t length);
 VORN_API void vorn_interned_strings_init(void);
 VORN_API void vorn_interned_strings_activate(void);
 VORN_API void vorn_interned_strings_deactivate(void);

@@ -52,7 +52,11 @@ void destroy(vorn_refcounted* payload)
 {
     outermost = here;
     destroy(payload);
-    while (VORN_UNLIKELY(waiting.count > 0)) destroy(waiting.payloads[--waiting.count]);
+    if (VORN_UNLIKELY(waiting.payloads)) {
+        while (waiting.count > 0) destroy(waiting.payloads[--waiting.count]);
+        _efree(waiting.payloads);
+        waiting = {};
+    }
     outermost = nullptr;
 }
 }

@@ -351,8 +351,11 @@ qval* vorn_std_write_property(vorn_object* object, vorn_string* name, qval* valu
             if (qval* found = vorn_find_dynamic_property(object->properties, name, cache && cache[0] == object->ce ? cache : nullptr)) {
                 qval copy;
                 qval_copy_deref(&copy, value);
+                const bool converts = found->type == QVAL_TYPE_REFERENCE && vorn_reference_is_typed(found->ref);
                 assign(found, &copy, vorn_frame_is_strict(executor_globals.current_execute_data));
-                return found;
+                /* The old value's destructor can have moved the table. */
+                qval* stored = converts && object->properties ? vorn_hash_find(object->properties, name) : nullptr;
+                return stored ? stored : value;
             }
         }
     } else if (executor_globals.exception) {

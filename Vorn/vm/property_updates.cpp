@@ -21,8 +21,9 @@ qval* vm::bind_property(vorn_execute_data* frame, qval* place, vorn_property_inf
         return executor_globals.exception ? place : vorn_assign_to_typed_prop(typed, place, source, frame);
     }
     if (typed) return vorn_bind_typed_property_ref(typed, place, source, frame);
+    /* Only a declared slot can be undefined; in a table that word is the chain's. */
+    if (place->type == QVAL_TYPE_UNDEF) place->uninitialised = 0;
     bind_reference(place, source);
-    place->uninitialised = 0;
     return place;
 }
 

@@ -74,15 +74,19 @@ void free_extra_arguments(vorn_execute_data* frame)
     for (uint32_t left = vorn_frame_num_args(frame) - code.num_args; left; left--, argument++) qval_release_plain(argument);
 }
 
-/* Of a function's frame; the caller is current already. */
-void free_what_the_frame_owns(vorn_execute_data* frame, uint32_t info)
+} // namespace
+
+void vorn_free_frame_contents(vorn_execute_data* frame)
 {
+    const uint32_t info = frame->This.type_info;
     vorn_free_compiled_variables(frame);
     if (!(info & not_plain)) return;
     if (info & VORN_CALL_HAS_SYMBOL_TABLE) vorn_clean_and_cache_symbol_table(frame->symbol_table);
     if (info & VORN_CALL_HAS_EXTRA_NAMED_PARAMS) vorn_free_extra_named_params(frame->extra_named_params);
     if (info & VORN_CALL_FREE_EXTRA_ARGS) free_extra_arguments(frame);
 }
+
+namespace {
 
 /* Top-level code works on a symbol table that an outer frame may share: that one gets its variables back. */
 void return_symbol_table(const vorn_execute_data* frame)
@@ -122,7 +126,7 @@ vm_step vorn_leave_helper(vorn_execute_data* frame, const vorn_op* op)
         VM_BECOME(leave_code);
     vorn_execute_data* caller = frame->prev_execute_data;
     executor_globals.current_execute_data = caller;
-    free_what_the_frame_owns(frame, info);
+    vorn_free_frame_contents(frame);
     /* For a native caller the frame, $this and the result stay. */
     if ((info & (VORN_CALL_RELEASE_THIS | VORN_CALL_TOP)) == VORN_CALL_RELEASE_THIS) vorn_object_release(frame->This.obj);
     if (info & VORN_CALL_CLOSURE) vorn_object_release(vorn_closure_object(frame->func));

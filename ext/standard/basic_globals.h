@@ -1,0 +1,29 @@
+/* The state that the components of the "standard" module keep for one request. */
+#pragma once
+
+#include "Vorn/api/module.h"
+
+typedef struct qel_var_serialize_state qel_var_serialize_state;
+typedef struct qel_var_unserialize_state qel_var_unserialize_state;
+
+typedef struct basic_globals_record {
+    /* strtok(): the string being cut, a reference to it, and what is left of it. The flags are all clear between calls. */
+    vorn_string* strtok_subject;
+    /* The LC_CTYPE locale that a script has set; null while it is "C". */
+    vorn_string* ctype_locale_name;
+    uint8_t locale_was_changed;
+    const char* strtok_cursor;
+    uint8_t strtok_delimiter_table[256];
+    size_t strtok_length;
+
+    /* serialize() and unserialize(). The lock is above 0 while script code runs that they have called: what such code
+       serializes has a numbering of its own. */
+    uint32_t serialize_lock;
+    qel_var_serialize_state* serialize_state;
+    uint32_t serialize_level;
+    qel_var_unserialize_state* unserialize_state;
+    uint32_t unserialize_level;
+    int64_t unserialize_max_depth;
+} basic_globals_record;
+
+VORN_API basic_globals_record basic_globals;

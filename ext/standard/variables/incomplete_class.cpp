@@ -1,0 +1,88 @@
+/* The class of objects that were read while their own class was not there. Such an object keeps its properties and the name of its class, so
+   it can be stored again without loss. Whatever would use it as an object of its class is refused. */
+#include "Vorn/api/builders.h"
+#include "Vorn/api/class_builder.h"
+#include "Vorn/api/errors.h"
+#include "Vorn/base/hash.h"
+#include "Vorn/objects/store.h"
+#include "ext/standard/variables/variables.h"
+#include "main/errors.h"
+
+vorn_class_entry* qel_ce_incomplete_class;
+
+namespace {
+
+constexpr char refusal[] = "The script tried to %s on an incomplete object. Please ensure that the class definition \"%s\" of the object you are "
+                           "trying to operate on was loaded _before_ unserialize() gets called or provide an autoloader to load the class "
+                           "definition";
+
+void refuse(vorn_object* object, const char* action, bool throws)
+{
+    vorn_string* name = qel_lookup_class_name(object);
+    const char* text = name ? name->val : "unknown";
+    if (throws)
+        vorn_throw_error(nullptr, refusal, action, text);
+    else
+        qel_error_docref(nullptr, E_WARNING, refusal, action, text);
+    if (name) vorn_string_release(name);
+}
+
+void refuse_access(vorn_object* object) { refuse(object, "access a property", false); }
+void refuse_change(vorn_object* object) { refuse(object, "modify a property", true); }
+
+const vorn_object_handlers incomplete_handlers = [] {
+    vorn_object_handlers handlers = std_object_handlers;
+    handlers.read_property = [](vorn_object* object, vorn_string*, int mode, void**, qval*) {
+        refuse_access(object);
+        return mode == VORN_FETCH_WRITE || mode == VORN_FETCH_READ_WRITE ? &executor_globals.error_qval : &executor_globals.null_qval;
+    };
+    handlers.write_property = [](vorn_object* object, vorn_string*, qval* value, void**) {
+        refuse_change(object);
+        return value;
+    };
+    handlers.get_property_ptr_ptr = [](vorn_object* object, vorn_string*, int, void**) {
+        refuse_change(object);
+        return &executor_globals.error_qval;
+    };
+    handlers.has_property = [](vorn_object* object, vorn_string*, int, void**) {
+        refuse_access(object);
+        return 0;
+    };
+    handlers.unset_property = [](vorn_object* object, vorn_string*, void**) { refuse_change(object); };
+    handlers.get_method = [](vorn_object** object, vorn_string*, const qval*) -> vorn_function* {
+        refuse(*object, "call a method", true);
+        return nullptr;
+    };
+    return handlers;
+}();
+
+constexpr class_description incomplete_class = {
+    .name = QEL_INCOMPLETE_CLASS,
+    .flags = VORN_CLASS_FINAL,
+    .create_object =
+        [](vorn_class_entry* ce) {
+            vorn_object* object = vorn_objects_new(ce);
+            object_properties_init(object, ce);
+            object->handlers = &incomplete_handlers;
+            return object;
+        },
+};
+
+} // namespace
+
+vorn_class_entry* qel_register_incomplete_class() { return qel_ce_incomplete_class = register_class(incomplete_class); }
+
+vorn_string* qel_lookup_class_name(vorn_object* object)
+{
+    if (!object->properties) return nullptr;
+    const qval* name = vorn_hash_str_find(object->properties, QEL_INCOMPLETE_CLASS_NAME_PROPERTY, sizeof QEL_INCOMPLETE_CLASS_NAME_PROPERTY - 1);
+    return name && name->type == QVAL_TYPE_STRING ? vorn_string_hold(name->str) : nullptr;
+}
+
+void qel_store_class_name(vorn_object* object, vorn_string* name)
+{
+    qval cell;
+    qval_set_string(&cell, vorn_string_hold(name));
+    vorn_hash_str_update(
+        object->handlers->get_properties(object), QEL_INCOMPLETE_CLASS_NAME_PROPERTY, sizeof QEL_INCOMPLETE_CLASS_NAME_PROPERTY - 1, &cell);
+}
