@@ -604,6 +604,8 @@ template <typename T, argument_rule Rule, bool Required, unsigned Index>
                 return std::nullopt;
             else if constexpr (std::is_same_v<T, std::string_view> || std::is_same_v<T, std::optional<std::string_view>>)
                 return std::string_view(Rule.bytes, Rule.length);
+            else if constexpr (std::is_same_v<T, vorn_string*> && !Rule.has_literal)
+                return nullptr;
             else if constexpr (!Required)
                 return received<T>::from_literal(Rule.literal);
         }
