@@ -332,3 +332,20 @@ char* qel_conv_fp(char format, double value, bool add_point, int precision, char
     *length = (size_t)(end - buffer);
     return buffer;
 }
+
+size_t qel_strlcpy(char* destination, const char* source, size_t size)
+{
+    const size_t length = strlen(source);
+    if (size) {
+        const size_t fitting = length < size ? length : size - 1;
+        memcpy(destination, source, fitting);
+        destination[fitting] = 0;
+    }
+    return length;
+}
+
+size_t qel_strlcat(char* destination, const char* source, size_t size)
+{
+    const size_t used = strnlen(destination, size);
+    return used + qel_strlcpy(destination + used, source, size - used);
+}

@@ -9,6 +9,7 @@
 #define QEL_VERSION "8.0.27"
 enum { QEL_MAJOR_VERSION = 8, QEL_MINOR_VERSION = 0, QEL_RELEASE_VERSION = 27, QEL_VERSION_ID = 80027 };
 #define QEL_EXTENSION_DIR "/usr/lib/qel/20200930"
+#define QEL_DEFAULT_INCLUDE_PATH ".:/usr/share/qel"
 
 /* core_globals.connection_status */
 enum { QEL_CONNECTION_NORMAL = 0, QEL_CONNECTION_ABORTED = 1, QEL_CONNECTION_TIMEOUT = 2 };
@@ -146,6 +147,11 @@ VORN_API void qel_com_initialize(void);
 VORN_API const char* qel_get_internal_encoding(void);
 VORN_API const char* qel_get_input_encoding(void);
 VORN_API const char* qel_get_output_encoding(void);
+/* Hears of every change of these; null when no module wants to. */
+VORN_API int (*qel_internal_encoding_changed)(void);
+
+/* The functions of scripts, for the module that registers them (output.h has more). */
+VORN_API const vorn_function_entry qel_runtime_functions[];
 
 /* --- Modules */
 VORN_API int qel_register_extensions(vorn_module_entry* const* modules, int count);

@@ -7,6 +7,8 @@
 VORN_API void qel_register_variable_ex(const char* name, qval* value, qval* array);
 VORN_API void qel_register_variable_safe(const char* name, const char* text, size_t length, qval* array);
 VORN_API void qel_register_variable(const char* name, const char* text, qval* array);
+/* A variable from outside, if the input filter lets it pass. */
+VORN_API void register_request_variable(int source, const char* name, const char* bytes, size_t length, qval* array);
 VORN_API void (*qel_import_environment_variables)(qval* array);
 VORN_API void qel_build_argv(const char* query, qval* array);
 VORN_API int qel_hash_environment(void);
@@ -32,5 +34,44 @@ VORN_API void rfc1867_post_handler(char* content_type, qval* array);
 VORN_API void rfc1867_register_constants(void);
 /* Deletes the uploads that no script has moved away. */
 VORN_API void destroy_uploaded_files_hash(void);
-/* Follows an upload step by step; -1 refuses. */
+/* Follows an upload step by step: progress in a session, for instance. -1 refuses the field, the file or the whole upload. Every event
+   begins with the bytes of the body read so far. A field with a `new_length` may be changed through it and the value. */
+typedef enum rfc1867_progress_event {
+    RFC1867_START = 0,
+    RFC1867_FORM_FIELD = 1,
+    RFC1867_FILE_START = 2,
+    RFC1867_FILE_DATA = 3,
+    RFC1867_FILE_END = 4,
+    RFC1867_END = 5,
+} rfc1867_progress_event;
+typedef struct rfc1867_start_event {
+    size_t content_length;
+} rfc1867_start_event;
+typedef struct rfc1867_form_field_event {
+    size_t post_bytes_processed;
+    const char* name;
+    char** value;
+    size_t length;
+    size_t* new_length; /* null: the field is not stored */
+} rfc1867_form_field_event;
+typedef struct rfc1867_file_start_event {
+    size_t post_bytes_processed;
+    const char* name;
+    char** filename;
+} rfc1867_file_start_event;
+typedef struct rfc1867_file_data_event {
+    size_t post_bytes_processed;
+    int64_t offset;
+    char* data;
+    size_t length;
+    size_t* new_length;
+} rfc1867_file_data_event;
+typedef struct rfc1867_file_end_event {
+    size_t post_bytes_processed;
+    const char* temporary_name; /* null: there is no file */
+    int32_t cancel_upload; /* UPLOAD_ERR_… */
+} rfc1867_file_end_event;
+typedef struct rfc1867_end_event {
+    size_t post_bytes_processed;
+} rfc1867_end_event;
 VORN_API int (*qel_rfc1867_callback)(unsigned event, void* event_data, void** extra);

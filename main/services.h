@@ -26,6 +26,19 @@ VORN_API vorn_string* qel_base64_decode_ex(const unsigned char* text, size_t len
 VORN_API vorn_string* qel_format_date(const char* format, size_t length, int64_t time, bool local);
 enum { ENT_HTML_QUOTE_SINGLE = 1, ENT_HTML_QUOTE_DOUBLE = 2, ENT_QUOTES = 3, ENT_IGNORE = 4, ENT_SUBSTITUTE = 8 };
 
+/* The handler of the "browscap" directive. */
+VORN_API int qel_on_browscap(vorn_ini_entry* entry, vorn_string* value, void* arg1, void* arg2, void* arg3, int stage);
+
+/* What the command line shows: the information page (INFO_… bits), a module's section of it, the colours of highlighted source. */
+struct vorn_highlight_colours;
+VORN_API int qel_print_info(int sections);
+VORN_API void qel_info_print_module(vorn_module_entry* module);
+VORN_API void qel_get_highlight_struct(struct vorn_highlight_colours* colours);
+enum { INFO_ALL = -1, INFO_CREDITS = 2 };
+
+/* Forgets what stat() said; with the switch also the real path of the file, or of all files when it is null. */
+VORN_API void qel_clear_stat_cache(bool clear_realpath_cache, const char* filename, size_t length);
+
 /* Tables of the information page. */
 VORN_API void qel_info_print_table_start(void);
 VORN_API void qel_info_print_table_end(void);

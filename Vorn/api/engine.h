@@ -38,7 +38,12 @@ VORN_API int (*vorn_post_startup_cb)(void);
 VORN_API void (*vorn_post_shutdown_cb)(void);
 VORN_API int (*vorn_preload_autoload)(vorn_string* filename);
 
-enum { VORN_MESSAGE_FAILED_INCLUDE = 1, VORN_MESSAGE_FAILED_REQUIRE = 2, VORN_MESSAGE_FAILED_HIGHLIGHT = 3 };
+enum {
+    VORN_MESSAGE_FAILED_INCLUDE = 1,
+    VORN_MESSAGE_FAILED_REQUIRE = 2,
+    VORN_MESSAGE_FAILED_HIGHLIGHT = 3,
+    VORN_MESSAGE_MEMORY_LEAKS_IN_SCRIPT = 6,
+};
 VORN_API void vorn_message_dispatcher(int64_t message, const void* data);
 /* What the configuration files say: a string cell, or null. */
 VORN_API qval* vorn_get_configuration_directive(vorn_string* name);

@@ -84,6 +84,10 @@ VORN_API bool vorn_guarded(void (*body)(void* context), void* context);
 template <typename Body> bool guarded(Body&& body)
 {
     using function = std::remove_reference_t<Body>;
-    return vorn_guarded([](void* context) { (*static_cast<function*>(context))(); }, const_cast<std::remove_const_t<function>*>(&body));
+    if constexpr (std::is_function_v<function>)
+        return vorn_guarded([](void* context) { reinterpret_cast<function*>(context)(); }, reinterpret_cast<void*>(&body));
+    else
+        return vorn_guarded(
+            [](void* context) { (*static_cast<function*>(context))(); }, const_cast<std::remove_const_t<function>*>(&body));
 }
 #endif

@@ -389,7 +389,7 @@ void vorn_mm_shutdown(vorn_mm_heap* heap, bool full, bool silent)
     if (heap->custom_mode) {
         if (is_tracked(heap)) forget_tracked_blocks(heap, silent);
         heap->size = heap->peak = heap->mapped = heap->mapped_peak = 0;
-        if (full) ::free(heap);
+        if (full && !heap->main_chunk) ::free(heap); /* a built-in heap under custom functions lies in its own chunk */
         return;
     }
     for (vorn_mm_huge* block = heap->huge_blocks; block; block = block->next) unmap(heap, block->address, block->size);

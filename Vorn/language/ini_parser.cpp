@@ -3,6 +3,8 @@
 #include <stdio.h>
 #include <stdlib.h>
 
+#include <initializer_list>
+
 #include "Vorn/api/constants.h"
 #include "Vorn/api/engine.h"
 #include "Vorn/api/errors.h"
@@ -130,9 +132,8 @@ void deliver(context* context, int type, qval* key, qval* value, qval* offset)
 {
     if (value) give_type(value);
     context->callback(key, value, offset, type, context->argument);
-    qval_release_plain(key);
-    if (value) qval_release_plain(value);
-    if (offset) qval_release_plain(offset);
+    for (qval* cell : { key, value, offset })
+        if (cell && cell->type == QVAL_TYPE_STRING) vorn_string_release(cell->str); // knows strings of the system allocator
 }
 
 void syntax_error(const char** symbol_names, int count)

@@ -5,13 +5,19 @@
    (black), and what then stands at zero (white) is only held by itself: garbage.
    Nothing here recurses; a chain of any length fits the stack of payloads below, which lives outside of the request heap, so that the
    memory limit cannot strike in the middle.
-   Trap: destructors run between finding garbage and freeing it, and can bring back all that they reach. */
+   Trap: destructors run between finding garbage and freeing it, and can bring back all that they reach. So weak references to the rest
+   of the garbage end before the first of them runs. */
 #include "Vorn/objects/gc.h"
+
+#include <stdlib.h>
+
+#include <initializer_list>
 
 #include "Vorn/api/errors.h"
 #include "Vorn/api/globals.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/objects/store.h"
+#include "Vorn/objects/weakrefs.h"
 
 vorn_gc_globals_record vorn_gc_globals;
 int (*gc_collect_cycles)() = vorn_gc_collect_cycles;
@@ -66,7 +72,7 @@ public:
     }
 };
 
-payload_list pending, garbage;
+payload_list pending, garbage, dying;
 
 /// The payload that a cell leads to, when the collector cares for it.
 vorn_refcounted* child_of(qval* cell)
@@ -201,9 +207,9 @@ bool needs_destructor(const vorn_refcounted* payload)
     return object->handlers->dtor_obj != vorn_objects_destroy_object || object->ce->destructor;
 }
 
-void run_destructors()
+/// Objects with a destructor to run, and all that they reach, leave the garbage.
+void spare_dying()
 {
-    payload_list dying;
     for (size_t i = 0; i < garbage.size(); i++) {
         if (!needs_destructor(garbage[i])) continue;
         garbage[i]->refcount++;
@@ -215,7 +221,18 @@ void run_destructors()
     for (size_t i = 0; i < garbage.size(); i++)
         if (colour(garbage[i]) == PURPLE) garbage[kept++] = garbage[i];
     garbage.cut(kept);
+}
 
+/// The values that weak maps kept for garbage move to the list: they are released when the garbage is.
+void end_weak_references(vorn_array* values)
+{
+    for (size_t i = 0; i < garbage.size(); i++)
+        if ((garbage[i]->type_info & 15) == QVAL_TYPE_OBJECT && garbage[i]->type_info & VORN_WEAKLY_REFERENCED)
+            vorn_weakrefs_detach(reinterpret_cast<vorn_object*>(garbage[i]), values);
+}
+
+void run_destructors()
+{
     for (size_t i = 0; i < dying.size(); i++) {
         auto* object = reinterpret_cast<vorn_object*>(dying[i]);
         if (object->header.type_info & VORN_DESTRUCTOR_CALLED) continue; // another destructor brought that about
@@ -230,11 +247,10 @@ void run_destructors()
         else if (!(object->header.type_info & (VORN_GC_INFO | VORN_NOT_COLLECTABLE)))
             gc_possible_root(&object->header);
     }
-    dying.free();
 }
 
 /// Counts are held until all is done, so nothing is freed twice, and no free handler meets freed memory.
-void free_garbage()
+void free_garbage(vorn_array* values)
 {
     for (size_t i = 0; i < garbage.size(); i++) {
         vorn_refcounted* payload = garbage[i];
@@ -262,6 +278,7 @@ void free_garbage()
             vorn_hash_destroy(reinterpret_cast<vorn_array*>(payload));
         }
     }
+    vorn_hash_destroy(values);
     for (size_t i = 0; i < garbage.size(); i++) _efree(garbage[i]);
 }
 
@@ -350,6 +367,11 @@ bool take_free_slot(vorn_refcounted* payload)
 void gc_possible_root(vorn_refcounted* payload)
 {
     if (gc.gc_protected) return;
+#ifdef QEL_CHECKED
+    /* Set QEL_COLLECT_ALWAYS to have a collection for every possible root. */
+    static const bool always = getenv("QEL_COLLECT_ALWAYS") != nullptr;
+    if (always) return possible_root_when_full(payload);
+#endif
     if (!take_free_slot(payload)) possible_root_when_full(payload);
 }
 
@@ -380,12 +402,15 @@ int vorn_gc_collect_cycles()
 
     uint32_t freed = 0;
     if (garbage.size()) {
+        vorn_array values;
+        _vorn_hash_init(&values, 0, qval_ptr_dtor, false);
+        spare_dying();
+        end_weak_references(&values);
         run_destructors();
         freed = uint32_t(garbage.size());
-        free_garbage();
+        free_garbage(&values);
     }
-    garbage.free();
-    pending.free();
+    for (payload_list* list : { &garbage, &pending, &dying }) list->free();
     gc.collected += freed;
     gc.active = false;
     return int(freed);
@@ -424,8 +449,7 @@ void gc_reset()
 {
     if (!gc.buf) return;
     // A fatal error can have ended the last request in the middle of a run.
-    garbage.free();
-    pending.free();
+    for (payload_list* list : { &garbage, &pending, &dying }) list->free();
     gc.active = gc.gc_protected = gc.full = false;
     gc.unused = gc.num_roots = gc.runs = gc.collected = 0;
     gc.first_unused = 1;

@@ -23,6 +23,7 @@ vorn_class_entry* vorn_ce_arrayaccess;
 vorn_class_entry* vorn_ce_countable;
 vorn_class_entry* vorn_ce_stringable;
 vorn_class_entry* vorn_ce_internal_iterator;
+vorn_object_handlers vorn_iterator_handlers;
 
 /* --- Calling a method by name */
 
@@ -54,7 +55,6 @@ namespace {
 /* --- Iterators as values */
 
 vorn_class_entry iterator_wrapper_class;
-vorn_object_handlers iterator_wrapper_handlers;
 
 vorn_object_iterator* iterator_of(vorn_object* object) { return (vorn_object_iterator*)object; }
 
@@ -327,16 +327,16 @@ void vorn_register_iterator_wrapper()
     iterator_wrapper_class.type = VORN_INTERNAL_CLASS;
     iterator_wrapper_class.name = vorn_string_init_interned("__iterator_wrapper", sizeof "__iterator_wrapper" - 1, true);
     iterator_wrapper_class.ce_flags = VORN_CLASS_CONSTANTS_UPDATED | VORN_CLASS_LINKED;
-    iterator_wrapper_handlers = std_object_handlers;
-    iterator_wrapper_handlers.free_obj = free_iterator;
-    iterator_wrapper_handlers.clone_obj = nullptr;
-    iterator_wrapper_handlers.get_gc = iterator_gc;
+    vorn_iterator_handlers = std_object_handlers;
+    vorn_iterator_handlers.free_obj = free_iterator;
+    vorn_iterator_handlers.clone_obj = nullptr;
+    vorn_iterator_handlers.get_gc = iterator_gc;
 }
 
 void vorn_iterator_init(vorn_object_iterator* iterator)
 {
     vorn_object_std_init(&iterator->std, &iterator_wrapper_class);
-    iterator->std.handlers = &iterator_wrapper_handlers;
+    iterator->std.handlers = &vorn_iterator_handlers;
 }
 
 void vorn_iterator_dtor(vorn_object_iterator* iterator)

@@ -46,6 +46,8 @@ VORN_API int vorn_user_unserialize(qval* object, vorn_class_entry* ce, const uns
 VORN_API int vorn_class_serialize_deny(qval* object, unsigned char** buffer, size_t* length, void* data);
 VORN_API int vorn_class_unserialize_deny(qval* object, vorn_class_entry* ce, const unsigned char* buffer, size_t length, void* data);
 
+/* What tells an iterator from other objects. */
+extern vorn_object_handlers vorn_iterator_handlers;
 VORN_API void vorn_iterator_init(vorn_object_iterator* iterator);
 VORN_API void vorn_iterator_dtor(vorn_object_iterator* iterator);
 /* The iterator that a value wraps, or null. */

@@ -109,26 +109,10 @@ void vorn_objects_destroy_object(vorn_object* object)
     if (destructor->common.fn_flags & (VORN_ACC_PRIVATE | VORN_ACC_PROTECTED) && !may_destroy(object, destructor)) return;
 
     vorn_object_hold(object);
-    vorn_object* pending = executor_globals.exception;
-    const vorn_op* thrown_at = executor_globals.opline_before_exception;
-    if (pending == object) vorn_error_noreturn(E_CORE_ERROR, "Attempt to destruct pending exception");
-    executor_globals.exception = nullptr;
-
+    if (executor_globals.exception == object) vorn_error_noreturn(E_CORE_ERROR, "Attempt to destruct pending exception");
+    const vorn_exception_aside pending = vorn_exception_put_aside();
     vorn_call_known_function(destructor, object, object->ce, nullptr, 0, nullptr, nullptr);
-
-    if (pending) {
-        vorn_object* thrown = executor_globals.exception;
-        executor_globals.opline_before_exception = thrown_at;
-        if (thrown && vorn_is_unwind_exit(pending)) {
-            /* exit ends the script whatever the destructors on its way do. */
-            executor_globals.exception = pending;
-            vorn_object_release(thrown);
-        } else if (thrown) {
-            vorn_exception_set_previous(thrown, pending);
-        } else {
-            executor_globals.exception = pending;
-        }
-    }
+    vorn_exception_bring_back(pending);
     vorn_object_release(object);
 }
 

@@ -6,6 +6,7 @@
 #include "Vorn/api/call.h"
 #include "Vorn/api/errors.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/objects/closures.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/observer.h"
@@ -86,6 +87,7 @@ inline void link_call(vorn_execute_data* frame, const vorn_op* op, vorn_execute_
     for (qval *variable = vorn_frame_variable(call, passed), *end = vorn_frame_variable(call, callee.last_var); variable < end; variable++)
         qval_set_undef(variable);
     executor_globals.current_execute_data = call;
+    save(call, first); // running out of memory can be reported before any instruction has saved itself
     VM_JUMP(call, first);
 }
 
@@ -161,6 +163,7 @@ template <bool result_used, bool hooked> vm_step do_native_call(vorn_execute_dat
     if (!runs) [[unlikely]] {
         if (result_used) qval_set_undef(result(frame, op));
         drop_arguments(call);
+        if (call->This.type_info & VORN_CALL_CLOSURE) vorn_object_release(vorn_closure_object(call->func));
     } else if (result_used)
         run_native(call, result(frame, op), hooked);
     else

@@ -69,12 +69,12 @@ VORN_API void* vorn_vm_stack_extend(size_t size);
 /* Moves a call being prepared to a page with room for `additional_args` more slots. */
 VORN_API vorn_execute_data* vorn_vm_stack_copy_call_frame(vorn_execute_data* call, uint32_t passed_args, uint32_t additional_args);
 
-/* Bytes of a frame that is called with this many arguments. */
+/* Bytes of a frame that is called with this many arguments. The rare case is a branch, to keep it out of the way of the next call. */
 static inline uint32_t vorn_vm_calc_used_stack(uint32_t num_args, const vorn_function* func)
 {
-    uint32_t slots = VORN_FRAME_SLOTS + num_args;
-    if (func->type != VORN_INTERNAL_FUNCTION)
-        slots += func->op_array.last_var + func->op_array.T - (func->op_array.num_args < num_args ? func->op_array.num_args : num_args);
+    if (func->type == VORN_INTERNAL_FUNCTION) return (VORN_FRAME_SLOTS + num_args) * (uint32_t)sizeof(qval);
+    uint32_t slots = VORN_FRAME_SLOTS + func->op_array.last_var + func->op_array.T;
+    if (VORN_UNLIKELY(num_args > func->op_array.num_args)) slots += num_args - func->op_array.num_args;
     return slots * (uint32_t)sizeof(qval);
 }
 static inline bool vorn_vm_stack_has_room(size_t size)
@@ -127,6 +127,8 @@ VORN_API vorn_function* vorn_fetch_function(vorn_string* name);
 VORN_API vorn_function* vorn_fetch_function_str(const char* name, size_t length);
 VORN_API void vorn_clean_and_cache_symbol_table(vorn_array* symbol_table);
 VORN_API void vorn_free_compiled_variables(vorn_execute_data* frame);
+/* All that the frame of a function owns beside $this and its closure. Its caller is current already. Runs destructors. */
+void vorn_free_frame_contents(vorn_execute_data* frame);
 VORN_API qval* vorn_get_compiled_variable_value(const vorn_execute_data* frame, uint32_t variable);
 /* A native function that does nothing, for calls of which only the arguments matter. */
 VORN_API const vorn_internal_function vorn_pass_function;
@@ -138,6 +140,8 @@ VORN_API const vorn_internal_function vorn_pass_function;
 VORN_API void vorn_cleanup_unfinished_execution(vorn_execute_data* frame, uint32_t op_num, uint32_t catch_op_num);
 VORN_API void vorn_cleanup_live_vars(vorn_execute_data* frame, uint32_t op_num, uint32_t catch_op_num);
 VORN_API void vorn_cleanup_unfinished_calls(vorn_execute_data* frame, uint32_t op_num);
+/* For a frame that is given up at `op_num`: the finally block around, made ready to run as if nothing waited for its end; or null. */
+const vorn_op* vorn_finally_of_abandoned_frame(vorn_execute_data* frame, uint32_t op_num);
 /* The end of an @ expression: gives the error mask saved at its begin back. */
 VORN_API void vorn_end_silence(const qval* saved);
 /* An exception arrived before the instruction that now stands as opline_before_exception could run: gives up what it was to consume. */

@@ -8,8 +8,11 @@
 #include "Vorn/compiler/compile.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/interfaces.h"
+#include "Vorn/objects/observer.h"
 #include "Vorn/objects/properties.h"
 #include "Vorn/objects/store.h"
+#include "Vorn/vm/execute.h"
+#include "Vorn/vm/generator_loops.h"
 #include "Vorn/vm/places.h"
 #include "Vorn/vm/properties.h"
 
@@ -177,13 +180,10 @@ uint32_t live_position(const vorn_array* array, uint32_t position)
     return position;
 }
 
-bool fetch_from_iterator(vorn_execute_data* frame, const vorn_op* op, vorn_object_iterator* iterator, bool by_reference)
+/// Where the iterator stands, into the loop's variable and key.
+bool take_current(vorn_execute_data* frame, const vorn_op* op, vorn_object_iterator* iterator, bool by_reference)
 {
     const vorn_object_iterator_funcs* funcs = iterator->funcs;
-    if (++iterator->index > 0) {
-        funcs->move_forward(iterator);
-        if (executor_globals.exception || funcs->valid(iterator) != 0 || executor_globals.exception) return false;
-    }
     qval* current = funcs->get_current_data(iterator);
     if (!current || executor_globals.exception) return false;
     qval element;
@@ -198,6 +198,15 @@ bool fetch_from_iterator(vorn_execute_data* frame, const vorn_op* op, vorn_objec
     if (!executor_globals.exception) deliver(frame, op, &element, by_reference);
     qval_release(&element);
     return true;
+}
+
+bool fetch_from_iterator(vorn_execute_data* frame, const vorn_op* op, vorn_object_iterator* iterator, bool by_reference)
+{
+    if (++iterator->index > 0) {
+        iterator->funcs->move_forward(iterator);
+        if (executor_globals.exception || iterator->funcs->valid(iterator) != 0 || executor_globals.exception) return false;
+    }
+    return take_current(frame, op, iterator, by_reference);
 }
 
 void set_property_key(qval* key, const vorn_bucket* bucket)
@@ -231,7 +240,7 @@ bool fetch_property(vorn_execute_data* frame, const vorn_op* op, vorn_object* ob
     return true;
 }
 
-bool fetch_from_object(vorn_execute_data* frame, const vorn_op* op, qval* subject, bool by_reference)
+bool fetch_element(vorn_execute_data* frame, const vorn_op* op, qval* subject, bool by_reference)
 {
     if (vorn_object_iterator* iterator = vorn_iterator_unwrap(subject)) return fetch_from_iterator(frame, op, iterator, by_reference);
     const uint32_t iterator = vorn_frame_slot(frame, op->op1.var)->position;
@@ -252,11 +261,12 @@ bool fetch_array_element_by_reference(vorn_execute_data* frame, const vorn_op* o
     return true;
 }
 
-#define LEAVE_OR_PASS(frame, op, fetched)                                                            \
-    do {                                                                                             \
-        if (executor_globals.exception) VM_UNWIND(frame);                                            \
-        if (!(fetched)) VM_JUMP(frame, vorn_op_jump_target(op, vorn_operand{ op->extended_value })); \
-        VM_CONTINUE(frame, op + 1);                                                                  \
+#define LEAVE_OR_PASS(frame, op, fetched)                                                      \
+    do {                                                                                       \
+        const bool any = fetched;                                                              \
+        if (executor_globals.exception) VM_UNWIND(frame);                                      \
+        if (!any) VM_JUMP(frame, vorn_op_jump_target(op, vorn_operand{ op->extended_value })); \
+        VM_CONTINUE(frame, op + 1);                                                            \
     } while (0)
 
 /// Objects.
@@ -264,8 +274,33 @@ bool fetch_array_element_by_reference(vorn_execute_data* frame, const vorn_op* o
 {
     begin(frame, op);
     qval* loop = vorn_frame_slot(frame, op->op1.var);
-    const bool fetched = loop->type == QVAL_TYPE_OBJECT && fetch_from_object(frame, op, loop, false);
+    const bool fetched = loop->type == QVAL_TYPE_OBJECT && fetch_element(frame, op, loop, false);
     LEAVE_OR_PASS(frame, op, fetched);
+}
+
+/// A generator that waits at a yield: its frame is entered.
+vm_step fetch_from_object(vorn_execute_data* frame, const vorn_op* op)
+{
+    const qval* loop = vorn_frame_slot(frame, op->op1.var);
+    if (loop->type != QVAL_TYPE_OBJECT || loop->obj->handlers != &vorn_iterator_handlers) VM_BECOME(fetch_slow);
+    auto* iterator = reinterpret_cast<vorn_object_iterator*>(loop->obj);
+    if (iterator->funcs != &vorn_generator_iterator_funcs || iterator->index == UINT64_MAX) VM_BECOME(fetch_slow);
+    auto* generator = reinterpret_cast<vorn_generator*>(iterator->data.obj);
+    if (!waits_at_yield(generator) || vorn_execute_ex != execute_ex || vorn_observer_fcall_enabled()) VM_BECOME(fetch_slow);
+
+    begin(frame, op);
+    iterator->index++;
+    generator->flags = VORN_GENERATOR_RUNNING;
+    vorn_execute_data* body = generator->execute_data;
+    body->This.type_info &= ~uint32_t{ VORN_CALL_TOP };
+    body->prev_execute_data = frame;
+    executor_globals.current_execute_data = body;
+    VM_JUMP(body, body->opline);
+}
+
+vorn_object_iterator* iterator_of(vorn_execute_data* frame, const vorn_op* op)
+{
+    return reinterpret_cast<vorn_object_iterator*>(vorn_frame_slot(frame, op->op1.var)->obj);
 }
 
 /// The loop's variable holds something that must be released.
@@ -286,7 +321,7 @@ bool fetch_array_element_by_reference(vorn_execute_data* frame, const vorn_op* o
 vm_step fetch(vorn_execute_data* frame, const vorn_op* op)
 {
     qval* loop = vorn_frame_slot(frame, op->op1.var);
-    if (loop->type != QVAL_TYPE_ARRAY) VM_BECOME(fetch_slow);
+    if (loop->type != QVAL_TYPE_ARRAY) VM_BECOME(fetch_from_object);
     const vorn_array* array = loop->arr;
     uint32_t position = loop->position;
     const vorn_bucket* bucket = array->buckets + position;
@@ -323,11 +358,51 @@ vm_step fetch_by_reference(vorn_execute_data* frame, const vorn_op* op)
     if (subject->type == QVAL_TYPE_ARRAY)
         fetched = fetch_array_element_by_reference(frame, op, loop);
     else if (subject->type == QVAL_TYPE_OBJECT)
-        fetched = fetch_from_object(frame, op, subject, true);
+        fetched = fetch_element(frame, op, subject, true);
     else
         refuse_subject(subject);
     LEAVE_OR_PASS(frame, op, fetched);
 }
+
+/* --- Coming back from the body of a generator */
+
+[[gnu::noinline]] vm_step take_generated(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    LEAVE_OR_PASS(frame, op, take_current(frame, op, iterator_of(frame, op), false));
+}
+
+bool follow_delegation(vorn_execute_data* frame, const vorn_op* op)
+{
+    vorn_object_iterator* iterator = iterator_of(frame, op);
+    vorn_generator_follow_delegation(reinterpret_cast<vorn_generator*>(iterator->data.obj));
+    return !executor_globals.exception && iterator->funcs->valid(iterator) == 0 && take_current(frame, op, iterator, false);
+}
+
+} // namespace
+
+vm_step vm::loop_takes_value(vorn_execute_data* frame, const vorn_op* op)
+{
+    const auto* generator = reinterpret_cast<const vorn_generator*>(iterator_of(frame, op)->data.obj);
+    qval* variable = vorn_frame_slot(frame, op->op2.var);
+    if (op->op2_type == VORN_OPERAND_CV && qval_is_counted(variable)) VM_BECOME(take_generated);
+    qval_copy_deref(variable, &generator->value);
+    if (result_is_used(op)) qval_copy_deref(result(frame, op), &generator->key);
+    VM_CONTINUE(frame, op + 1);
+}
+
+vm_step vm::loop_follows_delegation(vorn_execute_data* frame, const vorn_op* op) { LEAVE_OR_PASS(frame, op, follow_delegation(frame, op)); }
+
+vm_step vm::loop_ends(vorn_execute_data* frame, const vorn_op* op)
+{
+    if (executor_globals.exception) [[unlikely]] {
+        vorn_rethrow_error(frame);
+        VM_UNWIND(frame);
+    }
+    VM_JUMP(frame, vorn_op_jump_target(op, vorn_operand{ op->extended_value }));
+}
+
+namespace {
 
 /* --- Free */
 

@@ -1,7 +1,8 @@
 /* The instructions of generator functions: becoming a generator, yielding, delegating, returning.
 
    The frame moves to the heap before the first yield and stays there, so pointers into it (the send target, entries of a symbol
-   table) keep their meaning. A yield halts the machine; whoever resumed the generator goes on. */
+   table) keep their meaning. A yield goes back to whoever resumed the generator: a foreach goes on at once (generator_loops.h), for
+   native code the machine halts. */
 
 #include <cstring>
 
@@ -13,6 +14,7 @@
 #include "Vorn/objects/observer.h"
 #include "Vorn/objects/store.h"
 #include "Vorn/vm/execute.h"
+#include "Vorn/vm/generator_loops.h"
 #include "Vorn/vm/operands.h"
 
 using namespace vm;
@@ -131,6 +133,47 @@ VM_COLD vm_step yield_while_closing(vorn_execute_data* frame, const vorn_op* op)
     VM_UNWIND(frame);
 }
 
+/* From a loop that entered the frame itself; gives the loop's frame. */
+vorn_execute_data* return_to_loop(vorn_execute_data* frame)
+{
+    frame->This.type_info |= VORN_CALL_TOP;
+    vorn_generator* generator = vorn_generator_of_frame(frame);
+    generator->flags &= ~VORN_GENERATOR_RUNNING;
+    if (frame->call) [[unlikely]]
+        generator->frozen_call_stack = vorn_generator_freeze_call_stack(frame);
+    return executor_globals.current_execute_data = frame->prev_execute_data;
+}
+
+/* Calls that are being prepared: they leave the machine's stack first. */
+VM_COLD vm_step suspend_in_call(vorn_execute_data* frame, const vorn_op*)
+{
+    if (frame->This.type_info & VORN_CALL_TOP) VM_HALT(frame);
+    vorn_execute_data* loop = return_to_loop(frame);
+    VM_TAIL loop_takes_value(loop, loop->opline);
+}
+
+[[gnu::always_inline]] inline vm_step suspend(vorn_execute_data* frame, const vorn_op* op)
+{
+    vorn_generator* generator = vorn_generator_of_frame(frame);
+    generator->send_target = nullptr;
+    if (result_is_used(op)) {
+        generator->send_target = result(frame, op);
+        qval_set_null(generator->send_target);
+    }
+    frame->opline = op + 1;
+    if (frame->call) [[unlikely]]
+        VM_BECOME(suspend_in_call);
+    if (frame->This.type_info & VORN_CALL_TOP) {
+        generator->flags |= VORN_GENERATOR_AT_YIELD;
+        VM_HALT(frame);
+    }
+    generator->flags = VORN_GENERATOR_AT_YIELD;
+    frame->This.type_info |= VORN_CALL_TOP;
+    vorn_execute_data* loop = frame->prev_execute_data;
+    executor_globals.current_execute_data = loop;
+    VM_TAIL loop_takes_value(loop, loop->opline);
+}
+
 vm_step yield(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
@@ -140,13 +183,22 @@ vm_step yield(vorn_execute_data* frame, const vorn_op* op)
     yield_operands(frame, op, generator);
     if (executor_globals.exception) [[unlikely]]
         VM_UNWIND(frame);
-    generator->send_target = nullptr;
-    if (result_is_used(op)) {
-        generator->send_target = result(frame, op);
-        qval_set_null(generator->send_target);
-    }
-    frame->opline = op + 1;
-    VM_HALT(frame);
+    VM_TAIL suspend(frame, op);
+}
+
+/* A value without a key, over one that needs no release. */
+template <kind A> vm_step yield_value(vorn_execute_data* frame, const vorn_op* op)
+{
+    vorn_generator* generator = vorn_generator_of_frame(frame);
+    qval* value = read<A>(frame, op, op->op1);
+    if (generator->flags & VORN_GENERATOR_FORCED_CLOSE || frame->func->common.fn_flags & VORN_FN_RETURNS_REFERENCE
+        || (generator->value.type_flags | generator->key.type_flags) || value->type == QVAL_TYPE_REFERENCE
+        || (A == CV && value->type == QVAL_TYPE_UNDEF)) [[unlikely]]
+        VM_BECOME(yield);
+    qval_copy_value(&generator->value, value);
+    if (A == CONST || A == CV) qval_hold(value);
+    qval_set_int(&generator->key, ++generator->largest_used_integer_key);
+    VM_TAIL suspend(frame, op);
 }
 
 /* --- yield from */
@@ -225,7 +277,9 @@ vm_step yield_from(vorn_execute_data* frame, const vorn_op* op)
     if (outcome != delegation::suspends || executor_globals.exception) VM_RESUME(frame);
     generator->send_target = nullptr;
     frame->opline = op + 1;
-    VM_HALT(frame);
+    if (frame->This.type_info & VORN_CALL_TOP) VM_HALT(frame);
+    vorn_execute_data* loop = return_to_loop(frame);
+    VM_TAIL loop_follows_delegation(loop, loop->opline);
 }
 
 /* --- return */
@@ -241,14 +295,24 @@ template <bool observed> vm_step generator_return(vorn_execute_data* frame, cons
         VM_UNWIND(frame);
     }
     if (observed) vorn_observer_fcall_end(frame, &generator->retval);
-    executor_globals.current_execute_data = frame->prev_execute_data;
-    vorn_generator_close(generator, true);
-    VM_HALT(frame);
+    VM_BECOME(leave_generator);
 }
 
 } // namespace
 
+vm_step vm::leave_generator(vorn_execute_data* frame, const vorn_op*)
+{
+    vorn_generator* generator = vorn_generator_of_frame(frame);
+    vorn_execute_data* caller = frame->prev_execute_data;
+    const bool entered_by_loop = !(frame->This.type_info & VORN_CALL_TOP);
+    executor_globals.current_execute_data = caller;
+    if (entered_by_loop) generator->flags &= ~VORN_GENERATOR_RUNNING;
+    vorn_generator_close(generator, true);
+    if (!entered_by_loop) VM_HALT(frame);
+    VM_TAIL loop_ends(caller, caller->opline);
+}
+
 VM_HANDLER(VORN_GENERATOR_CREATE, create_generator)
-VM_HANDLERS(VORN_YIELD, true, yield)
+VM_HANDLERS(VORN_YIELD, true, v.op1 != UNUSED && v.op2 == UNUSED ? yield_value < v.op1 == UNUSED ? CV : v.op1 > : yield)
 VM_HANDLERS(VORN_YIELD_FROM, is_value(v.op1), yield_from)
 VM_HANDLERS(VORN_GENERATOR_RETURN, is_value(v.op1), generator_return<v.observed>)

@@ -9,9 +9,9 @@
 #include "Vorn/api/engine.h"
 #include "Vorn/api/extensions.h"
 #include "Vorn/base/containers.h"
-#include "Vorn/objects/generators.h"
 #include "Vorn/objects/observer.h"
 #include "Vorn/vm/execute.h"
+#include "Vorn/vm/generator_loops.h"
 #include "Vorn/vm/operands.h"
 
 using namespace vm;
@@ -130,11 +130,7 @@ vm_step user_opcode(vorn_execute_data* frame, const vorn_op* op)
     case VORN_USER_OPCODE_CONTINUE:
     case VORN_USER_OPCODE_LEAVE: VM_CONTINUE(frame, op);
     case VORN_USER_OPCODE_RETURN:
-        if (frame->This.type_info & VORN_CALL_GENERATOR) {
-            executor_globals.current_execute_data = frame->prev_execute_data;
-            vorn_generator_close(vorn_generator_of_frame(frame), true);
-            VM_HALT(frame);
-        }
+        if (frame->This.type_info & VORN_CALL_GENERATOR) VM_BECOME(leave_generator);
         VM_BECOME(vorn_leave_helper);
     case VORN_USER_OPCODE_ENTER: frame = executor_globals.current_execute_data; VM_JUMP(frame, frame->opline);
     case VORN_USER_OPCODE_DISPATCH: VM_BECOME((vm_handler)vorn_vm_get_opcode_handler(op->opcode, op));

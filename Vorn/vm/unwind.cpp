@@ -6,6 +6,7 @@
 
 #include "Vorn/api/classes.h"
 #include "Vorn/api/errors.h"
+#include "Vorn/api/probes.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/string.h"
 #include "Vorn/objects/closures.h"
@@ -15,6 +16,7 @@
 #include "Vorn/objects/observer.h"
 #include "Vorn/objects/store.h"
 #include "Vorn/vm/execute.h"
+#include "Vorn/vm/generator_loops.h"
 #include "Vorn/vm/operands.h"
 #include "Vorn/vm/typed.h"
 
@@ -260,14 +262,28 @@ uint32_t after_interrupted_return(vorn_execute_data* frame, uint32_t op_num)
     return op_num;
 }
 
+/* Gives up a value that waited to be returned. */
+void abandon_return(vorn_execute_data* frame, qval* waiting)
+{
+    if (waiting->u2 == entered_by_throw) return;
+    const vorn_op* call = frame->func->op_array.opcodes + waiting->u2;
+    waiting->u2 = entered_by_throw;
+    if (call->op2_type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR)) qval_release(vorn_frame_slot(frame, call->op2.var));
+}
+
+/* Forgets all that waited for the end of a finally block. */
+void abandon_waiting(vorn_execute_data* frame, qval* waiting)
+{
+    abandon_return(frame, waiting);
+    vorn_object* held = waiting->obj;
+    waiting->obj = nullptr;
+    if (held) vorn_object_release(held);
+}
+
 /* A finally block is left by an exception, or by a jump out of the machine: what waited for its end has lost. */
 void abandon_finally(vorn_execute_data* frame, qval* waiting)
 {
-    if (waiting->u2 != entered_by_throw) {
-        const vorn_op* call = frame->func->op_array.opcodes + waiting->u2;
-        if (call->op2_type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR)) qval_release(vorn_frame_slot(frame, call->op2.var));
-        waiting->u2 = entered_by_throw;
-    }
+    abandon_return(frame, waiting);
     vorn_object* held = waiting->obj;
     if (!held) return;
     waiting->obj = nullptr;
@@ -277,6 +293,22 @@ void abandon_finally(vorn_execute_data* frame, qval* waiting)
         vorn_object_release(held);
     else
         vorn_exception_set_previous(executor_globals.exception, held);
+}
+
+qval* waiting_slot(vorn_execute_data* frame, const vorn_try_catch_element& region)
+{
+    return vorn_frame_slot(frame, frame->func->op_array.opcodes[region.finally_end].op1.var);
+}
+
+/* The pending exception, if there is one, waits for the end of the block. */
+const vorn_op* enter_finally_block(vorn_execute_data* frame, const vorn_try_catch_element& region)
+{
+    qval* waiting = waiting_slot(frame, region);
+    qval_set_undef(waiting);
+    waiting->obj = executor_globals.exception;
+    waiting->u2 = entered_by_throw;
+    executor_globals.exception = nullptr;
+    return frame->func->op_array.opcodes + region.finally_op;
 }
 
 /* The instruction to go on at, from the innermost of the first `regions` try blocks outwards, or null when nobody takes the
@@ -295,27 +327,33 @@ const vorn_op* find_block(vorn_execute_data* frame, uint32_t regions, uint32_t o
         if (op_num < region.finally_op) {
             if (exits) continue;
             vorn_cleanup_live_vars(frame, op_num, region.finally_op);
-            qval* waiting = vorn_frame_slot(frame, code.opcodes[region.finally_end].op1.var);
-            qval_set_undef(waiting);
-            waiting->obj = executor_globals.exception;
-            waiting->u2 = entered_by_throw;
-            executor_globals.exception = nullptr;
-            return code.opcodes + region.finally_op;
+            return enter_finally_block(frame, region);
         }
-        if (op_num <= region.finally_end && region.finally_op)
-            abandon_finally(frame, vorn_frame_slot(frame, code.opcodes[region.finally_end].op1.var));
+        if (op_num <= region.finally_end && region.finally_op) abandon_finally(frame, waiting_slot(frame, region));
     }
     return nullptr;
 }
 
+} // namespace
+
+const vorn_op* vorn_finally_of_abandoned_frame(vorn_execute_data* frame, uint32_t op_num)
+{
+    const vorn_op_array& code = frame->func->op_array;
+    for (int32_t index = code.last_try_catch; index-- > 0;) {
+        const vorn_try_catch_element& region = code.try_catch_array[index];
+        if (op_num < region.try_op) continue;
+        if (op_num < region.finally_op) return enter_finally_block(frame, region);
+        if (region.finally_op && op_num <= region.finally_end) abandon_waiting(frame, waiting_slot(frame, region));
+    }
+    return nullptr;
+}
+
+namespace {
+
 /* The end of the frame, when nobody took the exception. */
 VM_COLD vm_step leave_by_throw(vorn_execute_data* frame, const vorn_op* op)
 {
-    if (frame->This.type_info & VORN_CALL_GENERATOR) {
-        executor_globals.current_execute_data = frame->prev_execute_data;
-        vorn_generator_close(vorn_generator_of_frame(frame), true);
-        VM_HALT(frame);
-    }
+    if (frame->This.type_info & VORN_CALL_GENERATOR) VM_BECOME(leave_generator);
     if (frame->return_value) qval_set_undef(frame->return_value);
     VM_BECOME(vorn_leave_helper);
 }
@@ -411,6 +449,7 @@ vm_step catch_exception(vorn_execute_data* frame, const vorn_op* op)
         VM_UNWIND(frame);
     }
     executor_globals.exception = nullptr;
+    VORN_TRACE(exception__caught, exception->ce->name->val);
     if (op->result_type == VORN_OPERAND_CV) {
         qval caught;
         qval_set_object(&caught, exception);
@@ -450,15 +489,7 @@ vm_step end_finally(vorn_execute_data* frame, const vorn_op* op)
 vm_step discard_exception(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
-    qval* waiting = vorn_frame_slot(frame, op->op1.var);
-    if (waiting->u2 != entered_by_throw) {
-        const vorn_op* call = frame->func->op_array.opcodes + waiting->u2;
-        if (call->op2_type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR)) qval_release(vorn_frame_slot(frame, call->op2.var));
-    }
-    if (vorn_object* held = waiting->obj) {
-        waiting->obj = nullptr;
-        vorn_object_release(held);
-    }
+    abandon_waiting(frame, vorn_frame_slot(frame, op->op1.var));
     VM_RESUME(frame);
 }
 

@@ -229,7 +229,7 @@ vorn_array* static_variables(vorn_op_array* code)
     return table;
 }
 
-vm_step bind_static(vorn_execute_data* frame, const vorn_op* op)
+[[gnu::noinline]] vm_step bind_static_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
     const auto value = [frame, op] {
@@ -238,15 +238,27 @@ vm_step bind_static(vorn_execute_data* frame, const vorn_op* op)
     };
     const bool by_reference = op->extended_value & 1;
     if (by_reference && value()->type == QVAL_TYPE_CONSTANT_AST && qval_update_constant_ex(value(), frame->func->common.scope) != 0) VM_UNWIND(frame);
-    qval* variable = read<CV>(frame, op, op->op1);
     {
-        qval old;
+        qval old, *variable = read<CV>(frame, op, op->op1);
         qval_copy_value(&old, variable);
         if (by_reference) make_reference(value());
         by_reference ? qval_copy(variable, value()) : qval_copy_deref(variable, value());
         qval_release(&old);
     }
     VM_RESUME(frame);
+}
+
+/// At the head of a closure: the variable is new, and the table its own.
+vm_step bind_static(vorn_execute_data* frame, const vorn_op* op)
+{
+    const vorn_array* table = vorn_map_ptr_get(frame->func->op_array.static_variables_ptr);
+    qval* variable = read<CV>(frame, op, op->op1);
+    if (!table || table->header.refcount > 1 || qval_is_counted(variable)) VM_BECOME(bind_static_slow);
+    const auto* value = reinterpret_cast<const qval*>(reinterpret_cast<const char*>(table->buckets) + (op->extended_value & ~3u));
+    const bool by_reference = op->extended_value & 1;
+    if ((value->type == QVAL_TYPE_REFERENCE) != by_reference) VM_BECOME(bind_static_slow);
+    qval_copy(variable, value);
+    VM_CONTINUE(frame, op + 1);
 }
 
 vm_step bind_lexical(vorn_execute_data* frame, const vorn_op* op)

@@ -6,12 +6,24 @@
 #include <vector>
 
 #include "Vorn/api/function.h"
+#include "ext/standard/strings/url.h"
 #include "ext/standard/variables/variables.h"
 #include "main/globals.h"
+#include "main/output.h"
 
 basic_globals_record basic_globals;
 
-#define FUNCTION_TABLES(X) X(type_functions) X(dump_functions) X(serialize_functions) X(unserialize_functions)
+/* clang-format off */
+#define FUNCTION_TABLES(X) \
+    X(qel_output_functions) \
+    X(qel_runtime_functions) \
+    X(header_functions) \
+    X(url_functions) \
+    X(type_functions) \
+    X(dump_functions) \
+    X(serialize_functions) \
+    X(unserialize_functions)
+/* clang-format on */
 
 #define DECLARE(table) extern const vorn_function_entry table[];
 FUNCTION_TABLES(DECLARE)
@@ -30,6 +42,7 @@ struct component {
 constexpr component components[] = {
     { .start = [](int, int) { return qel_register_incomplete_class() ? 0 : -1; } },
     { .start = var_minit },
+    { .start = url_minit },
 };
 
 template <auto Hook> int run_hooks(int type, int module_number)

@@ -10,6 +10,7 @@
 
 #include "Vorn/api/engine.h"
 #include "Vorn/api/modules.h"
+#include "Vorn/api/paths.h"
 #include "Vorn/base/alloc.h"
 #include "Vorn/base/string.h"
 #include "Vorn/compiler/compile.h"
@@ -74,6 +75,7 @@ int run(const char* file, const char* code)
     int status = executor_globals.exit_status;
     vorn_deactivate();
     vorn_interned_strings_deactivate();
+    virtual_cwd_deactivate();
     shutdown_memory_manager(false, false);
     return status;
 }

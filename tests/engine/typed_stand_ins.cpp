@@ -19,7 +19,6 @@ WEAK size_t vorn_print_qval(qval* value, int)
     vorn_string_release(text);
     return length;
 }
-WEAK vorn_execute_data* vorn_generator_check_placeholder_frame(vorn_execute_data* frame) { return frame; }
 
 WEAK void* vorn_throw_exception(void*, const char* message, long)
 {

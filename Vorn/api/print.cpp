@@ -1,0 +1,223 @@
+/* The forms in which values are printed: their text, print_r's indented tree, and the one line of backtraces. And the displayers that
+   ini directives of several modules share.
+
+   An array or object carries a mark while its entries are being printed, which shows where it contains itself. */
+#include "Vorn/api/print.h"
+
+#include <stdlib.h>
+
+#include "Vorn/api/engine.h"
+#include "Vorn/api/ini.h"
+#include "Vorn/base/convert.h"
+#include "Vorn/base/hash.h"
+#include "Vorn/compiler/compile.h"
+#include "Vorn/objects/handlers.h"
+
+namespace {
+
+constexpr char recursion[] = " *RECURSION*";
+
+/// False when the payload is being printed already. Immutable arrays are shared and cannot contain themselves.
+bool enter(vorn_refcounted* payload)
+{
+    if (payload->type_info & VORN_PROTECTED) return false;
+    if (!(payload->type_info & VORN_IMMUTABLE)) payload->type_info |= VORN_PROTECTED;
+    return true;
+}
+void leave(vorn_refcounted* payload)
+{
+    if (!(payload->type_info & VORN_IMMUTABLE)) payload->type_info &= ~uint32_t(VORN_PROTECTED);
+}
+
+void append_blanks(smart_str* text, int count) { memset(smart_str_extend(text, size_t(count)), ' ', size_t(count)); }
+
+void append_class_name(smart_str* text, vorn_object* object)
+{
+    vorn_string* name = object->handlers->get_class_name(object);
+    smart_str_append(text, name);
+    vorn_string_release(name);
+}
+
+/// "name", "name:protected" or "name:Class:private".
+void append_property_name(smart_str* text, const vorn_string* key)
+{
+    const char *class_name, *name;
+    size_t length;
+    if (vorn_unmangle_property_name_ex(key, &class_name, &name, &length) != 0) {
+        smart_str_append(text, key);
+        return;
+    }
+    smart_str_appendl(text, name, length);
+    if (!class_name) return;
+    if (*class_name == '*') {
+        smart_str_appends(text, ":protected");
+        return;
+    }
+    smart_str_appendc(text, ':');
+    smart_str_appends(text, class_name);
+    smart_str_appends(text, ":private");
+}
+
+void append_tree(smart_str* text, qval* value, int indent);
+
+void append_entries(smart_str* text, const vorn_array* entries, int indent, bool are_properties)
+{
+    append_blanks(text, indent);
+    smart_str_appends(text, "(\n");
+    if (entries)
+        for (auto [index, key, value] : followed_elements(entries)) {
+            append_blanks(text, indent + 4);
+            smart_str_appendc(text, '[');
+            if (!key)
+                smart_str_append_long(text, int64_t(index));
+            else if (are_properties)
+                append_property_name(text, key);
+            else
+                smart_str_append(text, key);
+            smart_str_appends(text, "] => ");
+            append_tree(text, value, indent + 8);
+            smart_str_appendc(text, '\n');
+        }
+    append_blanks(text, indent);
+    smart_str_appends(text, ")\n");
+}
+
+void append_object(smart_str* text, qval* value, int indent)
+{
+    vorn_object* object = value->obj;
+    append_class_name(text, object);
+    smart_str_appends(text, " Object\n");
+    if (!enter(&object->header)) {
+        smart_str_appends(text, recursion);
+        return;
+    }
+    vorn_array* properties = vorn_get_properties_for(value, VORN_PROPERTIES_FOR_DEBUG);
+    append_entries(text, properties, indent, true);
+    vorn_release_properties(properties);
+    leave(&object->header);
+}
+
+void append_tree(smart_str* text, qval* value, int indent)
+{
+    value = qval_deref(value);
+    switch (value->type) {
+    case QVAL_TYPE_ARRAY:
+        smart_str_appends(text, "Array\n");
+        if (!enter(&value->arr->header)) {
+            smart_str_appends(text, recursion);
+            return;
+        }
+        append_entries(text, value->arr, indent, false);
+        leave(&value->arr->header);
+        break;
+    case QVAL_TYPE_OBJECT: append_object(text, value, indent); break;
+    case QVAL_TYPE_LONG: smart_str_append_long(text, value->lval); break;
+    default: {
+        vorn_string* temporary;
+        smart_str_append(text, qval_get_tmp_string(value, &temporary));
+        vorn_string_drop(temporary);
+    }
+    }
+}
+
+void write(const char* text) { vorn_write(text, strlen(text)); }
+
+void print_flat_entries(const vorn_array* entries)
+{
+    bool first = true;
+    if (entries)
+        for (auto [index, key, value] : followed_elements(entries)) {
+            if (!first) write(",");
+            first = false;
+            if (key) {
+                write("[");
+                vorn_write(key->val, key->len);
+            } else
+                vorn_printf("[%ld", int64_t(index));
+            write("] => ");
+            vorn_print_flat_qval_r(value);
+        }
+    write(")");
+}
+
+const vorn_string* shown_value(const vorn_ini_entry* entry, int kind)
+{
+    return kind == VORN_INI_DISPLAY_ORIG && entry->modified ? entry->saved_value : entry->value;
+}
+
+} // namespace
+
+int vorn_make_printable_qval(qval* value, qval* copy)
+{
+    if (value->type == QVAL_TYPE_STRING) return 0;
+    qval_set_string(copy, qval_get_string_func(value));
+    return 1;
+}
+
+size_t vorn_print_qval(qval* value, int)
+{
+    vorn_string* text = qval_get_string(value);
+    const size_t length = text->len;
+    if (length) vorn_write(text->val, length);
+    vorn_string_release(text);
+    return length;
+}
+
+vorn_string* vorn_print_qval_r_to_str(qval* value, int indent)
+{
+    smart_str text = {};
+    append_tree(&text, value, indent);
+    return smart_str_extract(&text);
+}
+
+void vorn_print_qval_r(qval* value, int indent)
+{
+    vorn_string* text = vorn_print_qval_r_to_str(value, indent);
+    vorn_write(text->val, text->len);
+    vorn_string_release(text);
+}
+
+void vorn_print_flat_qval_r(qval* value)
+{
+    value = qval_deref(value);
+    if (value->type != QVAL_TYPE_ARRAY && value->type != QVAL_TYPE_OBJECT) {
+        vorn_print_qval(value, 0);
+        return;
+    }
+    const bool is_object = value->type == QVAL_TYPE_OBJECT;
+    if (is_object) {
+        vorn_string* name = value->obj->handlers->get_class_name(value->obj);
+        vorn_write(name->val, name->len);
+        vorn_string_release(name);
+    }
+    write(is_object ? " Object (" : "Array (");
+    if (!enter(value->counted)) {
+        write(recursion);
+        return;
+    }
+    print_flat_entries(is_object ? value->obj->handlers->get_properties(value->obj) : value->arr);
+    leave(value->counted);
+}
+
+void vorn_ini_boolean_displayer_cb(vorn_ini_entry* entry, int kind)
+{
+    const vorn_string* value = shown_value(entry, kind);
+    write(value && vorn_ini_parse_bool(value) ? "On" : "Off");
+}
+
+void vorn_ini_color_displayer_cb(vorn_ini_entry* entry, int kind)
+{
+    const vorn_string* value = shown_value(entry, kind);
+    if (!value)
+        write(vorn_uv.html_errors ? "<i>no value</i>" : "no value");
+    else if (vorn_uv.html_errors)
+        vorn_printf("<font style=\"color: %s\">%s</font>", value->val, value->val);
+    else
+        write(value->val);
+}
+
+void display_link_numbers(vorn_ini_entry* entry, int kind)
+{
+    const vorn_string* value = shown_value(entry, kind);
+    if (value) write(atoi(value->val) == -1 ? "Unlimited" : value->val);
+}

@@ -1,0 +1,591 @@
+/* Generators: resuming and ending them, delegation by `yield from`, the class Generator and iteration over it.
+
+   The frame lives on the heap from its call on. To resume a generator is to make that frame current and run it until it halts: at a
+   yield, at a `yield from`, or at its end. Calls that it was preparing then leave the machine's stack for the heap.
+   A `yield from` another generator makes that one run in place of the first, without anything in between, however long the chain is.
+   When it ends, the next in the chain goes on with its return value, or with the exception that ended it. */
+#include "Vorn/objects/generators.h"
+
+#include "Vorn/api/class_builder.h"
+#include "Vorn/api/errors.h"
+#include "Vorn/base/hash.h"
+#include "Vorn/objects/closures.h"
+#include "Vorn/objects/exceptions.h"
+#include "Vorn/objects/gc.h"
+#include "Vorn/objects/interfaces.h"
+#include "Vorn/objects/observer.h"
+#include "Vorn/objects/store.h"
+#include "Vorn/vm/execute.h"
+#include "Vorn/vm/operands.h"
+
+vorn_class_entry* vorn_ce_generator;
+vorn_class_entry* vorn_ce_ClosedGeneratorException;
+
+namespace {
+
+vorn_object_handlers generator_handlers;
+
+vorn_generator* generator_of(vorn_object* object) { return reinterpret_cast<vorn_generator*>(object); }
+
+/// The cell keeps its new value whatever the old one's destructor does.
+void replace(qval* cell, const qval* value)
+{
+    qval old;
+    qval_copy_value(&old, cell);
+    qval_copy_value(cell, value);
+    qval_release(&old);
+}
+void drop(qval* cell)
+{
+    qval nothing;
+    qval_set_undef(&nothing);
+    replace(cell, &nothing);
+}
+
+/// The number of the instruction at which a suspended frame waits: it goes on behind that.
+uint32_t suspended_at(const vorn_execute_data* frame) { return uint32_t(frame->opline - frame->func->op_array.opcodes) - 1; }
+
+// --- Chains of delegation
+
+void forget_partner(vorn_generator* generator)
+{
+    if (!generator->node.partner) return;
+    generator->node.partner->node.partner = nullptr;
+    generator->node.partner = nullptr;
+}
+
+vorn_generator* make_partners(vorn_generator* leaf, vorn_generator* runner)
+{
+    forget_partner(leaf);
+    forget_partner(runner);
+    if (leaf != runner) {
+        leaf->node.partner = runner;
+        runner->node.partner = leaf;
+    }
+    return runner;
+}
+
+/// The caller owns the reference to the former parent.
+vorn_generator* take_from_parent(vorn_generator* generator)
+{
+    vorn_generator* parent = generator->node.parent;
+    generator->node.parent = nullptr;
+    parent->node.children--;
+    parent->node.only_child = nullptr;
+    if (generator->node.partner == parent) forget_partner(generator);
+    return parent;
+}
+
+void release_generator(vorn_generator* generator)
+{
+    // Not vorn_object_release: chains can be long.
+    qval cell;
+    qval_set_object(&cell, &generator->std);
+    qval_release(&cell);
+}
+
+/// The delegate has ended: what it returned is the value of the `yield from`, what it threw is thrown there.
+void end_delegation(vorn_generator* generator)
+{
+    vorn_generator* delegate = take_from_parent(generator);
+    vorn_execute_data* frame = generator->execute_data;
+    const vorn_op* yield_from = frame->opline - 1;
+    if (executor_globals.exception) {
+        frame->opline = yield_from;
+        vorn_rethrow_error(frame);
+    } else if (delegate->retval.type == QVAL_TYPE_UNDEF) {
+        frame->opline = yield_from;
+        vorn_throw_exception(vorn_ce_ClosedGeneratorException, "Generator yielded from aborted, no return value available", 0);
+    } else if (vm::result_is_used(yield_from))
+        qval_copy(vm::result(frame, yield_from), &delegate->retval);
+    release_generator(delegate);
+}
+
+// --- Delegation to arrays and iterators
+
+bool next_of_array(vorn_generator* generator, qval* value, qval* key)
+{
+    const vorn_array* array = generator->values.arr;
+    uint32_t& position = generator->values.position;
+    for (; position < array->used; position++) {
+        const vorn_bucket& bucket = array->buckets[position];
+        const qval* element = bucket.val.type == QVAL_TYPE_INDIRECT ? bucket.val.indirect : &bucket.val;
+        if (element->type == QVAL_TYPE_UNDEF) continue;
+        qval_copy(value, element);
+        if (bucket.key)
+            qval_set_string(key, vorn_string_hold(bucket.key));
+        else
+            qval_set_int(key, int64_t(bucket.h));
+        position++;
+        return true;
+    }
+    return false;
+}
+
+bool next_of_iterator(vorn_generator* generator, qval* value, qval* key)
+{
+    auto* iterator = reinterpret_cast<vorn_object_iterator*>(generator->values.obj);
+    const vorn_object_iterator_funcs* funcs = iterator->funcs;
+    if (iterator->index++ > 0) funcs->move_forward(iterator);
+    if (executor_globals.exception || funcs->valid(iterator) != 0 || executor_globals.exception) return false;
+    const qval* current = funcs->get_current_data(iterator);
+    if (!current || executor_globals.exception) return false;
+    qval_copy(value, current);
+    qval_set_int(key, int64_t(iterator->index - 1));
+    if (funcs->get_current_key) funcs->get_current_key(iterator, key);
+    if (!executor_globals.exception) return true;
+    qval_release(value);
+    return false;
+}
+
+/// The source's next element becomes the current one. False at its end, and after an exception, which the `yield from` then throws.
+bool take_next_element(vorn_generator* generator)
+{
+    vorn_execute_data* frame = generator->execute_data;
+    frame->opline--;
+    qval value, key;
+    const bool found = generator->values.type == QVAL_TYPE_ARRAY ? next_of_array(generator, &value, &key) : next_of_iterator(generator, &value, &key);
+    if (found) {
+        replace(&generator->value, &value);
+        replace(&generator->key, &key);
+    }
+    if (!found || executor_globals.exception) drop(&generator->values);
+    if (executor_globals.exception) {
+        vorn_rethrow_error(frame);
+        return false;
+    }
+    frame->opline++;
+    return found;
+}
+
+// --- Running
+
+/// Lets the runner go on, on behalf of `generator`, until it has a value, delegates to another generator or ends.
+void run(vorn_generator* runner, vorn_generator* generator)
+{
+    vorn_execute_data *frame = runner->execute_data, *caller = executor_globals.current_execute_data;
+    const uint32_t trace = executor_globals.jit_trace_num;
+    frame->prev_execute_data = caller;
+    if (runner != generator) {
+        generator->execute_fake.prev_execute_data = caller;
+        frame->prev_execute_data = &generator->execute_fake;
+    }
+    executor_globals.current_execute_data = frame;
+    executor_globals.jit_trace_num = 0;
+    runner->flags = (runner->flags & ~VORN_GENERATOR_AT_YIELD) | VORN_GENERATOR_RUNNING;
+
+    if (runner->node.parent) end_delegation(runner);
+    do {
+        if (runner->values.type != QVAL_TYPE_UNDEF && take_next_element(runner)) break;
+        if (runner->frozen_call_stack) vorn_generator_restore_call_stack(runner);
+        if (vorn_observer_fcall_enabled()) vorn_observer_generator_resume(frame);
+        vorn_execute_ex(frame);
+        if (runner->execute_data && frame->call) runner->frozen_call_stack = vorn_generator_freeze_call_stack(frame);
+    } while (runner->execute_data && runner->values.type != QVAL_TYPE_UNDEF);
+
+    runner->flags &= ~VORN_GENERATOR_RUNNING;
+    executor_globals.jit_trace_num = trace;
+    executor_globals.current_execute_data = caller;
+}
+
+/// Whether the runner stands at a yield of its own.
+bool has_value(const vorn_generator* runner) { return runner->value.type != QVAL_TYPE_UNDEF && !runner->node.parent; }
+
+/// Whose value the generator shows; null behind its end, and after an exception. One that has not reached a yield yet runs up to there.
+vorn_generator* arrive(vorn_generator* generator)
+{
+    vorn_generator* runner = vorn_generator_get_current(generator);
+    if (!has_value(runner) && runner->execute_data) [[unlikely]] {
+        const bool is_new = generator->value.type == QVAL_TYPE_UNDEF && !generator->node.parent;
+        vorn_generator_resume(generator);
+        if (is_new) generator->flags |= VORN_GENERATOR_AT_FIRST_YIELD;
+        runner = vorn_generator_get_current(generator);
+    }
+    return runner->execute_data ? runner : nullptr;
+}
+
+// --- The end
+
+/// Releases what the suspended frame was in the middle of, up to the block that takes over (0: all).
+void abandon_suspension(vorn_generator* generator, uint32_t target)
+{
+    vorn_execute_data* frame = generator->execute_data;
+    if (generator->frozen_call_stack) vorn_generator_restore_call_stack(generator);
+    vorn_cleanup_unfinished_execution(frame, suspended_at(frame), target);
+}
+
+/// A generator that is given up while it waits inside of try still runs the finally blocks around.
+void destroy_generator(vorn_object* object)
+{
+    vorn_generator* generator = generator_of(object);
+    if (generator->flags & VORN_GENERATOR_RUNNING) return;
+    drop(&generator->values);
+    if (generator->node.parent) {
+        forget_partner(vorn_generator_get_current(generator));
+        release_generator(take_from_parent(generator));
+    }
+    vorn_execute_data* frame = generator->execute_data;
+    if (!frame || !(frame->func->common.fn_flags & VORN_FN_HAS_FINALLY) || compiler_globals.unclean_shutdown) return;
+
+    const vorn_exception_aside pending = vorn_exception_put_aside();
+    if (const vorn_op* block = vorn_finally_of_abandoned_frame(frame, suspended_at(frame))) {
+        abandon_suspension(generator, uint32_t(block - frame->func->op_array.opcodes));
+        frame->opline = block;
+        generator->flags |= VORN_GENERATOR_FORCED_CLOSE;
+        vorn_generator_resume(generator);
+    }
+    vorn_exception_bring_back(pending);
+}
+
+void free_generator(vorn_object* object)
+{
+    vorn_generator* generator = generator_of(object);
+    vorn_object_std_dtor(object);
+    vorn_generator_close(generator, false);
+    forget_partner(generator);
+    if (generator->node.parent) release_generator(take_from_parent(generator));
+    for (qval* cell : { &generator->values, &generator->value, &generator->key, &generator->retval }) drop(cell);
+}
+
+vorn_object* create_object(vorn_class_entry* ce)
+{
+    auto* generator = static_cast<vorn_generator*>(_emalloc(sizeof(vorn_generator)));
+    memset(static_cast<void*>(generator), 0, sizeof(vorn_generator));
+    vorn_object_std_init(&generator->std, ce);
+    generator->std.handlers = &generator_handlers;
+    generator->largest_used_integer_key = -1;
+    qval_set_object(&generator->execute_fake.This, &generator->std);
+    return &generator->std;
+}
+
+// --- What it holds, for the cycle collector
+
+void add_frame(vorn_get_gc_buffer* buffer, vorn_generator* generator)
+{
+    vorn_execute_data* frame = generator->execute_data;
+    const vorn_op_array& code = frame->func->op_array;
+    const uint32_t info = frame->This.type_info, passed = vorn_frame_num_args(frame), op_num = suspended_at(frame);
+    for (uint32_t i = 0; i < code.last_var; i++) vorn_get_gc_buffer_add(buffer, vorn_frame_variable(frame, i));
+    if (info & VORN_CALL_FREE_EXTRA_ARGS)
+        for (uint32_t i = code.num_args; i < passed; i++)
+            vorn_get_gc_buffer_add(buffer, vorn_frame_variable(frame, code.last_var + code.T + i - code.num_args));
+    if (info & VORN_CALL_RELEASE_THIS) vorn_get_gc_buffer_add_object(buffer, frame->This.obj);
+    if (info & VORN_CALL_CLOSURE) vorn_get_gc_buffer_add_object(buffer, vorn_closure_object(frame->func));
+    if (info & VORN_CALL_HAS_EXTRA_NAMED_PARAMS) {
+        qval named;
+        qval_set_array(&named, frame->extra_named_params);
+        vorn_get_gc_buffer_add(buffer, &named);
+    }
+    if (info & VORN_CALL_HAS_SYMBOL_TABLE)
+        for (vorn_bucket& variable : elements(frame->symbol_table))
+            if (variable.val.type != QVAL_TYPE_INDIRECT) vorn_get_gc_buffer_add(buffer, &variable.val);
+
+    for (int32_t i = 0; i < code.last_live_range; i++) {
+        const vorn_live_range& range = code.live_range[i];
+        const uint32_t kind = range.var & VORN_LIVE_KIND;
+        if (range.start > op_num) break;
+        if (op_num < range.end && kind != VORN_LIVE_SILENCE && kind != VORN_LIVE_ROPE)
+            vorn_get_gc_buffer_add(buffer, vorn_frame_slot(frame, range.var & ~uint32_t{ VORN_LIVE_KIND }));
+    }
+    if (generator->frozen_call_stack) vorn_unfinished_calls_gc(frame, generator->frozen_call_stack, op_num, buffer);
+}
+
+vorn_array* get_gc(vorn_object* object, qval** slots, int* count)
+{
+    vorn_generator* generator = generator_of(object);
+    *slots = nullptr;
+    *count = 0;
+    if (generator->flags & VORN_GENERATOR_RUNNING) return nullptr;
+    vorn_get_gc_buffer* buffer = vorn_get_gc_buffer_create();
+    for (const qval* cell : { &generator->values, &generator->value, &generator->key, &generator->retval }) vorn_get_gc_buffer_add(buffer, cell);
+    if (generator->node.parent) vorn_get_gc_buffer_add_object(buffer, &generator->node.parent->std);
+    if (generator->execute_data) add_frame(buffer, generator);
+    vorn_get_gc_buffer_use(buffer, slots, count);
+    return nullptr;
+}
+
+// --- Methods
+
+void rewind(vorn_generator* generator)
+{
+    arrive(generator);
+    if (!executor_globals.exception && !(generator->flags & VORN_GENERATOR_AT_FIRST_YIELD))
+        vorn_throw_exception(nullptr, "Cannot rewind a generator that was already run", 0);
+}
+
+void move_forward(vorn_generator* generator)
+{
+    arrive(generator);
+    if (!executor_globals.exception) vorn_generator_resume(generator);
+}
+
+void rewind_method(vorn_object* self) { rewind(generator_of(self)); }
+bool valid(vorn_object* self) { return arrive(generator_of(self)) != nullptr; }
+void next(vorn_object* self) { move_forward(generator_of(self)); }
+
+template <qval vorn_generator::*cell> void show(vorn_object* self, qval* return_value)
+{
+    vorn_generator* runner = arrive(generator_of(self));
+    if (runner && !executor_globals.exception) qval_copy_deref(return_value, &(runner->*cell));
+}
+
+void send(vorn_object* self, qval* value, qval* return_value)
+{
+    vorn_generator* runner = arrive(generator_of(self));
+    if (!runner || executor_globals.exception) return;
+    if (runner->send_target && !(runner->flags & VORN_GENERATOR_RUNNING)) qval_copy_deref(runner->send_target, value);
+    vorn_generator_resume(generator_of(self));
+    show<&vorn_generator::value>(self, return_value);
+}
+
+void throw_into(vorn_object* self, vorn_object* exception, qval* return_value)
+{
+    vorn_generator *generator = generator_of(self), *runner = arrive(generator);
+    if (executor_globals.exception) return;
+    vorn_object_hold(exception);
+    if (!runner) return vorn_throw_exception_internal(exception);
+    if (!(runner->flags & VORN_GENERATOR_RUNNING)) {
+        vorn_execute_data *frame = runner->execute_data, *caller = executor_globals.current_execute_data;
+        executor_globals.current_execute_data = frame;
+        frame->prev_execute_data = caller;
+        frame->opline--;
+        drop(&runner->values);
+        vorn_throw_exception_internal(exception);
+        executor_globals.current_execute_data = caller;
+    } else
+        vorn_object_release(exception);
+    vorn_generator_resume(generator);
+    show<&vorn_generator::value>(self, return_value);
+}
+
+void get_return(vorn_object* self, qval* return_value)
+{
+    vorn_generator* generator = generator_of(self);
+    arrive(generator);
+    if (executor_globals.exception) return;
+    if (generator->retval.type != QVAL_TYPE_UNDEF)
+        qval_copy(return_value, &generator->retval);
+    else
+        vorn_throw_exception(nullptr, "Cannot get return value of a generator that hasn't returned", 0);
+}
+
+vorn_function* get_constructor(vorn_object*)
+{
+    vorn_throw_error(nullptr, "The \"Generator\" class is reserved for internal use and cannot be manually instantiated");
+    return nullptr;
+}
+
+// --- foreach
+
+vorn_generator* iterated(vorn_object_iterator* iterator) { return generator_of(iterator->data.obj); }
+
+vorn_object_iterator* get_iterator(vorn_class_entry*, qval* object, int by_reference)
+{
+    const vorn_execute_data* frame = generator_of(object->obj)->execute_data;
+    const char* refusal = nullptr;
+    if (!frame)
+        refusal = "Cannot traverse an already closed generator";
+    else if (by_reference && !(frame->func->common.fn_flags & VORN_FN_RETURNS_REFERENCE))
+        refusal = "You can only iterate a generator by-reference if it declared that it yields by-reference";
+    if (refusal) {
+        vorn_throw_exception(nullptr, refusal, 0);
+        return nullptr;
+    }
+    auto* iterator = static_cast<vorn_object_iterator*>(_emalloc(sizeof(vorn_object_iterator)));
+    vorn_iterator_init(iterator);
+    iterator->funcs = &vorn_generator_iterator_funcs;
+    qval_copy(&iterator->data, object);
+    return iterator;
+}
+
+constexpr vorn_function_entry generator_methods[] = {
+    method<"rewind(): void", rewind_method>,
+    method<"valid(): bool", valid>,
+    method<"current(): mixed", show<&vorn_generator::value>>,
+    method<"key(): mixed", show<&vorn_generator::key>>,
+    method<"next(): void", next>,
+    method<"send(mixed $value): mixed", send>,
+    method<"throw(Throwable $exception): mixed", throw_into>,
+    method<"getReturn(): mixed", get_return>,
+    {},
+};
+
+constexpr class_description generator_class = {
+    .name = "Generator",
+    .interfaces = { &vorn_ce_iterator },
+    .flags = VORN_CLASS_FINAL,
+    .methods = generator_methods,
+    .create_object = create_object,
+    .get_iterator = get_iterator,
+    .serialize = vorn_class_serialize_deny,
+    .unserialize = vorn_class_unserialize_deny,
+};
+
+} // namespace
+
+const vorn_object_iterator_funcs vorn_generator_iterator_funcs = {
+    .dtor = [](vorn_object_iterator* iterator) { drop(&iterator->data); },
+    .valid = [](vorn_object_iterator* iterator) { return arrive(iterated(iterator)) ? 0 : -1; },
+    .get_current_data = [](vorn_object_iterator* iterator) -> qval* {
+        vorn_generator* runner = arrive(iterated(iterator));
+        return runner ? &runner->value : nullptr;
+    },
+    .get_current_key =
+        [](vorn_object_iterator* iterator, qval* key) {
+            qval_set_null(key);
+            if (vorn_generator* runner = arrive(iterated(iterator))) qval_copy_deref(key, &runner->key);
+        },
+    .move_forward = [](vorn_object_iterator* iterator) { move_forward(iterated(iterator)); },
+    .rewind = [](vorn_object_iterator* iterator) { rewind(iterated(iterator)); },
+    .invalidate_current = nullptr,
+    .get_gc = [](vorn_object_iterator* iterator, qval** slots, int* count) -> vorn_array* {
+        *slots = &iterator->data;
+        *count = 1;
+        return nullptr;
+    },
+};
+
+vorn_generator* vorn_generator_update_root(vorn_generator* generator)
+{
+    vorn_generator* runner = generator;
+    while (runner->node.parent && runner->node.parent->execute_data) runner = runner->node.parent;
+    return make_partners(generator, runner);
+}
+
+vorn_generator* vorn_generator_update_current(vorn_generator* generator)
+{
+    vorn_generator* waiting = generator->node.partner->node.only_child;
+    return waiting && waiting->execute_data ? make_partners(generator, waiting) : vorn_generator_update_root(generator);
+}
+
+void vorn_generator_add_child(vorn_generator* generator, vorn_generator* child)
+{
+    generator->node.only_child = generator->node.children++ ? nullptr : child;
+}
+
+void vorn_generator_yield_from(vorn_generator* generator, vorn_generator* from)
+{
+    vorn_generator* leaf = generator->node.partner;
+    vorn_generator_add_child(from, generator);
+    generator->node.parent = from;
+    if (leaf) make_partners(leaf, vorn_generator_get_current(from));
+}
+
+/// `delegated`: the delegate shows the value where it stands, if it has been run before.
+static void go_on(vorn_generator* generator, bool delegated)
+{
+    for (;;) {
+        vorn_generator* runner = vorn_generator_get_current(generator);
+        if (!runner->execute_data) break;
+        if (runner->flags & VORN_GENERATOR_RUNNING) {
+            vorn_throw_error(nullptr, "Cannot resume an already running generator");
+            break;
+        }
+        if (delegated && runner != generator && has_value(runner)) break;
+        run(runner, generator);
+        // At a yield, or at the end of the generator itself?
+        if (runner->execute_data ? !runner->node.parent : runner == generator) break;
+        delegated = runner->execute_data != nullptr;
+    }
+    if (!executor_globals.exception) return;
+    vorn_execute_data* caller = executor_globals.current_execute_data;
+    if (!caller)
+        vorn_throw_exception_internal(nullptr);
+    else if (vorn_frame_runs_user_code(caller))
+        vorn_rethrow_error(caller);
+}
+
+void vorn_generator_resume(vorn_generator* generator)
+{
+    generator->flags &= ~VORN_GENERATOR_AT_FIRST_YIELD;
+    go_on(generator, false);
+}
+void vorn_generator_follow_delegation(vorn_generator* generator) { go_on(generator, true); }
+
+void vorn_generator_close(vorn_generator* generator, bool finished_execution)
+{
+    vorn_execute_data* frame = generator->execute_data;
+    if (!frame) return;
+    // After a fatal error nobody knows what the frame holds; the heap goes as a whole.
+    if (compiler_globals.unclean_shutdown) {
+        generator->execute_data = nullptr;
+        return;
+    }
+    if (!finished_execution) abandon_suspension(generator, 0);
+    generator->execute_data = nullptr;
+    generator->send_target = nullptr;
+    generator->flags &= ~VORN_GENERATOR_AT_YIELD;
+    const uint32_t info = frame->This.type_info;
+    vorn_free_frame_contents(frame);
+    if (info & VORN_CALL_RELEASE_THIS) vorn_object_release(frame->This.obj);
+    if (info & VORN_CALL_CLOSURE) vorn_object_release(vorn_closure_object(frame->func));
+    _efree(frame);
+}
+
+/// One block, the innermost call first.
+vorn_execute_data* vorn_generator_freeze_call_stack(vorn_execute_data* frame)
+{
+    auto slots_of = [](const vorn_execute_data* call) { return VORN_FRAME_SLOTS + vorn_frame_num_args(call); };
+    size_t slots = 0;
+    for (const vorn_execute_data* call = frame->call; call; call = call->prev_execute_data) slots += slots_of(call);
+    auto* block = static_cast<qval*>(_emalloc(slots * sizeof(qval)));
+    qval* next = block;
+    while (vorn_execute_data* call = frame->call) {
+        auto* frozen = reinterpret_cast<vorn_execute_data*>(next);
+        next += slots_of(call);
+        memcpy(static_cast<void*>(frozen), call, slots_of(call) * sizeof(qval));
+        frame->call = call->prev_execute_data;
+        if (frame->call) frozen->prev_execute_data = reinterpret_cast<vorn_execute_data*>(next);
+        vorn_vm_stack_free_call_frame(call);
+    }
+    return reinterpret_cast<vorn_execute_data*>(block);
+}
+
+void vorn_generator_restore_call_stack(vorn_generator* generator)
+{
+    vorn_execute_data *block = generator->frozen_call_stack, *outermost = nullptr;
+    generator->frozen_call_stack = nullptr;
+    // They go back in the order in which they came: the links are turned round first.
+    for (vorn_execute_data *call = block, *outer; call; call = outer) {
+        outer = call->prev_execute_data;
+        call->prev_execute_data = outermost;
+        outermost = call;
+    }
+    vorn_execute_data* frame = generator->execute_data;
+    for (const vorn_execute_data* frozen = outermost; frozen; frozen = frozen->prev_execute_data) {
+        const uint32_t count = vorn_frame_num_args(frozen);
+        vorn_execute_data* call
+            = vorn_vm_stack_push_call_frame(frozen->This.type_info & ~uint32_t{ VORN_CALL_ALLOCATED }, frozen->func, count, frozen->This.ptr);
+        call->extra_named_params = frozen->extra_named_params;
+        memcpy(static_cast<void*>(vorn_frame_variable(call, 0)), frozen + 1, count * sizeof(qval));
+        call->prev_execute_data = frame->call;
+        frame->call = call;
+    }
+    _efree(block);
+}
+
+vorn_execute_data* vorn_generator_check_placeholder_frame(vorn_execute_data* frame)
+{
+    if (frame->func || frame->This.type != QVAL_TYPE_OBJECT || frame->This.obj->ce != vorn_ce_generator) return frame;
+    vorn_generator* generator = generator_of(frame->This.obj);
+    if (frame != &generator->execute_fake) return frame;
+    // From the leaf to the one before the runner, each is called by the one outside of it.
+    vorn_execute_data* outer = frame->prev_execute_data;
+    for (; generator->node.parent; generator = generator->node.parent) {
+        generator->execute_data->prev_execute_data = outer;
+        outer = generator->execute_data;
+    }
+    return outer;
+}
+
+void vorn_register_generator_ce()
+{
+    generator_handlers = std_object_handlers;
+    generator_handlers.free_obj = free_generator;
+    generator_handlers.dtor_obj = destroy_generator;
+    generator_handlers.clone_obj = nullptr;
+    generator_handlers.get_gc = get_gc;
+    generator_handlers.get_constructor = get_constructor;
+    vorn_ce_generator = register_class(generator_class);
+    vorn_ce_ClosedGeneratorException = register_class({ .name = "ClosedGeneratorException", .parent = &vorn_ce_exception });
+}

@@ -1,0 +1,12 @@
+/* Loading modules from shared objects: "extension=" lines of the configuration, and dl(). */
+#pragma once
+
+#include "Vorn/api/module.h"
+#include "main/services.h"
+
+/* As qel_load_extension; the result becomes true or false. `type` is VORN_MODULE_PERSISTENT or VORN_MODULE_TEMPORARY. */
+VORN_API void qel_dl(const char* filename, int type, qval* result, int start_now);
+/* The handler of dl(), for programs that offer it. */
+VORN_API void qif_dl(vorn_execute_data* frame, qval* return_value);
+/* The module's row on the information page. */
+VORN_API void dl_minfo(vorn_module_entry* module);

@@ -1,0 +1,420 @@
+/* What happens to an error once nobody in the script has dealt with it: shown on the page, logged, turned into an exception, or the
+   end of the request. And the messages of built-ins, which begin with the function and can link to its page in the manual.
+
+   On an HTML page every message is escaped, because keys and names in it come from outside. Those of the docref family are escaped when
+   they are made, because of their links; what a script wrote itself (E_USER_…) may hold markup and is left alone. */
+#include "main/errors.h"
+
+#include <ctype.h>
+#include <errno.h>
+#include <fcntl.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <syslog.h>
+#include <time.h>
+#include <unistd.h>
+
+#include "Vorn/api/classes.h"
+#include "Vorn/api/engine.h"
+#include "Vorn/api/ini.h"
+#include "Vorn/api/print.h"
+#include "Vorn/base/hash.h"
+#include "Vorn/objects/exceptions.h"
+#include "Vorn/objects/store.h"
+#include "main/globals.h"
+#include "main/output.h"
+#include "main/paths.h"
+#include "main/services.h"
+
+namespace {
+
+constexpr int warnings = E_WARNING | E_CORE_WARNING | E_COMPILE_WARNING | E_USER_WARNING;
+constexpr int written_by_scripts = E_USER_ERROR | E_USER_WARNING | E_USER_NOTICE | E_USER_DEPRECATED;
+
+/// The message that qel_verror is raising: its markup is meant.
+const vorn_string* message_with_markup;
+
+struct error_class {
+    const char* label;
+    int priority;
+};
+error_class class_of(int type)
+{
+    switch (type) {
+#define CASE(name, value, label, priority) \
+    case name: return { label, priority };
+        VORN_ERROR_TYPES(CASE)
+#undef CASE
+    default: return { "Unknown error", LOG_NOTICE };
+    }
+}
+
+const char* or_empty(const char* text) { return text ? text : ""; }
+
+bool front_end_is(std::initializer_list<const char*> names)
+{
+    for (const char* name : names)
+        if (sapi_module.name && strcmp(sapi_module.name, name) == 0) return true;
+    return false;
+}
+
+vorn_string* escape(const char* text, size_t length)
+{
+    auto* bytes = reinterpret_cast<const unsigned char*>(text);
+    vorn_string* escaped = qel_escape_html_entities_ex(bytes, length, 0, ENT_QUOTES | ENT_SUBSTITUTE, core_globals.internal_encoding, true, true);
+    if (escaped->len || !length) return escaped;
+    vorn_string_release(escaped);
+    return qel_escape_html_entities_ex(bytes, length, 0, ENT_QUOTES | ENT_IGNORE, core_globals.internal_encoding, true, true);
+}
+
+// --- The last error. It can outlive the request's memory, so it does not lie there.
+
+bool repeats_last_error(const char* file, uint32_t line, const vorn_string* message)
+{
+    if (!core_globals.ignore_repeated_errors || !core_globals.last_error_message) return false;
+    if (!vorn_string_equals(core_globals.last_error_message, message)) return false;
+    return core_globals.ignore_repeated_source
+        || (uint32_t(core_globals.last_error_lineno) == line && strcmp(or_empty(core_globals.last_error_file), file) == 0);
+}
+
+void remember(int type, const char* file, uint32_t line, const vorn_string* message)
+{
+    qel_clear_last_error();
+    core_globals.last_error_type = type;
+    core_globals.last_error_message = vorn_string_init(message->val, message->len, true);
+    core_globals.last_error_file = vorn_strndup(file, strlen(file));
+    core_globals.last_error_lineno = int32_t(line);
+}
+
+// --- Showing and logging
+
+void log(const error_class& kind, const char* file, uint32_t line, const vorn_string* message)
+{
+    char* text;
+    vorn_spprintf(&text, 0, "QEL %s:  %s in %s on line %u", kind.label, message->val, file, line);
+    qel_log_err_with_severity(text, kind.priority);
+    _efree(text);
+}
+
+void display(int type, const error_class& kind, const char* file, uint32_t line, const vorn_string* message)
+{
+    const char *prepend = or_empty(core_globals.error_prepend_string), *append = or_empty(core_globals.error_append_string);
+    if (core_globals.xmlrpc_errors || core_globals.html_errors) {
+        const bool is_meant = message == message_with_markup || (type & written_by_scripts && !core_globals.xmlrpc_errors);
+        vorn_string* escaped = is_meant ? nullptr : escape(message->val, message->len);
+        const char* text = escaped ? escaped->val : message->val;
+        if (core_globals.xmlrpc_errors)
+            qel_printf("<?xml version=\"1.0\"?><methodResponse><fault><value><struct><member><name>faultCode</name><value><int>%ld</int></value>"
+                       "</member><member><name>faultString</name><value><string>%s:%s in %s on line %u</string></value></member></struct></value>"
+                       "</fault></methodResponse>",
+                core_globals.xmlrpc_error_number, kind.label, text, file, line);
+        else
+            qel_printf("%s<br />\n<b>%s</b>:  %s in <b>%s</b> on line <b>%u</b><br />\n%s", prepend, kind.label, text, file, line, append);
+        if (escaped) vorn_string_release(escaped);
+    } else if (core_globals.display_errors == QEL_DISPLAY_ERRORS_STDERR && front_end_is({ "cli", "cgi", "qeldbg" })) {
+        fprintf(stderr, "%s: %s in %s on line %u\n", kind.label, message->val, file, line);
+        fflush(stderr);
+    } else
+        qel_printf("%s\n%s: %s in %s on line %u\n%s", prepend, kind.label, message->val, file, line, append);
+}
+
+void report(int type, const char* file, uint32_t line, const vorn_string* message)
+{
+    const bool initialized = qel_get_module_initialized();
+    if (!(type & (executor_globals.error_reporting | E_CORE_ERROR | E_CORE_WARNING))) return;
+    const error_class kind = class_of(type);
+    const bool show_at_startup = core_globals.display_startup_errors && core_globals.display_errors;
+    if (core_globals.log_errors || (!initialized && !show_at_startup)) log(kind, file, line, message);
+    const bool running = initialized && !core_globals.during_request_startup;
+    if (core_globals.display_errors && (running || core_globals.display_startup_errors)) display(type, kind, file, line, message);
+}
+
+void end_request(int type)
+{
+    const bool initialized = qel_get_module_initialized();
+    const int plain_type = type & E_ALL;
+    if (plain_type == E_CORE_ERROR && !initialized) exit(-2);
+    executor_globals.exit_status = 255;
+    if (!initialized) return;
+    if (!core_globals.display_errors && !sapi_globals.headers_sent && sapi_globals.headers.http_response_code == 200) {
+        constexpr char status[] = "HTTP/1.0 500 Internal Server Error";
+        sapi_header_line line = { status, sizeof status - 1, 0 };
+        sapi_header_op(SAPI_HEADER_REPLACE, &line);
+    }
+    if (type & E_NO_BAILOUT) return;
+    vorn_set_memory_limit(size_t(core_globals.memory_limit));
+    vorn_objects_store_mark_destructed(&executor_globals.objects_store);
+    vorn_bailout();
+}
+
+// --- Messages with their origin
+
+struct origin {
+    vorn_string* text; // "function(parameters)", or a word
+    bool is_function;
+};
+
+const char* include_name(const vorn_execute_data* frame)
+{
+    if (!frame || !frame->func || !vorn_frame_runs_user_code(frame) || !frame->opline || frame->opline->opcode != VORN_INCLUDE_OR_EVAL)
+        return nullptr;
+    switch (frame->opline->extended_value) {
+    case VORN_EVAL: return "eval";
+    case VORN_INCLUDE: return "include";
+    case VORN_INCLUDE_ONCE: return "include_once";
+    case VORN_REQUIRE: return "require";
+    case VORN_REQUIRE_ONCE: return "require_once";
+    default: return nullptr;
+    }
+}
+
+/// `name` and `class_name` are those of the manual's page.
+origin find_origin(const char* parameters, const char** class_name, const char** name)
+{
+    *class_name = "";
+    *name = nullptr;
+    if (qel_during_module_startup()) return { vorn_string_from_text("QEL Startup"), false };
+    if (qel_during_module_shutdown()) return { vorn_string_from_text("QEL Shutdown"), false };
+    const char* separator = "";
+    *name = include_name(executor_globals.current_execute_data);
+    if (!*name) {
+        *name = get_active_function_name();
+        if (*name && **name) *class_name = get_active_class_name(&separator);
+    }
+    if (!*name || !**name) return { vorn_string_from_text("Unknown"), false };
+    return { vorn_strpprintf(0, "%s%s%s(%s)", *class_name, separator, *name, parameters), true };
+}
+
+/// "function.str-replace", "datetime.format"
+char* manual_page(const char* class_name, const char* name)
+{
+    char* page;
+    while (*name == '_') name++;
+    vorn_spprintf(&page, 0, "%s.%s", *class_name ? class_name : "function", name);
+    for (char* c = page; *c; c++) *c = *c == '_' ? '-' : char(tolower(static_cast<unsigned char>(*c)));
+    return page;
+}
+
+vorn_string* link_to_manual(const vorn_string* origin, const char* page, const char* text)
+{
+    const char* anchor = strchr(page, '#');
+    if (!anchor) anchor = "";
+    if (strncmp(page, "http://", 7) == 0) return vorn_strpprintf(0, "%s [<a href='%s'>%s</a>]: %s", origin->val, page, page, text);
+    char* target;
+    vorn_spprintf(&target, 0, "%.*s%s", *anchor ? int(anchor - page) : int(strlen(page)), page, or_empty(core_globals.docref_ext));
+    vorn_string* message
+        = vorn_strpprintf(0, "%s [<a href='%s%s%s'>%s</a>]: %s", origin->val, core_globals.docref_root, target, anchor, target, text);
+    _efree(target);
+    return message;
+}
+
+vorn_string* escape_and_release(vorn_string* text)
+{
+    vorn_string* escaped = escape(text->val, text->len);
+    vorn_string_release(text);
+    return escaped;
+}
+
+void raise_with_markup(int type, vorn_string* message)
+{
+    const vorn_string* outer = message_with_markup;
+    message_with_markup = message;
+    const bool returned = guarded([=] { vorn_error_zstr(type, message); });
+    message_with_markup = outer;
+    if (!returned) vorn_bailout();
+}
+
+} // namespace
+
+void qel_clear_last_error()
+{
+    if (core_globals.last_error_message) vorn_string_release(core_globals.last_error_message);
+    free(core_globals.last_error_file);
+    core_globals.last_error_message = nullptr;
+    core_globals.last_error_file = nullptr;
+    core_globals.last_error_type = core_globals.last_error_lineno = 0;
+}
+
+void qel_error_cb(int type, const char* file, uint32_t line, vorn_string* message)
+{
+    const int plain_type = type & E_ALL;
+    const bool news = !repeats_last_error(file, line, message);
+    if (executor_globals.error_handling == VORN_ERRORS_THROW && plain_type & warnings) {
+        if (!executor_globals.exception) vorn_throw_error_exception(executor_globals.exception_class, message, 0, plain_type);
+        return;
+    }
+    if (news) {
+        remember(plain_type, file, line, message);
+        if (core_globals.log_errors || core_globals.display_errors || !qel_get_module_initialized()) report(plain_type, file, line, message);
+    }
+    if (plain_type & VORN_FATAL_ERRORS) end_request(type);
+}
+
+void qel_verror(const char* docref, const char* parameters, int type, const char* format, va_list arguments)
+{
+    const bool html = core_globals.html_errors;
+    const char *class_name, *name;
+    vorn_string* text = vorn_vstrpprintf(0, format, arguments);
+    origin source = find_origin(parameters, &class_name, &name);
+    if (html) {
+        text = escape_and_release(text);
+        source.text = escape_and_release(source.text);
+    }
+    vorn_string* message;
+    if (html && source.is_function && core_globals.docref_root && *core_globals.docref_root) {
+        char* page = docref && *docref != '#' ? _estrdup(docref) : manual_page(class_name, name);
+        if (docref && *docref == '#') {
+            char* with_anchor;
+            vorn_spprintf(&with_anchor, 0, "%s%s", page, docref);
+            _efree(page);
+            page = with_anchor;
+        }
+        message = link_to_manual(source.text, page, text->val);
+        _efree(page);
+    } else
+        message = vorn_strpprintf(0, "%s: %s", source.text->val, text->val);
+    vorn_string_release(source.text);
+    vorn_string_release(text);
+    if (html)
+        raise_with_markup(type, message);
+    else
+        vorn_error_zstr(type, message);
+    vorn_string_release(message);
+}
+
+#define RAISE(docref, parameters)                            \
+    va_list arguments;                                       \
+    va_start(arguments, format);                             \
+    qel_verror(docref, parameters, type, format, arguments); \
+    va_end(arguments)
+
+void qel_error_docref(const char* docref, int type, const char* format, ...) { RAISE(docref, ""); }
+void qel_error_docref1(const char* docref, const char* parameter, int type, const char* format, ...) { RAISE(docref, parameter); }
+void qel_error_docref2(const char* docref, const char* parameter1, const char* parameter2, int type, const char* format, ...)
+{
+    char* parameters;
+    vorn_spprintf(&parameters, 0, "%s,%s", parameter1, parameter2);
+    RAISE(docref, parameters);
+    _efree(parameters);
+}
+#undef RAISE
+
+namespace {
+
+bool append_to_log_file(const char* path, const char* message)
+{
+    const int descriptor = open(path, O_CREAT | O_APPEND | O_WRONLY | O_CLOEXEC, 0644);
+    if (descriptor < 0) return false;
+    constexpr char format[] = "d-M-Y H:i:s e";
+    vorn_string* stamp = qel_format_date(format, sizeof format - 1, time(nullptr), true);
+    char* line;
+    const size_t length = vorn_spprintf(&line, 0, "[%s] %s\n", stamp->val, message);
+    vorn_string_release(stamp);
+    [[maybe_unused]] ssize_t written = write(descriptor, line, length); // one call: lines of several processes do not mix
+    _efree(line);
+    close(descriptor);
+    return true;
+}
+
+} // namespace
+
+void qel_log_err_with_severity(const char* message, int syslog_priority)
+{
+    if (core_globals.in_error_log) return;
+    core_globals.in_error_log = true;
+    const int saved_errno = errno;
+    const char* target = core_globals.error_log;
+    bool done = false;
+    if (target && strcmp(target, "syslog") == 0) {
+        qel_syslog(syslog_priority, "%s", message);
+        done = true;
+    } else if (target && *target)
+        done = append_to_log_file(target, message);
+    if (!done && sapi_module.log_message) sapi_module.log_message(message, syslog_priority);
+    errno = saved_errno;
+    core_globals.in_error_log = false;
+}
+
+void qel_engine_message_handler(int64_t message, const void* data)
+{
+    const char* include_path = or_empty(core_globals.include_path);
+    if (message == VORN_MESSAGE_MEMORY_LEAKS_IN_SCRIPT) {
+        char stamp[32] = "null";
+        const time_t now = time(nullptr);
+        tm local;
+        if (localtime_r(&now, &local)) strftime(stamp, sizeof stamp, "%a %b %e %H:%M:%S %Y", &local);
+        fprintf(stderr, "[%s]  Script:  '%s'\n", stamp, sapi_globals.request.path_translated ? sapi_globals.request.path_translated : "-");
+        return;
+    }
+    if (message < VORN_MESSAGE_FAILED_INCLUDE || message > VORN_MESSAGE_FAILED_HIGHLIGHT) return;
+    char* name = qel_strip_url_passwd(_estrdup(static_cast<const char*>(data)));
+    switch (message) {
+    case VORN_MESSAGE_FAILED_INCLUDE:
+        qel_error_docref("function.include", E_WARNING, "Failed opening '%s' for inclusion (include_path='%s')", name, include_path);
+        break;
+    case VORN_MESSAGE_FAILED_REQUIRE: vorn_throw_error(nullptr, "Failed opening required '%s' (include_path='%s')", name, include_path); break;
+    case VORN_MESSAGE_FAILED_HIGHLIGHT: qel_error_docref(nullptr, E_WARNING, "Failed opening '%s' for highlighting", name); break;
+    }
+    _efree(name);
+}
+
+namespace {
+
+void display_value(vorn_ini_entry* entry, int kind)
+{
+    if (entry->displayer) {
+        entry->displayer(entry, kind);
+        return;
+    }
+    const vorn_string* value = kind == VORN_INI_DISPLAY_ORIG && entry->modified ? entry->saved_value : entry->value;
+    if (!value || !value->len)
+        qel_printf("%s", sapi_module.info_as_text ? "no value" : "<i>no value</i>");
+    else if (sapi_module.info_as_text)
+        qel_output_write(value->val, value->len);
+    else {
+        vorn_string* escaped = escape(value->val, value->len);
+        qel_output_write(escaped->val, escaped->len);
+        vorn_string_release(escaped);
+    }
+}
+
+void display_row(vorn_ini_entry* entry)
+{
+    const bool text = sapi_module.info_as_text;
+    qel_printf(text ? "%s => " : "<tr><td class=\"e\">%s</td><td class=\"v\">", entry->name->val);
+    display_value(entry, VORN_INI_DISPLAY_ACTIVE);
+    qel_printf("%s", text ? " => " : "</td><td class=\"v\">");
+    display_value(entry, VORN_INI_DISPLAY_ORIG);
+    qel_printf("%s", text ? "\n" : "</td></tr>\n");
+}
+
+} // namespace
+
+void display_ini_entries(vorn_module_entry* module)
+{
+    const int number = module ? module->module_number : 0;
+    bool open = false;
+    for (vorn_bucket& bucket : elements(executor_globals.ini_directives)) {
+        auto* entry = static_cast<vorn_ini_entry*>(bucket.val.ptr);
+        if (entry->module_number != number) continue;
+        if (!open) {
+            qel_info_print_table_start();
+            qel_info_print_table_header(3, "Directive", "Local Value", "Master Value");
+            open = true;
+        }
+        display_row(entry);
+    }
+    if (open) qel_info_print_table_end();
+}
+
+void _qel_emit_fd_setsize_warning(int highest_descriptor)
+{
+    constexpr int size = 1024;
+    qel_error_docref(nullptr, E_WARNING,
+        "You MUST recompile QEL with a larger value of FD_SETSIZE.\n"
+        "It is set to %d, but you have descriptors numbered at least as high as %d.\n"
+        " --enable-fd-setsize=%d is recommended, but you may want to set it\n"
+        "to equal the maximum number of open files supported by your system,\n"
+        "in order to avoid seeing this error again at a later date.",
+        size, highest_descriptor, (highest_descriptor + size) & ~(size - 1));
+}

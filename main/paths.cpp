@@ -1,0 +1,316 @@
+/* Which file a path means: absolute paths, the search along the include path, the script that a request names, and the folders that
+   open_basedir allows. */
+#include "main/paths.h"
+
+#include <ctype.h>
+#include <errno.h>
+#include <fcntl.h>
+#include <pwd.h>
+#include <stdlib.h>
+#include <strings.h>
+#include <unistd.h>
+
+#include "Vorn/api/classes.h"
+#include "Vorn/api/engine.h"
+#include "Vorn/api/ini.h"
+#include "Vorn/api/print.h"
+#include "Vorn/base/smart_str.h"
+#include "main/directives.h"
+#include "main/errors.h"
+#include "main/format.h"
+#include "main/globals.h"
+#include "main/streams/stream.h"
+
+namespace {
+
+bool can_be_read(const char* path)
+{
+    const int descriptor = open(path, O_RDONLY | O_CLOEXEC);
+    if (descriptor >= 0) close(descriptor);
+    return descriptor >= 0;
+}
+
+/// The length of "scheme" in "scheme://…", or 0.
+size_t scheme_length(const char* text)
+{
+    size_t length = 0;
+    while (isalnum(static_cast<unsigned char>(text[length])) || (text[length] && strchr("+-.", text[length]))) length++;
+    return length > 1 && strncmp(text + length, "://", 3) == 0 ? length : 0;
+}
+
+/// The entries of a ":" list, which may be URLs: for (path_list list(text); list.next();) use(list.entry, list.length).
+struct path_list {
+    const char* rest;
+    const char* entry = nullptr;
+    size_t length = 0;
+    explicit path_list(const char* text)
+        : rest(text)
+    {
+    }
+    bool next()
+    {
+        if (!rest || !*rest) return false;
+        entry = rest;
+        const size_t scheme = scheme_length(entry);
+        length = strcspn(entry + scheme + (scheme ? 3 : 0), ":") + scheme + (scheme ? 3 : 0);
+        rest = entry + length + (entry[length] == ':');
+        return true;
+    }
+};
+
+// --- open_basedir
+
+/// Through all links, also where the path does not exist yet, and not from the cache: this decides about rights.
+bool resolve_for_check(const char* path, char* resolved)
+{
+    const int64_t cache_limit = virtual_cwd_globals.cache_limit;
+    virtual_cwd_globals.cache_limit = 0;
+    const bool done = expand_filepath_with_mode(path, resolved, nullptr, 0, PATH_MODE_LENIENT);
+    virtual_cwd_globals.cache_limit = cache_limit;
+    if (!done) return false;
+    for (size_t length = strlen(resolved); length > 1 && resolved[length - 1] == '/';) resolved[--length] = 0;
+    return true;
+}
+
+bool is_same_or_below(const char* path, const char* folder)
+{
+    const size_t length = strlen(folder);
+    if (length == 1 && *folder == '/') return true;
+    return strncmp(path, folder, length) == 0 && (!path[length] || path[length] == '/');
+}
+
+bool is_within(const char* path, const char* allowed)
+{
+    char resolved[VORN_MAX_PATH], folder[VORN_MAX_PATH], entry[VORN_MAX_PATH];
+    if (!resolve_for_check(path, resolved)) return false;
+    for (path_list list(allowed); list.next();) {
+        if (!list.length || list.length >= sizeof entry) continue;
+        memcpy(entry, list.entry, list.length);
+        entry[list.length] = 0;
+        if (resolve_for_check(entry, folder) && is_same_or_below(resolved, folder)) return true;
+    }
+    return false;
+}
+
+/// What a script has narrowed the setting to. Its folders are absolute, because later it can go elsewhere.
+char* narrowed_basedir;
+
+/// The list with every folder resolved, from the system allocator; null when one lies outside of the current setting.
+char* narrow(const char* wanted)
+{
+    smart_str folders = {};
+    char entry[VORN_MAX_PATH], folder[VORN_MAX_PATH];
+    for (path_list list(wanted); list.next();) {
+        if (!list.length) continue;
+        if (list.length >= sizeof entry) return nullptr;
+        memcpy(entry, list.entry, list.length);
+        entry[list.length] = 0;
+        if (!resolve_for_check(entry, folder) || qel_check_open_basedir_ex(folder, 0) != 0) {
+            smart_str_free(&folders);
+            return nullptr;
+        }
+        if (smart_str_length(&folders)) smart_str_appendc(&folders, ':');
+        smart_str_appends(&folders, folder);
+    }
+    if (!folders.s) return nullptr;
+    char* result = vorn_strndup(folders.s->val, folders.s->len);
+    smart_str_free(&folders);
+    return result;
+}
+
+// --- The include path
+
+/// The real path of a local file, or the URL as it is when something answers there; null otherwise.
+vorn_string* find_file(const char* path)
+{
+    char resolved[VORN_MAX_PATH];
+    if (scheme_length(path)) {
+        const char* for_open = path;
+        qel_stream_wrapper* wrapper = qel_stream_locate_url_wrapper(path, &for_open, QEL_OPEN_FOR_INCLUDE);
+        if (!wrapper) return nullptr;
+        if (wrapper != &qel_plain_files_wrapper) {
+            qel_stream_statbuf status;
+            const bool found = wrapper->wops->url_stat && wrapper->wops->url_stat(wrapper, path, 0, &status, nullptr) == 0;
+            return found && !executor_globals.exception ? vorn_string_from_text(path) : nullptr;
+        }
+        path = for_open;
+    }
+    return tsrm_realpath(path, resolved) ? vorn_string_from_text(resolved) : nullptr;
+}
+
+vorn_string* find_in_folder(const char* folder, size_t folder_length, const char* name)
+{
+    char path[VORN_MAX_PATH];
+    const char* separator = folder_length && folder[folder_length - 1] == '/' ? "" : "/";
+    const int length = ap_qel_snprintf(path, sizeof path, "%.*s%s%s", int(folder_length), folder, separator, name);
+    return size_t(length) < sizeof path ? find_file(path) : nullptr;
+}
+
+// --- The script of a request
+
+bool leads_upwards(const char* path)
+{
+    for (const char* dots = path; (dots = strstr(dots, "..")); dots += 2)
+        if ((dots == path || dots[-1] == '/') && (!dots[2] || dots[2] == '/')) return true;
+    return false;
+}
+
+/// "/~name/rest" in the public folder of that user.
+char* script_of_user(const char* uri)
+{
+    const char* rest = strchr(uri, '/');
+    if (!rest) return nullptr;
+    char* name = _estrndup(uri, size_t(rest - uri));
+    const passwd* user = getpwnam(name);
+    _efree(name);
+    if (!user || !user->pw_dir) return nullptr;
+    char* path;
+    vorn_spprintf(&path, 0, "%s/%s/%s", user->pw_dir, core_globals.user_dir, rest + 1);
+    return path;
+}
+
+/// A new text, or null when the translated path holds.
+char* script_of_request()
+{
+    const char *uri = sapi_globals.request.request_uri, *root = core_globals.doc_root;
+    if (!uri || leads_upwards(uri)) return nullptr;
+    if (core_globals.user_dir && *core_globals.user_dir && strncmp(uri, "/~", 2) == 0) return script_of_user(uri + 2);
+    if (!root || *root != '/') return nullptr;
+    char* path;
+    const bool has_slash = root[strlen(root) - 1] == '/' || *uri == '/';
+    vorn_spprintf(&path, 0, "%s%s%s", root, has_slash ? "" : "/", root[strlen(root) - 1] == '/' && *uri == '/' ? uri + 1 : uri);
+    return path;
+}
+
+void set_translated_path(char* path)
+{
+    char* old = sapi_globals.request.path_translated;
+    sapi_globals.request.path_translated = path;
+    if (old) _efree(old);
+}
+
+} // namespace
+
+char* expand_filepath(const char* path, char* buffer) { return expand_filepath_ex(path, buffer, nullptr, 0); }
+
+char* expand_filepath_ex(const char* path, char* buffer, const char* relative_to, size_t relative_to_length)
+{
+    return expand_filepath_with_mode(path, buffer, relative_to, relative_to_length, PATH_MODE_LENIENT);
+}
+
+char* expand_filepath_with_mode(const char* path, char* buffer, const char* relative_to, size_t relative_to_length, int mode)
+{
+    if (!*path) return nullptr;
+    char base[VORN_MAX_PATH] = "";
+    if (*path != '/') {
+        if (relative_to) {
+            if (relative_to_length >= sizeof base) return nullptr;
+            memcpy(base, relative_to, relative_to_length);
+            base[relative_to_length] = 0;
+        } else if (!getcwd(base, sizeof base)) {
+            *base = 0; // the folder is gone; its files may still be reached
+            const size_t length = strlen(path);
+            if (length < VORN_MAX_PATH && can_be_read(path))
+                return buffer ? static_cast<char*>(memcpy(buffer, path, length + 1)) : _estrndup(path, length);
+        }
+    }
+    virtual_cwd_state state = { _estrdup(base), strlen(base) };
+    char* result = nullptr;
+    if (virtual_file_ex(&state, path, nullptr, mode) == 0) {
+        if (!buffer) return state.path;
+        result = static_cast<char*>(memcpy(buffer, state.path, state.length + 1));
+    }
+    const int error = errno;
+    _efree(state.path);
+    errno = error;
+    return result;
+}
+
+int qel_check_open_basedir(const char* path) { return qel_check_open_basedir_ex(path, 1); }
+
+int qel_check_open_basedir_ex(const char* path, int warn)
+{
+    const char* allowed = core_globals.open_basedir;
+    if (!allowed || !*allowed) return 0;
+    if (strlen(path) >= VORN_MAX_PATH) {
+        if (warn)
+            qel_error_docref(
+                nullptr, E_WARNING, "File name is longer than the maximum allowed path length on this platform (%d): %s", VORN_MAX_PATH, path);
+        errno = EINVAL;
+        return -1;
+    }
+    if (is_within(path, allowed)) return 0;
+    if (warn)
+        qel_error_docref(nullptr, E_WARNING, "open_basedir restriction in effect. File(%s) is not within the allowed path(s): (%s)", path, allowed);
+    errno = EPERM;
+    return -1;
+}
+
+int qel_on_open_basedir(vorn_ini_entry* entry, vorn_string* value, void* arg1, void* arg2, void* arg3, int stage)
+{
+    char* narrower = nullptr;
+    if (stage == VORN_INI_STAGE_RUNTIME || stage == VORN_INI_STAGE_PERDIR_FILE) {
+        const bool is_set = core_globals.open_basedir && *core_globals.open_basedir;
+        if (value && value->len) narrower = narrow(value->val);
+        if (!narrower && (is_set || (value && value->len))) return -1;
+    }
+    OnUpdateString(entry, value, arg1, arg2, arg3, stage);
+    free(narrowed_basedir);
+    narrowed_basedir = narrower;
+    if (narrower) core_globals.open_basedir = narrower;
+    return 0;
+}
+
+vorn_string* qel_resolve_path(const char* filename, size_t length, const char* include_path)
+{
+    if (!filename || strlen(filename) != length) return nullptr;
+    if (const size_t scheme = scheme_length(filename)) {
+        const char* path = filename + scheme + 3;
+        if (scheme != 4 || strncasecmp(filename, "file", 4) != 0) return nullptr;
+        return find_file(strncasecmp(path, "localhost/", 10) == 0 ? path + 9 : path);
+    }
+    const bool has_place = *filename == '/' || strncmp(filename, "./", 2) == 0 || strncmp(filename, "../", 3) == 0;
+    if (has_place || !include_path || !*include_path) return find_file(filename);
+    for (path_list list(include_path); list.next();) {
+        if (vorn_string* found = find_in_folder(list.entry, list.length, filename)) return found;
+        if (executor_globals.exception) return nullptr;
+    }
+    const vorn_string* script = vorn_get_executed_filename_ex();
+    const char* slash = script ? strrchr(script->val, '/') : nullptr;
+    return slash ? find_in_folder(script->val, size_t(slash - script->val), filename) : nullptr;
+}
+
+int qel_fopen_primary_script(vorn_file_handle* handle)
+{
+    *handle = {};
+    if (char* path = script_of_request()) set_translated_path(path);
+    const char* filename = sapi_globals.request.path_translated;
+    vorn_string* resolved = filename ? vorn_resolve_path(filename, strlen(filename)) : nullptr;
+    if (resolved) {
+        vorn_string_release(resolved);
+        const uint8_t display_errors = core_globals.display_errors;
+        core_globals.display_errors = false;
+        const int status = vorn_stream_open(filename, handle);
+        core_globals.display_errors = display_errors;
+        if (status == 0) {
+            handle->primary_script = true;
+            return 0;
+        }
+    }
+    const int error = errno;
+    set_translated_path(nullptr); // nobody takes it for a script that runs
+    errno = error;
+    return -1;
+}
+
+char* qel_strip_url_passwd(char* text)
+{
+    char* start = strstr(text, "://");
+    char* end = start ? strchr(start + 3, '@') : nullptr;
+    char* colon = end ? static_cast<char*>(memchr(start + 3, ':', size_t(end - start) - 3)) : nullptr;
+    if (!colon) return text;
+    char* place = colon + 1;
+    for (int dots = 0; dots < 3 && place < end; dots++) *place++ = '.';
+    memmove(place, end, strlen(end) + 1);
+    return text;
+}
