@@ -18,5 +18,6 @@
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/interfaces.h"
+#include "Vorn/objects/observer.h"
 #include "Vorn/objects/store.h"
 #include "Vorn/vm/execute.h"
