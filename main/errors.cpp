@@ -96,34 +96,26 @@ void log(const error_class& kind, const char* file, uint32_t line, const vorn_st
     _efree(text);
 }
 
-void display_html(int type, const error_class& kind, const char* file, uint32_t line, const vorn_string* message)
-{
-    vorn_string* escaped = message == message_with_markup || type & written_by_scripts ? nullptr : escape(message->val, message->len);
-    qel_printf("%s<br />\n<b>%s</b>:  %s in <b>%s</b> on line <b>%u</b><br />\n%s", or_empty(core_globals.error_prepend_string), kind.label,
-        escaped ? escaped->val : message->val, file, line, or_empty(core_globals.error_append_string));
-    if (escaped) vorn_string_release(escaped);
-}
-
 void display(int type, const error_class& kind, const char* file, uint32_t line, const vorn_string* message)
 {
-    if (core_globals.xmlrpc_errors) {
-        qel_printf("<?xml version=\"1.0\"?><methodResponse><fault><value><struct><member><name>faultCode</name><value><int>%ld</int></value></member>"
-                   "<member><name>faultString</name><value><string>%s:%s in %s on line %u</string></value></member></struct></value></fault>"
-                   "</methodResponse>",
-            core_globals.xmlrpc_error_number, kind.label, message->val, file, line);
-        return;
-    }
-    if (core_globals.html_errors) {
-        display_html(type, kind, file, line, message);
-        return;
-    }
-    if (core_globals.display_errors == QEL_DISPLAY_ERRORS_STDERR && front_end_is({ "cli", "cgi", "qeldbg" })) {
+    const char *prepend = or_empty(core_globals.error_prepend_string), *append = or_empty(core_globals.error_append_string);
+    if (core_globals.xmlrpc_errors || core_globals.html_errors) {
+        const bool is_meant = message == message_with_markup || (type & written_by_scripts && !core_globals.xmlrpc_errors);
+        vorn_string* escaped = is_meant ? nullptr : escape(message->val, message->len);
+        const char* text = escaped ? escaped->val : message->val;
+        if (core_globals.xmlrpc_errors)
+            qel_printf("<?xml version=\"1.0\"?><methodResponse><fault><value><struct><member><name>faultCode</name><value><int>%ld</int></value>"
+                       "</member><member><name>faultString</name><value><string>%s:%s in %s on line %u</string></value></member></struct></value>"
+                       "</fault></methodResponse>",
+                core_globals.xmlrpc_error_number, kind.label, text, file, line);
+        else
+            qel_printf("%s<br />\n<b>%s</b>:  %s in <b>%s</b> on line <b>%u</b><br />\n%s", prepend, kind.label, text, file, line, append);
+        if (escaped) vorn_string_release(escaped);
+    } else if (core_globals.display_errors == QEL_DISPLAY_ERRORS_STDERR && front_end_is({ "cli", "cgi", "qeldbg" })) {
         fprintf(stderr, "%s: %s in %s on line %u\n", kind.label, message->val, file, line);
         fflush(stderr);
-        return;
-    }
-    qel_printf("%s\n%s: %s in %s on line %u\n%s", or_empty(core_globals.error_prepend_string), kind.label, message->val, file, line,
-        or_empty(core_globals.error_append_string));
+    } else
+        qel_printf("%s\n%s: %s in %s on line %u\n%s", prepend, kind.label, message->val, file, line, append);
 }
 
 void report(int type, const char* file, uint32_t line, const vorn_string* message)

@@ -19,6 +19,7 @@
 #include "Vorn/api/modules.h"
 #include "Vorn/api/paths.h"
 #include "Vorn/api/print.h"
+#include "Vorn/api/probes.h"
 #include "Vorn/api/register.h"
 #include "Vorn/api/resources.h"
 #include "Vorn/api/signals.h"
@@ -36,7 +37,7 @@
 #include "main/paths.h"
 #include "main/request_variables.h"
 #include "main/services.h"
-#include "main/streams_bridge.h"
+#include "main/streams/stream.h"
 
 const char* qel_config_file_path = "/etc/qel/8.0/cli";
 
@@ -242,6 +243,9 @@ void report_outdated_directives()
 }
 
 // --- Steps of a request
+
+#define TRACE_REQUEST(probe) \
+    VORN_TRACE(probe, sapi_globals.request.path_translated, sapi_globals.request.request_uri, sapi_globals.request.request_method)
 
 void start_output_buffer()
 {
@@ -469,11 +473,13 @@ int qel_request_startup()
     vorn_interned_strings_activate();
     const int result = guarded(begin_request) ? 0 : -1;
     sapi_globals.sapi_started = true;
+    TRACE_REQUEST(request__startup);
     return result;
 }
 
 void qel_request_shutdown(void*)
 {
+    TRACE_REQUEST(request__shutdown);
     executor_globals.flags |= VORN_EXECUTOR_IN_SHUTDOWN;
     executor_globals.current_execute_data = nullptr;
     const bool report_leaks = core_globals.report_memleaks;

@@ -19,7 +19,7 @@
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/globals.h"
-#include "main/streams_bridge.h"
+#include "main/streams/stream.h"
 
 namespace {
 

@@ -20,7 +20,7 @@
 #include "main/globals.h"
 #include "main/output.h"
 #include "main/request_variables.h"
-#include "main/streams_bridge.h"
+#include "main/streams/stream.h"
 
 sapi_module_record sapi_module;
 sapi_globals_record sapi_globals;

@@ -2,9 +2,9 @@
 #include "Vorn/api/engine.h"
 #include "Vorn/base/string.h"
 #include "main/globals.h"
-#include "main/streams_bridge.h"
+#include "main/streams/stream.h"
 
-#ifndef QEL_HAS_STREAMS
+#if !__has_include("main/streams/plain_files.cpp") // until then
 int qel_stream_open_for_vorn_ex(const char* filename, vorn_file_handle* handle, int)
 {
     vorn_string* path = vorn_resolve_path(filename, strlen(filename));
@@ -43,7 +43,6 @@ int qel_stream_open_for_vorn_ex(const char* filename, vorn_file_handle* handle, 
     handle->filename = filename;
     handle->opened_path = opened_path;
     handle->handle.stream = { stream, 0, read, size, close };
-    stream->flags |= QEL_STREAM_FLAG_IS_SCRIPT;
     _qel_stream_set_option(stream, QEL_STREAM_OPTION_READ_BUFFER, QEL_STREAM_BUFFER_NONE, nullptr);
     return 0;
 }

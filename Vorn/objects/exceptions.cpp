@@ -12,6 +12,7 @@
 #include "Vorn/api/classes.h"
 #include "Vorn/api/errors.h"
 #include "Vorn/api/print.h"
+#include "Vorn/api/probes.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/smart_str.h"
@@ -103,9 +104,10 @@ vorn_object* create_object(vorn_class_entry* ce)
 
 void refuse_clone(vorn_object*) { vorn_throw_exception(nullptr, "Cannot clone object using __clone()", 0); }
 
-void construct(vorn_object* self, vorn_string* message, int64_t code, vorn_object* previous)
+void construct(vorn_execute_data* frame, vorn_object* self, vorn_string* message, int64_t code, vorn_object* previous)
 {
-    if (message) set_text(self, MESSAGE, vorn_string_hold(message));
+    // A subclass may declare a message of its own.
+    if (vorn_frame_num_args(frame) > 0) set_text(self, MESSAGE, vorn_string_hold(message));
     if (code) set_number(self, CODE, code);
     if (previous) {
         vorn_object_hold(previous);
@@ -115,10 +117,10 @@ void construct(vorn_object* self, vorn_string* message, int64_t code, vorn_objec
     }
 }
 
-void construct_error_exception(vorn_object* self, vorn_string* message, int64_t code, std::optional<int64_t> severity, vorn_string* file,
-    std::optional<int64_t> line, vorn_object* previous)
+void construct_error_exception(vorn_execute_data* frame, vorn_object* self, vorn_string* message, int64_t code, std::optional<int64_t> severity,
+    vorn_string* file, std::optional<int64_t> line, vorn_object* previous)
 {
-    construct(self, message, code, previous);
+    construct(frame, self, message, code, previous);
     set_number(self, SEVERITY, severity.value_or(E_ERROR));
     if (file) set_text(self, FILE_NAME, vorn_string_hold(file));
     if (file || line) set_number(self, LINE, line.value_or(0));
@@ -456,6 +458,7 @@ void vorn_rethrow_error(vorn_execute_data* frame)
 
 void vorn_throw_exception_internal(vorn_object* exception)
 {
+    if (exception) VORN_TRACE(exception__thrown, exception->ce->name->val);
     if (exception) {
         vorn_object* pending = executor_globals.exception;
         if (pending && vorn_is_unwind_exit(pending)) {
@@ -486,7 +489,7 @@ vorn_object* vorn_throw_exception(vorn_class_entry* ce, const char* message, int
     if (message) set_text(exception.obj, MESSAGE, vorn_string_from_text(message));
     if (code) set_number(exception.obj, CODE, code);
     vorn_throw_exception_internal(exception.obj);
-    return exception.obj;
+    return executor_globals.exception == exception.obj ? exception.obj : nullptr;
 }
 
 vorn_object* vorn_throw_exception_ex(vorn_class_entry* ce, int64_t code, const char* format, ...)
@@ -562,7 +565,9 @@ void vorn_exception_restore()
 
 vorn_exception_aside vorn_exception_put_aside()
 {
-    const vorn_exception_aside aside = { executor_globals.exception, executor_globals.opline_before_exception };
+    const vorn_execute_data* frame = executor_globals.current_execute_data;
+    const bool unwinds = frame && vorn_frame_runs_user_code(frame) && frame->opline && frame->opline->opcode == VORN_HANDLE_EXCEPTION;
+    const vorn_exception_aside aside = { executor_globals.exception, unwinds ? executor_globals.opline_before_exception : nullptr };
     executor_globals.exception = nullptr;
     return aside;
 }
@@ -571,7 +576,7 @@ void vorn_exception_bring_back(vorn_exception_aside aside)
 {
     if (!aside.exception) return;
     vorn_object* thrown = executor_globals.exception;
-    executor_globals.opline_before_exception = aside.thrown_at;
+    if (aside.thrown_at) executor_globals.opline_before_exception = aside.thrown_at;
     if (thrown && !vorn_is_unwind_exit(aside.exception)) {
         vorn_exception_set_previous(thrown, aside.exception);
         return;

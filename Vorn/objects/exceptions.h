@@ -24,7 +24,7 @@ VORN_API void (*vorn_throw_exception_hook)(vorn_object* exception);
 
 VORN_API void vorn_register_exceptions(void);
 
-/* The returned object is borrowed: the pending slot owns it. `ce` null: Exception. */
+/* The returned object is borrowed: the pending slot owns it. Null when it was dropped because the script is ending. `ce` null: Exception. */
 VORN_API vorn_object* vorn_throw_exception(vorn_class_entry* ce, const char* message, int64_t code);
 VORN_API vorn_object* vorn_throw_exception_ex(vorn_class_entry* ce, int64_t code, const char* format, ...);
 VORN_API vorn_object* vorn_throw_error_exception(vorn_class_entry* ce, vorn_string* message, int64_t code, int severity);
@@ -47,7 +47,7 @@ VORN_API vorn_class_entry* vorn_get_error_exception(void);
 /* A pending exception put aside while a destructor runs, and joined with what that one threw. */
 typedef struct vorn_exception_aside {
     vorn_object* exception;
-    const vorn_op* thrown_at;
+    const vorn_op* thrown_at; /* null when the current frame has not heard of it yet */
 } vorn_exception_aside;
 vorn_exception_aside vorn_exception_put_aside(void);
 void vorn_exception_bring_back(vorn_exception_aside aside);

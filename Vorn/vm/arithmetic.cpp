@@ -19,12 +19,13 @@ template <operator_function apply> [[gnu::noinline]] vm_step binary_slow(vorn_ex
     VM_RESUME(frame);
 }
 
-/// Overflow, and an integer with a float.
+/// Overflow, an integer with a float, and numbers behind references.
 template <class Operator, operator_function apply> [[gnu::noinline]] vm_step numeric_mixed(vorn_execute_data* frame, const vorn_op* op)
 {
-    const qval *left = cell(frame, op, op->op1_type, op->op1), *right = cell(frame, op, op->op2_type, op->op2);
-    if (operators::numbers<Operator>(result(frame, op), left, right)) VM_CONTINUE(frame, op + 1);
-    VM_BECOME(binary_slow<apply>);
+    const auto [left, right] = numbers_behind(frame, op);
+    if (!operators::numbers<Operator>(result(frame, op), left, right)) VM_BECOME(binary_slow<apply>);
+    release_operands(frame, op);
+    VM_CONTINUE(frame, op + 1);
 }
 
 /// +, - and *.
@@ -84,6 +85,16 @@ template <class Operator> struct always : Operator {
     static bool possible(int64_t, int64_t) { return true; }
 };
 
+/// Integers behind references.
+template <class Operator, operator_function apply> [[gnu::noinline]] vm_step integral_referenced(vorn_execute_data* frame, const vorn_op* op)
+{
+    const auto [left, right] = numbers_behind(frame, op);
+    if (!both_int(left, right) || !Operator::possible(left->lval, right->lval)) VM_BECOME(binary_slow<apply>);
+    qval_set_int(result(frame, op), Operator::apply(left->lval, right->lval));
+    release_operands(frame, op);
+    VM_CONTINUE(frame, op + 1);
+}
+
 template <class Operator, operator_function apply, kind A, kind B> vm_step integral(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval *left = read<A>(frame, op, op->op1), *right = read<B>(frame, op, op->op2);
@@ -91,7 +102,7 @@ template <class Operator, operator_function apply, kind A, kind B> vm_step integ
         qval_set_int(result(frame, op), Operator::apply(left->lval, right->lval));
         VM_CONTINUE(frame, op + 1);
     }
-    VM_BECOME(binary_slow<apply>);
+    VM_BECOME(integral_referenced<Operator, apply>);
 }
 
 VM_COLD vm_step bitwise_not_slow(vorn_execute_data* frame, const vorn_op* op)

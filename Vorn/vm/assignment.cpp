@@ -134,27 +134,36 @@ template <kind B> [[gnu::noinline]] vm_step append_string(vorn_execute_data* fra
     VM_CONTINUE(frame, op + 1);
 }
 
-/// The rarer operators on two integers.
+/// The rarer operators on two integers, and integers behind references. They stay integers, so no type can object.
 [[gnu::noinline]] vm_step assign_op_integers(vorn_execute_data* frame, const vorn_op* op)
 {
-    qval* variable = write<FRAME>(frame, op->op1);
-    const int64_t left = variable->lval, right = cell(frame, op, op->op2_type, op->op2)->lval;
+    const auto behind = numbers_behind(frame, op);
+    const int64_t left = behind.left->lval, right = behind.right->lval;
     const bool shifts = static_cast<uint64_t>(right) < 64;
-    if (op->extended_value == VORN_BW_OR)
-        variable->lval = left | right;
+    if (!both_int(behind.left, behind.right) || op->op1_type != VORN_OPERAND_CV) VM_BECOME(assign_op_slow);
+    int64_t exact;
+    if (op->extended_value == VORN_ADD && !__builtin_add_overflow(left, right, &exact))
+        ;
+    else if (op->extended_value == VORN_SUB && !__builtin_sub_overflow(left, right, &exact))
+        ;
+    else if (op->extended_value == VORN_BW_OR)
+        exact = left | right;
     else if (op->extended_value == VORN_BW_AND)
-        variable->lval = left & right;
+        exact = left & right;
     else if (op->extended_value == VORN_BW_XOR)
-        variable->lval = left ^ right;
+        exact = left ^ right;
     else if (op->extended_value == VORN_MOD && right > 0)
-        variable->lval = left % right;
+        exact = left % right;
     else if (op->extended_value == VORN_SL && shifts)
-        variable->lval = static_cast<int64_t>(static_cast<uint64_t>(left) << right);
+        exact = static_cast<int64_t>(static_cast<uint64_t>(left) << right);
     else if (op->extended_value == VORN_SR && shifts)
-        variable->lval = left >> right;
+        exact = left >> right;
     else
         VM_BECOME(assign_op_slow);
+    qval* variable = qval_deref(read<CV>(frame, op, op->op1));
+    variable->lval = exact;
     if (result_is_used(op)) qval_copy_value(result(frame, op), variable);
+    release(frame, op->op2_type, op->op2);
     VM_CONTINUE(frame, op + 1);
 }
 
@@ -176,7 +185,7 @@ template <kind A, kind B> vm_step assign_op(vorn_execute_data* frame, const vorn
                                                : variable->dval * operand->dval;
     } else {
         if (operation == VORN_CONCAT) VM_BECOME(append_string<tmp_or_var(B)>);
-        VM_BECOME(assign_op_slow);
+        VM_BECOME(assign_op_integers);
     }
     if (result_is_used(op)) qval_copy_value(result(frame, op), variable);
     VM_CONTINUE(frame, op + 1);

@@ -6,6 +6,7 @@
 #include "Vorn/api/call.h"
 #include "Vorn/api/errors.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/objects/closures.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/observer.h"
@@ -162,6 +163,7 @@ template <bool result_used, bool hooked> vm_step do_native_call(vorn_execute_dat
     if (!runs) [[unlikely]] {
         if (result_used) qval_set_undef(result(frame, op));
         drop_arguments(call);
+        if (call->This.type_info & VORN_CALL_CLOSURE) vorn_object_release(vorn_closure_object(call->func));
     } else if (result_used)
         run_native(call, result(frame, op), hooked);
     else

@@ -43,15 +43,20 @@ template <class Relation> constexpr bool is_equality = false;
 template <> constexpr bool is_equality<operators::equal> = true;
 template <> constexpr bool is_equality<operators::not_equal> = true;
 
-/// An integer with a float, or no numbers.
+/// An integer with a float, numbers behind references, or no numbers.
 template <class Relation> [[gnu::noinline]] vm_step compare_mixed(vorn_execute_data* frame, const vorn_op* op)
 {
-    const int outcome = operators::relation<Relation>(cell(frame, op, op->op1_type, op->op1), cell(frame, op, op->op2_type, op->op2));
-    if (outcome >= 0) VM_DELIVER(frame, op, op->result_type, outcome != 0);
-    if constexpr (is_equality<Relation>)
-        VM_BECOME(compare_strings<Relation>);
-    else
-        VM_BECOME(compare_slow<Relation>);
+    const auto [left, right] = numbers_behind(frame, op);
+    const int outcome = operators::relation<Relation>(left, right);
+    if (outcome < 0) {
+        if constexpr (is_equality<Relation>)
+            VM_BECOME(compare_strings<Relation>);
+        else
+            VM_BECOME(compare_slow<Relation>);
+    }
+    if (op->opcode != VORN_CASE) release(frame, op->op1_type, op->op1);
+    release(frame, op->op2_type, op->op2);
+    VM_DELIVER(frame, op, op->result_type, outcome != 0);
 }
 
 template <class Relation, kind A, kind B, fused branch> vm_step compare(vorn_execute_data* frame, const vorn_op* op)
@@ -115,6 +120,11 @@ template <bool negated, kind A, kind B> vm_step identical(vorn_execute_data* fra
 {
     const qval *left = read<A>(frame, op, op->op1), *right = read<B>(frame, op, op->op2);
     if (both_int(left, right)) VM_DELIVER(frame, op, op->result_type, (left->lval == right->lval) != negated);
+    // Literals and single characters: mostly told apart, or found the same, without looking further.
+    if (left->type_info == QVAL_INTERNED_STRING && right->type_info == QVAL_INTERNED_STRING) {
+        if (left->str == right->str) VM_DELIVER(frame, op, op->result_type, !negated);
+        if (left->str->len != right->str->len || left->str->val[0] != right->str->val[0]) VM_DELIVER(frame, op, op->result_type, negated);
+    }
     VM_BECOME(identical_slow<negated>);
 }
 

@@ -184,26 +184,19 @@ VM_COLD vm_step destroy_container(vorn_execute_data* frame, const vorn_op* op)
     VM_RESUME(frame);
 }
 
-/// $string[$integer].
-[[gnu::noinline]] vm_step read_byte(vorn_execute_data* frame, const vorn_op* op)
-{
-    const qval* container = qval_deref(cell(frame, op, op->op1_type, op->op1));
-    const qval* key = cell(frame, op, op->op2_type, op->op2);
-    if (container->type != QVAL_TYPE_STRING || key->type != QVAL_TYPE_LONG || static_cast<uint64_t>(key->lval) >= container->str->len)
-        VM_BECOME(fetch_for_reading);
-    qval* target = result(frame, op);
-    target->str = vorn_one_char_string[static_cast<unsigned char>(container->str->val[key->lval])];
-    target->type_info = QVAL_INTERNED_STRING;
-    release(frame, op->op1_type, op->op1);
-    VM_CONTINUE(frame, op + 1);
-}
-
 template <kind A, kind B, reading how> vm_step fetch(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval *container = read<A>(frame, op, op->op1), *key = read<B>(frame, op, op->op2);
     if (A == CV && container->type == QVAL_TYPE_REFERENCE) container = &container->ref->val;
-    if (container->type != QVAL_TYPE_ARRAY) [[unlikely]]
-        VM_BECOME(read_byte);
+    if (container->type != QVAL_TYPE_ARRAY) {
+        const bool byte = !is_temporary(A) && how != reading::list && container->type == QVAL_TYPE_STRING && key->type == QVAL_TYPE_LONG
+            && static_cast<uint64_t>(key->lval) < container->str->len;
+        if (!byte) VM_BECOME(fetch_for_reading);
+        qval* target = result(frame, op);
+        target->str = vorn_one_char_string[static_cast<unsigned char>(container->str->val[key->lval])];
+        target->type_info = QVAL_INTERNED_STRING;
+        VM_CONTINUE(frame, op + 1);
+    }
     const qval* element;
     if (key->type == QVAL_TYPE_LONG)
         element = vorn_hash_index_find_inline(container->arr, key->lval);

@@ -69,12 +69,12 @@ VORN_API void* vorn_vm_stack_extend(size_t size);
 /* Moves a call being prepared to a page with room for `additional_args` more slots. */
 VORN_API vorn_execute_data* vorn_vm_stack_copy_call_frame(vorn_execute_data* call, uint32_t passed_args, uint32_t additional_args);
 
-/* Bytes of a frame that is called with this many arguments. */
+/* Bytes of a frame that is called with this many arguments. The rare case is a branch, to keep it out of the way of the next call. */
 static inline uint32_t vorn_vm_calc_used_stack(uint32_t num_args, const vorn_function* func)
 {
-    uint32_t slots = VORN_FRAME_SLOTS + num_args;
-    if (func->type != VORN_INTERNAL_FUNCTION)
-        slots += func->op_array.last_var + func->op_array.T - (func->op_array.num_args < num_args ? func->op_array.num_args : num_args);
+    if (func->type == VORN_INTERNAL_FUNCTION) return (VORN_FRAME_SLOTS + num_args) * (uint32_t)sizeof(qval);
+    uint32_t slots = VORN_FRAME_SLOTS + func->op_array.last_var + func->op_array.T;
+    if (VORN_UNLIKELY(num_args > func->op_array.num_args)) slots += num_args - func->op_array.num_args;
     return slots * (uint32_t)sizeof(qval);
 }
 static inline bool vorn_vm_stack_has_room(size_t size)

@@ -37,11 +37,23 @@ using namespace vm;
     VM_RESUME(frame);
 }
 
+/// An integer behind a reference; past its range the types of the properties that share it have a say.
+template <int64_t step, bool post> [[gnu::noinline]] vm_step step_referenced(vorn_execute_data* frame, const vorn_op* op)
+{
+    qval* cell = qval_deref(write<FRAME>(frame, op->op1));
+    const int64_t old = cell->lval;
+    int64_t stepped;
+    if (cell->type != QVAL_TYPE_LONG || op->op1_type != VORN_OPERAND_CV || __builtin_add_overflow(old, step, &stepped)) VM_BECOME(step_slow);
+    cell->lval = stepped;
+    if (post || result_is_used(op)) qval_set_int(result(frame, op), post ? old : stepped);
+    VM_CONTINUE(frame, op + 1);
+}
+
 template <int64_t step, bool post, kind A, bool result_used> vm_step step_by_one(vorn_execute_data* frame, const vorn_op* op)
 {
     qval* cell = write<A>(frame, op->op1);
     if (cell->type_info != QVAL_TYPE_LONG) [[unlikely]]
-        VM_BECOME(step_slow);
+        VM_BECOME(step_referenced<step, post>);
     if constexpr (post) qval_set_int(result(frame, op), cell->lval);
     if (__builtin_add_overflow(cell->lval, step, &cell->lval)) [[unlikely]]
         qval_set_double(cell, step * 0x1p63);

@@ -172,6 +172,16 @@ template <bool (*test)(vorn_execute_data*, const vorn_op*)> [[gnu::noinline]] vm
     VM_DELIVER(frame, op, op->result_type, outcome);
 }
 
+/* Where a reference may stand for a plain number. A temporary that holds one must be released. */
+struct number_pair {
+    const qval* left;
+    const qval* right;
+};
+inline number_pair numbers_behind(vorn_execute_data* frame, const vorn_op* op)
+{
+    return { qval_deref(cell(frame, op, op->op1_type, op->op1)), qval_deref(cell(frame, op, op->op2_type, op->op2)) };
+}
+
 /* --- Small helpers of many families */
 
 inline bool both_int(const qval* left, const qval* right) { return left->type_info == QVAL_TYPE_LONG && right->type_info == QVAL_TYPE_LONG; }

@@ -1,6 +1,6 @@
 /* Returning: the value for the caller, the check of the declared type, and the end of the frame.
 
-   The common return (a value nobody counts, no counted variables, an ordinary nested call) ends in leave_quickly without a call;
+   The common return (an ordinary nested call whose variables nobody has to destroy) ends in leave_quickly without a call;
    everything else goes through vorn_leave_helper, which knows all kinds of frames. Releasing variables runs destructors: by
    then the caller is the current frame, and the stack still covers the one that ends. */
 
@@ -27,18 +27,30 @@ namespace {
 constexpr uint32_t not_plain = VORN_CALL_CODE | VORN_CALL_TOP | VORN_CALL_ALLOCATED | VORN_CALL_FREE_EXTRA_ARGS | VORN_CALL_HAS_SYMBOL_TABLE
     | VORN_CALL_HAS_EXTRA_NAMED_PARAMS;
 
+/* Others hold the payload too, and the cycle collector has no interest in it or knows it: counting down is all there is to do. */
+inline bool is_light(const vorn_refcounted* payload)
+{
+    if (payload->refcount == 1) return false;
+    if (payload->type_info == VORN_REFERENCE_INFO) return !(reinterpret_cast<const vorn_reference*>(payload)->val.type_info & QVAL_COLLECTABLE);
+    return (payload->type_info & (VORN_GC_INFO | VORN_NOT_COLLECTABLE)) != 0;
+}
+
 [[gnu::always_inline]] inline vm_step leave_quickly(vorn_execute_data* frame, const vorn_op* op)
 {
     const uint32_t info = frame->This.type_info;
-    if (info & (not_plain | VORN_CALL_CLOSURE)) VM_BECOME(vorn_leave_helper);
-    const vorn_op_array& code = frame->func->op_array;
-    for (const qval *variable = vorn_frame_variable(frame, 0), *end = variable + code.last_var; variable < end; variable++)
-        if (qval_is_counted(variable)) VM_BECOME(vorn_leave_helper);
-    if (info & VORN_CALL_RELEASE_THIS) {
-        vorn_refcounted& head = frame->This.obj->header;
-        const bool known_to_collector = (head.type_info & (VORN_GC_INFO | VORN_NOT_COLLECTABLE)) != 0;
-        if (head.refcount == 1 || !known_to_collector) VM_BECOME(vorn_leave_helper);
-        head.refcount--;
+    if (info & not_plain) VM_BECOME(vorn_leave_helper);
+    const vorn_function* function = frame->func;
+    for (qval *variable = vorn_frame_variable(frame, 0), *end = variable + function->op_array.last_var; variable < end; variable++) {
+        if (!qval_is_counted(variable)) continue;
+        if (!is_light(variable->counted)) VM_BECOME(vorn_leave_helper);
+        variable->counted->refcount--;
+        qval_set_undef(variable); /* for the helper, should one of the next need it */
+    }
+    if (info & (VORN_CALL_RELEASE_THIS | VORN_CALL_CLOSURE)) {
+        vorn_refcounted* held = info & VORN_CALL_CLOSURE ? &vorn_closure_object(function)->header : frame->This.counted;
+        if ((info & (VORN_CALL_RELEASE_THIS | VORN_CALL_CLOSURE)) == (VORN_CALL_RELEASE_THIS | VORN_CALL_CLOSURE) || !is_light(held))
+            VM_BECOME(vorn_leave_helper);
+        held->refcount--;
     }
     vorn_execute_data* caller = frame->prev_execute_data;
     executor_globals.vm_stack_top = reinterpret_cast<qval*>(frame);

@@ -11,11 +11,29 @@ using namespace vm;
 
 /* --- `.` */
 
+/// An integer beside a string needs no string of its own. Null: the operands are something else.
+vorn_string* join_with_integer(const qval* left, const qval* right)
+{
+    char digits[24], *end = digits + sizeof digits - 1;
+    if (left->type == QVAL_TYPE_STRING && right->type == QVAL_TYPE_LONG) {
+        const char* start = vorn_print_long_to_buf(end, right->lval);
+        return vorn_string_concat2(left->str->val, left->str->len, start, end - start);
+    }
+    if (left->type == QVAL_TYPE_LONG && right->type == QVAL_TYPE_STRING) {
+        const char* start = vorn_print_long_to_buf(end, left->lval);
+        return vorn_string_concat2(start, end - start, right->str->val, right->str->len);
+    }
+    return nullptr;
+}
+
 [[gnu::noinline]] vm_step concat_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     auto [left, right] = values(frame, op);
-    concat_function(result(frame, op), left, right);
+    if (vorn_string* joined = join_with_integer(left, right))
+        qval_set_new_string(result(frame, op), joined);
+    else
+        concat_function(result(frame, op), left, right);
     release_operands(frame, op);
     VM_RESUME(frame);
 }
@@ -70,6 +88,8 @@ vorn_string* take_string(vorn_execute_data* frame, const vorn_op* op, uint8_t ty
 /// Two parts. The left one is taken first: converting the right one can run script code.
 [[gnu::noinline]] vm_step fast_concat_slow(vorn_execute_data* frame, const vorn_op* op)
 {
+    const uint8_t types[] = { cell(frame, op, op->op1_type, op->op1)->type, cell(frame, op, op->op2_type, op->op2)->type };
+    if (types[0] == QVAL_TYPE_LONG || types[1] == QVAL_TYPE_LONG) VM_BECOME(concat_slow);
     begin(frame, op);
     vorn_string* left = take_string(frame, op, op->op1_type, op->op1);
     vorn_string* right = take_string(frame, op, op->op2_type, op->op2);

@@ -6,6 +6,7 @@
 
 #include "Vorn/api/classes.h"
 #include "Vorn/api/errors.h"
+#include "Vorn/api/probes.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/string.h"
 #include "Vorn/objects/closures.h"
@@ -448,6 +449,7 @@ vm_step catch_exception(vorn_execute_data* frame, const vorn_op* op)
         VM_UNWIND(frame);
     }
     executor_globals.exception = nullptr;
+    VORN_TRACE(exception__caught, exception->ce->name->val);
     if (op->result_type == VORN_OPERAND_CV) {
         qval caught;
         qval_set_object(&caught, exception);

@@ -238,9 +238,8 @@ vorn_array* static_variables(vorn_op_array* code)
     };
     const bool by_reference = op->extended_value & 1;
     if (by_reference && value()->type == QVAL_TYPE_CONSTANT_AST && qval_update_constant_ex(value(), frame->func->common.scope) != 0) VM_UNWIND(frame);
-    qval* variable = read<CV>(frame, op, op->op1);
     {
-        qval old;
+        qval old, *variable = read<CV>(frame, op, op->op1);
         qval_copy_value(&old, variable);
         if (by_reference) make_reference(value());
         by_reference ? qval_copy(variable, value()) : qval_copy_deref(variable, value());
