@@ -19,6 +19,13 @@ VORN_API void* qel_load_shlib(const char* path, char** error);
 VORN_API int qel_url_scanner_add_var(const char* name, size_t name_length, const char* value, size_t value_length, int encode);
 VORN_API int qel_url_scanner_reset_vars(void);
 
+/* Files. 0 or -1, after a warning where the comment says so. */
+VORN_API void qel_clear_stat_cache(bool clear_realpath_cache, const char* filename, size_t length); /* a null name: all of the second cache */
+VORN_API int qel_mkdir(const char* path, int mode); /* warns */
+VORN_API int qel_copy_file(const char* source, const char* destination); /* warns */
+VORN_API int qel_get_uid_by_name(const char* name, uid_t* uid);
+VORN_API int qel_get_gid_by_name(const char* name, gid_t* gid);
+
 /* New strings. */
 VORN_API vorn_string* qel_escape_html_entities_ex(
     const unsigned char* text, size_t length, int all, int flags, const char* charset, bool double_encode, bool quiet);
