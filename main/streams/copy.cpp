@@ -8,7 +8,7 @@
 
 namespace {
 
-enum { PIECE = 8192, BIG_PIECE = 0x20000 };
+constexpr size_t small_piece = 8192, big_piece = 0x20000;
 
 bool goes_in_one_piece(qel_stream* stream)
 {
@@ -36,7 +36,7 @@ vorn_string* _qel_stream_copy_to_mem(qel_stream* stream, size_t maximum, int per
     const bool whole_file = streams::fills_requests(stream) && !stream->readfilters.head;
     const size_t coming = streams::expected(stream);
     // One byte more than expected, so that one read finds the end, too.
-    size_t room = coming ? coming + 1 : PIECE, done = 0;
+    size_t room = coming ? coming + 1 : small_piece, done = 0;
     if (room > maximum) room = maximum;
     vorn_string* result = vorn_string_alloc(room, persistent);
     const uint32_t buffering = stream->flags & QEL_STREAM_FLAG_NO_BUFFER;
@@ -70,9 +70,9 @@ ssize_t _qel_stream_passthru(qel_stream* stream)
         vorn_string_release(bytes);
         return length;
     }
-    auto* piece = static_cast<char*>(_emalloc(PIECE));
+    auto* piece = static_cast<char*>(_emalloc(small_piece));
     ssize_t sent = 0, got;
-    while ((got = _qel_stream_read(stream, piece, PIECE)) > 0) {
+    while ((got = _qel_stream_read(stream, piece, small_piece)) > 0) {
         qel_output_write(piece, size_t(got));
         sent += got;
     }
@@ -94,7 +94,7 @@ int _qel_stream_copy_to_stream_ex(qel_stream* source, qel_stream* destination, s
         vorn_string_release(bytes);
         return written ? 0 : -1;
     }
-    const size_t piece_size = destination->ops == &qel_stream_stdio_ops && streams::fills_requests(source) ? BIG_PIECE : PIECE;
+    const size_t piece_size = destination->ops == &qel_stream_stdio_ops && streams::fills_requests(source) ? big_piece : small_piece;
     auto* piece = static_cast<char*>((_emalloc)(piece_size));
     int status = 0;
     while (status == 0 && *copied < maximum) {

@@ -13,6 +13,16 @@ void register_types(int module_number);
 int run_filters(qel_stream* stream, qel_stream_filter* first, qel_stream_bucket_brigade* data, size_t* consumed, int flags, bool first_only = false);
 void release_buckets(qel_stream_bucket_brigade* brigade);
 
+void init_filters();
+void shutdown_filters();
+/// A request's own copy of a registry.
+vorn_array* copy_registry(vorn_array* registry);
+/// Under the name itself, else "a.b.*", "a.*" for "a.b.c".
+void* find_by_pattern(vorn_array* table, const char* name);
+
+/// The mode in a form that the C library knows.
+const char* stdio_mode(const char* mode, char (&result)[5]);
+
 /// Adds to the unread bytes of the read buffer.
 void append_to_read_buffer(qel_stream* stream, const char* bytes, size_t length);
 
