@@ -85,8 +85,7 @@ bool cast_to_descriptor(qel_stream* stream, int kind, void** result, bool show_e
     }
     if (stream->ops->cast && stream->ops->cast(stream, kind, result) == 0) return true;
     constexpr const char* names[] = { "STDIO FILE*", "File Descriptor", "Socket Descriptor", "select()able descriptor" };
-    if (show_errors)
-        qel_error_docref(nullptr, E_WARNING, "Cannot represent a stream of type %s as a %s", stream->ops->label, names[kind]);
+    if (show_errors) qel_error_docref(nullptr, E_WARNING, "Cannot represent a stream of type %s as a %s", stream->ops->label, names[kind]);
     return false;
 }
 
@@ -148,7 +147,8 @@ int _qel_stream_make_seekable(qel_stream* stream, qel_stream** result, int flags
         *result = stream;
         return QEL_STREAM_UNCHANGED;
     }
-    qel_stream* copy = flags & QEL_STREAM_PREFER_STDIO ? _qel_stream_fopen_tmpfile() : _qel_stream_temp_create(TEMP_STREAM_DEFAULT, QEL_STREAM_MAX_MEM);
+    qel_stream* copy
+        = flags & QEL_STREAM_PREFER_STDIO ? _qel_stream_fopen_tmpfile() : _qel_stream_temp_create(TEMP_STREAM_DEFAULT, QEL_STREAM_MAX_MEM);
     if (!copy) return QEL_STREAM_FAILED;
     if (_qel_stream_copy_to_stream_ex(stream, copy, QEL_STREAM_COPY_ALL, nullptr) != 0) {
         _qel_stream_free(copy, QEL_STREAM_FREE_CLOSE);
@@ -165,7 +165,8 @@ int _qel_stream_make_seekable(qel_stream* stream, qel_stream** result, int flags
 char* _qel_stream_mmap_range(qel_stream* stream, size_t offset, size_t length, int mode, size_t* mapped_length)
 {
     qel_stream_mmap_range_record range = { offset, length, mode, nullptr };
-    if (_qel_stream_set_option(stream, QEL_STREAM_OPTION_MEMORY_MAP, QEL_STREAM_MMAP_MAP_RANGE, &range) != QEL_STREAM_OPTION_RETURN_OK) return nullptr;
+    if (_qel_stream_set_option(stream, QEL_STREAM_OPTION_MEMORY_MAP, QEL_STREAM_MMAP_MAP_RANGE, &range) != QEL_STREAM_OPTION_RETURN_OK)
+        return nullptr;
     if (mapped_length) *mapped_length = range.length;
     return range.mapped;
 }

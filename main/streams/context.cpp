@@ -58,10 +58,7 @@ int qel_stream_context_set_option(qel_stream_context* context, const char* wrapp
     return 0;
 }
 
-qel_stream_notifier* qel_stream_notification_alloc()
-{
-    return static_cast<qel_stream_notifier*>(_ecalloc(1, sizeof(qel_stream_notifier)));
-}
+qel_stream_notifier* qel_stream_notification_alloc() { return static_cast<qel_stream_notifier*>(_ecalloc(1, sizeof(qel_stream_notifier))); }
 
 void qel_stream_notification_free(qel_stream_notifier* notifier)
 {
@@ -69,9 +66,8 @@ void qel_stream_notification_free(qel_stream_notifier* notifier)
     _efree(notifier);
 }
 
-void qel_stream_notification_notify(qel_stream_context* context, int code, int severity, const char* message, int message_code, size_t bytes_so_far,
-    size_t bytes_max, void* extra)
+void qel_stream_notification_notify(
+    qel_stream_context* context, int code, int severity, const char* message, int message_code, size_t bytes_so_far, size_t bytes_max, void* extra)
 {
-    if (context && context->notifier)
-        context->notifier->callback(context, code, severity, message, message_code, bytes_so_far, bytes_max, extra);
+    if (context && context->notifier) context->notifier->callback(context, code, severity, message, message_code, bytes_so_far, bytes_max, extra);
 }

@@ -58,8 +58,7 @@ int streams::run_filters(qel_stream* stream, qel_stream_filter* first, qel_strea
     for (qel_stream_filter* filter = first; filter; filter = filter->next) {
         status = filter->fops->filter(stream, filter, &in, &out, filter == first ? consumed : nullptr, flags);
         // A filter with nothing to add must not keep the end of the data from those behind it.
-        const bool goes_on
-            = status == PSFS_PASS_ON || (status == PSFS_FEED_ME && flags != PSFS_FLAG_NORMAL && !first_only && filter->next);
+        const bool goes_on = status == PSFS_PASS_ON || (status == PSFS_FEED_ME && flags != PSFS_FLAG_NORMAL && !first_only && filter->next);
         if (!goes_on) break;
         release_buckets(&in);
         in = out;
@@ -194,8 +193,7 @@ int _qel_stream_filter_flush(qel_stream_filter* filter, int finish)
     if (!chain || !chain->stream) return -1;
     stream_hold hold(chain->stream);
     qel_stream_bucket_brigade data = {};
-    const int status
-        = streams::run_filters(chain->stream, filter, &data, nullptr, finish ? PSFS_FLAG_FLUSH_CLOSE : PSFS_FLAG_FLUSH_INC, true);
+    const int status = streams::run_filters(chain->stream, filter, &data, nullptr, finish ? PSFS_FLAG_FLUSH_CLOSE : PSFS_FLAG_FLUSH_INC, true);
     if (status == PSFS_ERR_FATAL) return -1;
     deliver(chain, &data);
     return 0;

@@ -196,15 +196,16 @@ int map_range(qel_stdio_stream_data* data, qel_stream_mmap_range_record* range)
 {
     constexpr struct {
         int protection, flags;
-    } modes[] = { { PROT_READ, MAP_PRIVATE }, { PROT_READ | PROT_WRITE, MAP_PRIVATE }, { PROT_READ, MAP_SHARED }, { PROT_READ | PROT_WRITE, MAP_SHARED } };
+    } modes[]
+        = { { PROT_READ, MAP_PRIVATE }, { PROT_READ | PROT_WRITE, MAP_PRIVATE }, { PROT_READ, MAP_SHARED }, { PROT_READ | PROT_WRITE, MAP_SHARED } };
     if (range->mode < 0 || range->mode > 3 || refresh_status(data, true) != 0) return QEL_STREAM_OPTION_RETURN_ERR;
     const auto size = size_t(data->status.st_size);
     if (range->offset > size) range->offset = size;
     if (!range->length || range->length > size - range->offset) range->length = size - range->offset;
     if (!range->length) return QEL_STREAM_OPTION_RETURN_ERR;
     const size_t lead = range->offset % size_t(sysconf(_SC_PAGESIZE));
-    void* address = mmap(
-        nullptr, range->length + lead, modes[range->mode].protection, modes[range->mode].flags, data->fd, off_t(range->offset - lead));
+    void* address
+        = mmap(nullptr, range->length + lead, modes[range->mode].protection, modes[range->mode].flags, data->fd, off_t(range->offset - lead));
     if (address == MAP_FAILED) return QEL_STREAM_OPTION_RETURN_ERR;
     unmap(data);
     data->mapped_address = static_cast<char*>(address);
@@ -231,15 +232,13 @@ int stdio_set_option(qel_stream* stream, int option, int value, void* parameter)
     if (option == QEL_STREAM_OPTION_WRITE_BUFFER) return set_write_buffer(data, value, parameter);
     if (data->fd < 0) return option == QEL_STREAM_OPTION_READ_BUFFER || option == QEL_STREAM_OPTION_CHUNK_SIZE ? -2 : -1;
     switch (option) {
-    case QEL_STREAM_OPTION_BLOCKING:
-        return set_blocking(data, value);
+    case QEL_STREAM_OPTION_BLOCKING: return set_blocking(data, value);
     case QEL_STREAM_OPTION_LOCKING:
         if (parameter == QEL_STREAM_LOCK_SUPPORTED) return 0;
         if (flock(data->fd, value) != 0) return -1;
         data->lock_flag = value;
         return 0;
-    case QEL_STREAM_OPTION_MEMORY_MAP:
-        return memory_map_option(data, value, parameter);
+    case QEL_STREAM_OPTION_MEMORY_MAP: return memory_map_option(data, value, parameter);
     case QEL_STREAM_OPTION_TRUNCATE: {
         if (value == QEL_STREAM_TRUNCATE_SUPPORTED) return 0;
         const ptrdiff_t size = *static_cast<ptrdiff_t*>(parameter);
@@ -252,8 +251,7 @@ int stdio_set_option(qel_stream* stream, int option, int value, void* parameter)
         add_assoc_bool(static_cast<qval*>(parameter), "eof", stream->eof);
         return 0;
     }
-    default:
-        return QEL_STREAM_OPTION_RETURN_NOTIMPL;
+    default: return QEL_STREAM_OPTION_RETURN_NOTIMPL;
     }
 }
 
@@ -325,23 +323,12 @@ int qel_stream_parse_fopen_modes(const char* mode, int* open_flags)
 {
     int flags;
     switch (*mode) {
-    case 'r':
-        flags = 0;
-        break;
-    case 'w':
-        flags = O_CREAT | O_TRUNC;
-        break;
-    case 'a':
-        flags = O_CREAT | O_APPEND;
-        break;
-    case 'x':
-        flags = O_CREAT | O_EXCL;
-        break;
-    case 'c':
-        flags = O_CREAT;
-        break;
-    default:
-        return -1;
+    case 'r': flags = 0; break;
+    case 'w': flags = O_CREAT | O_TRUNC; break;
+    case 'a': flags = O_CREAT | O_APPEND; break;
+    case 'x': flags = O_CREAT | O_EXCL; break;
+    case 'c': flags = O_CREAT; break;
+    default: return -1;
     }
     flags |= strchr(mode, '+') ? O_RDWR : flags ? O_WRONLY : O_RDONLY;
     if (strchr(mode, 'e')) flags |= O_CLOEXEC;

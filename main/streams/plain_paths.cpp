@@ -183,12 +183,8 @@ int change_metadata(qel_stream_wrapper*, const char* url, int option, void* valu
         }
         status = chown(path, uid_t(-1), group);
         break;
-    case QEL_STREAM_META_ACCESS:
-        status = chmod(path, mode_t(*static_cast<int64_t*>(value)));
-        break;
-    default:
-        vorn_value_error("Unknown option %d for stream_metadata", option);
-        return 0;
+    case QEL_STREAM_META_ACCESS: status = chmod(path, mode_t(*static_cast<int64_t*>(value))); break;
+    default: vorn_value_error("Unknown option %d for stream_metadata", option); return 0;
     }
     if (status != 0) {
         qel_error_docref1(nullptr, url, E_WARNING, "Operation failed: %s", strerror(errno));

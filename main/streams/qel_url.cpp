@@ -89,10 +89,11 @@ int seek_input(qel_stream* stream, int64_t offset, int whence, int64_t* new_offs
 constexpr qel_stream_ops input_ops = {
     .write = [](qel_stream*, const char*, size_t) -> ssize_t { return -1; },
     .read = read_input,
-    .close = [](qel_stream* stream, int) {
-        _efree(stream->abstract);
-        return 0;
-    },
+    .close =
+        [](qel_stream* stream, int) {
+            _efree(stream->abstract);
+            return 0;
+        },
     .flush = [](qel_stream*) { return -1; },
     .label = "Input",
     .seek = seek_input,
