@@ -144,6 +144,7 @@ void vorn_initialize_class_data(vorn_class_entry* ce, bool nullify_handlers)
 {
     bool persistent = ce->type == VORN_INTERNAL_CLASS;
     ce->refcount = 1;
+    ce->object_shape = 0;
     ce->ce_flags = VORN_CLASS_CONSTANTS_UPDATED;
     if (compiler_globals.compiler_options & VORN_COMPILE_GUARDS) ce->ce_flags |= VORN_CLASS_USE_GUARDS;
 

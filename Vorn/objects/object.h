@@ -183,6 +183,7 @@ enum { VORN_INTERNAL_CLASS = 1, VORN_USER_CLASS = 2 };
 
 struct vorn_class_entry {
     uint8_t type;
+    uint32_t object_shape; /* bytes << 8 | size class of its objects' memory; 0 until known, and for objects that are not plain */
     vorn_string* name;
     union {
         vorn_class_entry* parent; /* with VORN_CLASS_RESOLVED_PARENT */

@@ -78,6 +78,7 @@ vorn_object* vorn_objects_new(vorn_class_entry* ce)
     auto* object = (vorn_object*)_emalloc(sizeof(vorn_object) + vorn_object_properties_size(ce));
     vorn_object_std_init(object, ce);
     object->handlers = &std_object_handlers;
+    if (!ce->object_shape) vorn_class_learn_object_shape(ce);
     return object;
 }
 
@@ -228,15 +229,11 @@ void vorn_objects_store_del(vorn_object* object)
         object->handlers->free_obj(object);
     }
     vorn_gc_forget(&object->header);
-    if (object->handlers == &std_object_handlers && !object->ce->create_object) {
-        size_t size = sizeof(vorn_object) + vorn_object_properties_size(object->ce);
-        if (VORN_LIKELY(size <= VORN_MM_MAX_SMALL))
-            vorn_efree_size(object, size);
-        else
-            _efree(object);
-    } else {
+    const uint32_t shape = object->ce->object_shape;
+    if (shape && object->handlers == &std_object_handlers) [[likely]]
+        vorn_object_free_plain(object, shape);
+    else
         _efree((char*)object - object->handlers->offset);
-    }
     store->object_buckets[handle] = free_handle_mark(store->free_list_head);
     store->free_list_head = (int32_t)handle;
 }

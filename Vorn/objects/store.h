@@ -46,24 +46,30 @@ static inline void vorn_object_release(vorn_object* object)
         vorn_check_possible_root(&object->header);
 }
 
-/* --- Creation without a call, for the machine. */
+/* --- Creation and release without a call. With its first object a class learns the shape of their memory, if they are plain: from
+   then on it has all its properties and evaluated defaults. */
+
+static inline void vorn_class_learn_object_shape(vorn_class_entry* ce)
+{
+    const size_t size = sizeof(vorn_object) + vorn_object_properties_size(ce);
+    const bool is_plain
+        = (ce->ce_flags & (VORN_CLASS_CONSTANTS_UPDATED | VORN_CLASS_NOT_INSTANTIABLE)) == VORN_CLASS_CONSTANTS_UPDATED && !ce->create_object;
+    ce->object_shape = is_plain && size <= VORN_MM_MAX_SMALL ? (uint32_t)vorn_mm_bin_size_of(size) << 8 | vorn_mm_bin_of(size) : 0;
+}
 
 /* A new object with its default values, or null when the class or the heap needs the long way (object_init_ex). */
-static inline vorn_object* vorn_object_create_fast(vorn_class_entry* ce)
+static inline __attribute__((always_inline)) vorn_object* vorn_object_create_fast(vorn_class_entry* ce)
 {
-    if (VORN_UNLIKELY((ce->ce_flags & (VORN_CLASS_CONSTANTS_UPDATED | VORN_CLASS_NOT_INSTANTIABLE)) != VORN_CLASS_CONSTANTS_UPDATED)) return 0;
-    const size_t size = sizeof(vorn_object) + vorn_object_properties_size(ce);
+    const uint32_t shape = ce->object_shape;
     vorn_mm_heap* heap = vorn_mm_current_heap;
     vorn_objects_store* store = &executor_globals.objects_store;
     const bool reuse = store->free_list_head != -1 && VORN_LIKELY(!(executor_globals.flags & VORN_EXECUTOR_NO_HANDLE_REUSE));
-    if (VORN_UNLIKELY(ce->create_object) || VORN_UNLIKELY(size > VORN_MM_MAX_SMALL) || VORN_UNLIKELY(heap->custom_mode)
-        || (!reuse && VORN_UNLIKELY(store->top == store->size)))
-        return 0;
-    const unsigned bin = vorn_mm_bin_of(size);
-    vorn_mm_free_slot* block = heap->bin_free[bin];
+    if (VORN_UNLIKELY(!shape) || VORN_UNLIKELY(heap->custom_mode) || (!reuse && VORN_UNLIKELY(store->top == store->size))) return 0;
+    vorn_mm_free_slot** bin = &heap->bin_free[shape & 0xFF];
+    vorn_mm_free_slot* block = *bin;
     if (VORN_UNLIKELY(!block)) return 0;
-    heap->bin_free[bin] = block->next;
-    const size_t in_use = heap->size + vorn_mm_bin_size_of(size);
+    *bin = block->next;
+    const size_t in_use = heap->size + (shape >> 8);
     heap->size = in_use;
     if (in_use > heap->peak) heap->peak = in_use;
 
@@ -89,4 +95,18 @@ static inline vorn_object* vorn_object_create_fast(vorn_class_entry* ce)
     }
     if (ce->ce_flags & VORN_CLASS_USE_GUARDS) qval_set_undef(slot);
     return object;
+}
+
+/* Gives the memory of an object back that was made by the function above or by vorn_objects_new. */
+static inline void vorn_object_free_plain(vorn_object* object, uint32_t shape)
+{
+    vorn_mm_heap* heap = vorn_mm_current_heap;
+    if (VORN_UNLIKELY(heap->custom_mode)) {
+        _efree(object);
+        return;
+    }
+    heap->size -= shape >> 8;
+    vorn_mm_free_slot* slot = (vorn_mm_free_slot*)object;
+    slot->next = heap->bin_free[shape & 0xFF];
+    heap->bin_free[shape & 0xFF] = slot;
 }

@@ -274,6 +274,33 @@ vm_step new_object(vorn_execute_data* frame, const vorn_op* op)
     VM_RESUME(frame);
 }
 
+/* A class found before, a plain object, and a public constructor that is ready and has room: nothing here calls out. */
+vm_step new_object_of_known_class(vorn_execute_data* frame, const vorn_op* op)
+{
+    auto* ce = static_cast<vorn_class_entry*>(cache_slot(frame, op->op2.num)[0]);
+    if (!ce) [[unlikely]]
+        VM_BECOME(new_object);
+    vorn_function* constructor = ce->constructor;
+    uint32_t size = 0;
+    if (constructor) {
+        const bool is_ready = constructor->common.fn_flags & VORN_ACC_PUBLIC && constructor->type != VORN_INTERNAL_FUNCTION
+            && vorn_map_ptr_get(constructor->op_array.run_time_cache);
+        if (!is_ready) VM_BECOME(new_object);
+        size = vorn_vm_calc_used_stack(op->extended_value, constructor);
+        if (!vorn_vm_stack_has_room(size)) VM_BECOME(new_object);
+    } else if (op->extended_value || op[1].opcode != VORN_DO_FCALL) {
+        VM_BECOME(new_object);
+    }
+    vorn_object* object = vorn_object_create_fast(ce);
+    if (!object) [[unlikely]]
+        VM_BECOME(new_object);
+    qval_set_object(result(frame, op), object);
+    if (!constructor) VM_CONTINUE(frame, op + 2);
+    object->header.refcount = 2;
+    prepare_call_here(frame, size, constructor, owned_object, object, op->extended_value);
+    VM_CONTINUE(frame, op + 1);
+}
+
 /* --- Callables in variables */
 
 void prepare_string_call(vorn_execute_data* frame, const vorn_op* op, vorn_string* callable)
@@ -434,7 +461,7 @@ VM_HANDLERS(VORN_INIT_METHOD_CALL, is_value(v.op2),
     v.op2 == CONST && v.op1 != CONST ? init_method_call < v.op1 == CONST ? UNUSED : tmp_or_var(v.op1) > : init_method_call_slow)
 VM_HANDLERS(VORN_INIT_STATIC_METHOD_CALL, v.op1 == CONST || v.op1 == VAR || v.op1 == UNUSED,
     v.op1 == CONST && v.op2 == CONST ? init_static_method_call : init_static_method_call_slow)
-VM_HANDLERS(VORN_NEW, v.op1 == CONST || v.op1 == VAR || v.op1 == UNUSED, new_object)
+VM_HANDLERS(VORN_NEW, v.op1 == CONST || v.op1 == VAR || v.op1 == UNUSED, v.op1 == CONST ? new_object_of_known_class : new_object)
 VM_HANDLERS(VORN_INIT_DYNAMIC_CALL, is_value(v.op2),
     v.op2 == CONST                           ? init_dynamic_call_slow
         : init_dynamic_call < v.op2 == CONST ? CV

@@ -1,80 +1,196 @@
-/* The command-line program. It drives the engine directly and runs a file, -r CODE or standard input; the options -n and -d are accepted. */
-#include <stdio.h>
-#include <string.h>
-#include <unistd.h>
+/* The command-line program's entry: options that matter before the runtime starts, the runtime's life, the exit status.
 
-#include "Vorn/api/engine.h"
-#include "Vorn/api/modules.h"
-#include "Vorn/api/paths.h"
-#include "Vorn/base/alloc.h"
-#include "Vorn/base/string.h"
-#include "Vorn/compiler/compile.h"
-#include "Vorn/objects/exceptions.h"
-#include "Vorn/vm/execute.h"
-#include "main/format.h"
-#include "sapi/cli/modules.h"
+   What is to be done is decided later, by the runner of the front end chosen here, which reads the command line again. */
+#include <initializer_list>
+#include <signal.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+
+#include "Vorn/api/errors.h"
+#include "Vorn/api/signals.h"
+#include "sapi/cli/cli.h"
+
+const qel_option cli_options[] = {
+    { 'a', 0, "interactive" },
+    { 'B', 1, "process-begin" },
+    { 'C', 0, "no-chdir" },
+    { 'c', 1, "qel-ini" },
+    { 'd', 1, "define" },
+    { 'E', 1, "process-end" },
+    { 'e', 0, "profile-info" },
+    { 'F', 1, "process-file" },
+    { 'f', 1, "file" },
+    { 'h', 0, "help" },
+    { 'i', 0, "info" },
+    { 'l', 0, "syntax-check" },
+    { 'm', 0, "modules" },
+    { 'n', 0, "no-qel-ini" },
+    { 'q', 0, "no-header" },
+    { 'R', 1, "process-code" },
+    { 'H', 0, "hide-args" },
+    { 'r', 1, "run" },
+    { 's', 0, "syntax-highlight" },
+    { 's', 0, "syntax-highlighting" },
+    { 'S', 1, "server" },
+    { 't', 1, "docroot" },
+    { 'w', 0, "strip" },
+    { '?', 0, "usage" },
+    { 'v', 0, "version" },
+    { 'z', 1, "vorn-extension" },
+    { OPTION_REFLECT_FUNCTION, 1, "rf" },
+    { OPTION_REFLECT_FUNCTION, 1, "rfunction" },
+    { OPTION_REFLECT_CLASS, 1, "rc" },
+    { OPTION_REFLECT_CLASS, 1, "rclass" },
+    { OPTION_REFLECT_EXTENSION, 1, "re" },
+    { OPTION_REFLECT_EXTENSION, 1, "rextension" },
+    { OPTION_REFLECT_VORN_EXTENSION, 1, "rz" },
+    { OPTION_REFLECT_VORN_EXTENSION, 1, "rvornextension" },
+    { OPTION_EXTENSION_CONFIGURATION, 1, "ri" },
+    { OPTION_EXTENSION_CONFIGURATION, 1, "rextinfo" },
+    { OPTION_SHOW_INI_FILES, 0, "ini" },
+    { '-', 0, nullptr },
+};
 
 namespace {
 
-size_t write_to_output(const char* bytes, size_t length) { return fwrite(bytes, 1, length, stdout); }
-
-size_t print_to_output(const char* format, ...)
+void print_usage(const char* program)
 {
-    smart_str text = {};
-    va_list arguments;
-    va_start(arguments, format);
-    qel_printf_to_smart_str(&text, format, arguments);
-    va_end(arguments);
-    size_t length = text.s ? text.s->len : 0;
-    if (text.s) {
-        write_to_output(text.s->val, length);
-        _efree(text.s);
-    }
-    return length;
+    const char* slash = strrchr(program, '/');
+    const char* name = slash ? slash + 1 : "qel";
+    for (const char* line : {
+             "Usage: %s [options] [-f] <file> [--] [args...]\n",
+             "   %s [options] -r <code> [--] [args...]\n",
+             "   %s [options] [-B <begin_code>] -R <code> [-E <end_code>] [--] [args...]\n",
+             "   %s [options] [-B <begin_code>] -F <file> [-E <end_code>] [--] [args...]\n",
+             "   %s [options] -S <addr>:<port> [-t docroot] [router]\n",
+             "   %s [options] -- [args...]\n",
+             "   %s [options] -a\n",
+         })
+        printf(line, name);
+    fputs("\n"
+          "  -a               Run interactively\n"
+          "  -c <path>|<file> Look for qel.ini file in this directory\n"
+          "  -n               No configuration (ini) files will be used\n"
+          "  -d foo[=bar]     Define INI entry foo with value 'bar'\n"
+          "  -e               Generate extended information for debugger/profiler\n"
+          "  -f <file>        Parse and execute <file>.\n"
+          "  -h               This help\n"
+          "  -i               QEL information\n"
+          "  -l               Syntax check only (lint)\n"
+          "  -m               Show compiled in modules\n"
+          "  -r <code>        Run QEL <code> without using script tags <?..?>\n"
+          "  -B <begin_code>  Run QEL <begin_code> before processing input lines\n"
+          "  -R <code>        Run QEL <code> for every input line\n"
+          "  -F <file>        Parse and execute <file> for every input line\n"
+          "  -E <end_code>    Run QEL <end_code> after processing all input lines\n"
+          "  -H               Hide any passed arguments from external tools.\n"
+          "  -S <addr>:<port> Run with built-in web server.\n"
+          "  -t <docroot>     Specify document root <docroot> for built-in web server.\n"
+          "  -s               Output HTML syntax highlighted source.\n"
+          "  -v               Version number\n"
+          "  -w               Output source with stripped comments and whitespace.\n"
+          "  -z <file>        Load Vorn extension <file>.\n"
+          "\n"
+          "  args...          Arguments passed to script. Use -- args when first argument\n"
+          "                   starts with - or script is read from stdin\n"
+          "\n"
+          "  --ini            Show configuration file names\n"
+          "\n"
+          "  --rf <name>      Show information about function <name>.\n"
+          "  --rc <name>      Show information about class <name>.\n"
+          "  --re <name>      Show information about extension <name>.\n"
+          "  --rz <name>      Show information about Vorn extension <name>.\n"
+          "  --ri <name>      Show configuration for extension <name>.\n"
+          "\n",
+        stdout);
 }
 
-void report_error(int type, const char* file, uint32_t line, vorn_string* message)
+/// What scripts on the command line expect, whatever the configuration files say. The web server goes by the files.
+constexpr const char* cli_settings = "html_errors=0\n"
+                                     "register_argc_argv=1\n"
+                                     "implicit_flush=1\n"
+                                     "output_buffering=0\n"
+                                     "max_execution_time=0\n"
+                                     "max_input_time=-1\n";
+
+/// What the command line says about the start of the runtime.
+struct start_options {
+    sapi_module_record* front_end = &cli_module_record;
+    char* ini_path = nullptr;
+    char* settings = nullptr; // configuration text: cli_settings, then the -d options
+    size_t settings_length = 0;
+    bool extended_information = false;
+    bool no_ini_files = false;
+};
+
+/// "-d name=value" as a line of configuration. Values that the configuration syntax would not take as they are get quotes.
+void add_setting(FILE* settings, const char* argument)
 {
-    const char* label = "Error";
-#define LABEL(name, value, text, priority) \
-    if ((type & E_ALL) == name) label = text;
-    VORN_ERROR_TYPES(LABEL)
-#undef LABEL
-    if (type & (VORN_FATAL_ERRORS | executor_globals.error_reporting))
-        print_to_output("\n%s: %s in %s on line %u\n", label, message->val, file, line);
-    if (!(type & E_NO_BAILOUT) && (type & VORN_FATAL_ERRORS)) {
-        executor_globals.exit_status = 255;
-        vorn_bailout();
-    }
+    const char* value = strchr(argument, '=');
+    if (!value)
+        fprintf(settings, "%s=1\n", argument);
+    else if (const char c = *++value; !c || c == '"' || c == '\'' || (c >= '0' && c <= '9') || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z'))
+        fprintf(settings, "%s\n", argument);
+    else
+        fprintf(settings, "%.*s\"%s\"\n", int(value - argument), argument, value);
 }
 
-int run(const char* file, const char* code)
+/// 0 to go on, 1 after an error, -1 when the help was all that was wanted.
+int read_start_options(int count, char** words, start_options* options, FILE* settings)
 {
-    vorn_interned_strings_activate();
-    vorn_activate();
-    vorn_activate_auto_globals();
-    bool finished = guarded([&] {
-        vorn_activate_modules();
-        if (code) {
-            qval source;
-            qval_set_new_string(&source, vorn_string_init(code, strlen(code), false));
-            vorn_op_array* op_array = vorn_compile_string(&source, "Command line code");
-            if (op_array) vorn_execute(op_array, nullptr);
-            if (executor_globals.exception) vorn_exception_error(executor_globals.exception, E_ERROR);
-        } else {
-            vorn_file_handle handle;
-            vorn_stream_init_filename(&handle, file);
-            vorn_execute_scripts(VORN_REQUIRE, nullptr, 1, &handle);
-            if (executor_globals.exception) vorn_exception_error(executor_globals.exception, E_ERROR); // a script that does not parse
+    char* value = nullptr;
+    int index = 1, option;
+    while ((option = qel_getopt(count, words, cli_options, &value, &index, 1, 2)) != -1) {
+        switch (option) {
+        case 'h':
+        case '?': print_usage(words[0]); return -1;
+        case -2: print_usage(words[0]); return 1;
+        case 'S': options->front_end = &cli_server_module_record; break;
+        case 'c':
+            free(options->ini_path);
+            options->ini_path = strdup(value);
+            break;
+        case 'd': add_setting(settings, value); break;
+        case 'e': options->extended_information = true; break;
+        case 'n': options->no_ini_files = true; break;
+        case 'i':
+        case 'm':
+        case 'v': options->front_end = &cli_module_record; return 0;
         }
-    });
-    if (finished) vorn_call_destructors();
-    vorn_deactivate_modules();
-    int status = executor_globals.exit_status;
-    vorn_deactivate();
-    vorn_interned_strings_deactivate();
-    virtual_cwd_deactivate();
-    shutdown_memory_manager(false, false);
+    }
+    return 0;
+}
+
+void set_ini_defaults(vorn_array* configuration)
+{
+    qval on;
+    qval_set_string(&on, vorn_string_init("1", 1, true));
+    vorn_hash_str_update(configuration, "display_errors", 14, &on);
+}
+
+int run(int count, char** words, const start_options& options)
+{
+    sapi_module_record* front_end = options.front_end;
+    const bool serves = front_end == &cli_server_module_record;
+    front_end->additional_functions = serves ? cli_server_functions : cli_functions;
+    front_end->ini_defaults = set_ini_defaults;
+    front_end->info_as_text = 1;
+    front_end->ini_path_override = options.ini_path;
+    front_end->ini_ignore_cwd = 1;
+    sapi_startup(front_end);
+    front_end->ini_ignore = options.no_ini_files;
+    front_end->executable_location = words[0];
+    front_end->ini_entries = options.settings + (serves ? strlen(cli_settings) : 0);
+
+    int status = 1;
+    if (front_end->startup(front_end) == 0) {
+        if (options.extended_information) compiler_globals.compiler_options |= VORN_COMPILE_EXTENDED_STMT | VORN_COMPILE_EXTENDED_FCALL;
+        if (!guarded([&] { status = (serves ? cli_server_run : cli_run)(count, words); }))
+            status = executor_globals.exit_status ? executor_globals.exit_status : 255;
+        qel_module_shutdown();
+    }
+    sapi_shutdown();
     return status;
 }
 
@@ -82,47 +198,19 @@ int run(const char* file, const char* code)
 
 int main(int count, char** words)
 {
-    int next = 1;
-    const char* code = nullptr;
-    for (; next < count && words[next][0] == '-' && words[next][1]; next++) {
-        char option = words[next][1];
-        if (option == '-') {
-            next++;
-            break;
-        }
-        if (option == 'n') continue;
-        if (option == 'd' || option == 'c') {
-            next += !words[next][2];
-            continue;
-        }
-        if (option == 'r') {
-            code = words[next][2] ? words[next] + 2 : words[++next];
-            continue;
-        }
-        if (option == 'f') {
-            next++;
-            break;
-        }
-        fprintf(stderr, "Usage: %s [-n] [-d NAME=VALUE] FILE | -r CODE\n", words[0]);
-        return 1;
-    }
-    const char* file = code ? nullptr : next < count ? words[next] : "/dev/stdin";
-    vorn_utility_functions functions = {};
-    functions.error_function = report_error;
-    functions.printf_function = print_to_output;
-    functions.write_function = write_to_output;
-    functions.printf_to_smart_string_function = qel_printf_to_smart_string;
-    functions.printf_to_smart_str_function = qel_printf_to_smart_str;
-    vorn_startup(&functions);
-    vorn_register_engine_ini_entries();
-    if (register_compiled_in_modules() != 0) return 1;
-    vorn_startup_modules();
-    vorn_collect_module_handlers();
-    if (vorn_post_startup() != 0) return 1;
-    vorn_interned_strings_switch_storage(true);
-    int status = run(file, code);
-    vorn_interned_strings_switch_storage(false);
-    vorn_shutdown();
-    fflush(stdout);
-    return status;
+    words = proc_title_save_args(count, words);
+    signal(SIGPIPE, SIG_IGN); // a reader that goes away shows as a failed write
+    vorn_signal_startup();
+
+    start_options options;
+    FILE* settings = open_memstream(&options.settings, &options.settings_length);
+    fputs(cli_settings, settings);
+    int status = read_start_options(count, words, &options, settings);
+    fclose(settings);
+    status = status ? status > 0 : run(count, words, options);
+
+    free(options.ini_path);
+    free(options.settings);
+    proc_title_release_args(words);
+    exit(status);
 }

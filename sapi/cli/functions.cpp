@@ -1,0 +1,52 @@
+/* Functions that scripts have in this program only: process titles, chroot(), and loading a module at run time. */
+#include <errno.h>
+#include <string.h>
+#include <unistd.h>
+
+#include "Vorn/api/classes.h"
+#include "Vorn/api/function.h"
+#include "ext/standard/core/load_module.h"
+#include "main/errors.h"
+#include "sapi/cli/cli.h"
+
+namespace {
+
+/// Warns unless the code is PROC_TITLE_OK.
+bool title_done(int code)
+{
+    static constexpr const char* texts[] = { "Success", "Not available on this OS", "Not initialized correctly", "Buffer not contiguous" };
+    if (code != PROC_TITLE_OK) qel_error_docref(nullptr, E_WARNING, "%s had an error: %s", get_active_function_name(), texts[code]);
+    return code == PROC_TITLE_OK;
+}
+
+bool set_title(vorn_string* title) { return title_done(proc_title_set(title->val)); }
+
+vorn_string* get_title()
+{
+    size_t length;
+    const char* title;
+    return title_done(proc_title_get(&length, &title)) ? vorn_string_init(title, length, false) : nullptr;
+}
+
+bool change_root(path directory)
+{
+    if (chroot(directory) == 0) {
+        qel_clear_stat_cache(true, nullptr, 0);
+        if (chdir("/") == 0) return true;
+    }
+    qel_error_docref(nullptr, E_WARNING, "%s (errno %d)", strerror(errno), errno);
+    return false;
+}
+
+constexpr vorn_function_entry set_title_row = fn<"cli_set_process_title(string $title): bool", set_title>;
+constexpr vorn_function_entry get_title_row = fn<"cli_get_process_title(): ?string", get_title>;
+
+} // namespace
+
+constexpr vorn_function_entry cli_functions[] = {
+    set_title_row,
+    get_title_row,
+    fn<"chroot(string $directory): bool", change_root>,
+    raw<"dl(string $extension_filename): bool", qif_dl>,
+    {},
+};
