@@ -18,8 +18,7 @@ echo 'serialize_precision = 7' > scan/b.ini
 printf 'precision = 9\n= broken\n' > scan/0.ini
 echo 'precision = 8' > scan/z.ini.bak
 echo 'memory_limit = 65M' > more/c.ini
-show='foreach (["precision", "serialize_precision", "user_ini.cache_ttl", "memory_limit", "include_path"] as $name) echo ini_get($name), " ";'
-run() { "$QEL" "$@" -r "$show" 2>&1 | sed "s,$SCRATCH,SCRATCH,g"; echo; }
+run() { "$QEL" "$@" --ri main 2>&1 | grep -E '^(precision|serialize_precision|user_ini.cache_ttl|memory_limit|include_path) |QEL: ' | sed -E "s,$SCRATCH,SCRATCH,g; s/^([^ ]+) => (.*) => .*/\1 \2/"; echo; }
 export QEL_INI_SCAN_DIR=scan:$SCRATCH/more SCRATCH
 run -c main
 run -c main/qel-cli.ini -d precision=17

@@ -9,9 +9,10 @@ ob_clean();
 ob_clean();
 SCRIPT
 run() {
-    echo "--- $*"
+    echo "--- ${*//$SCRATCH\//}"
     for setting; do set -- "$@" -d "$setting"; shift; done
     "$QEL" -n "$@" "$script" 2>&1 | sed "s,$SCRATCH/,,"
+    echo
 }
 run html_errors=1 docref_root=/manual/ docref_ext=.html
 run ignore_repeated_errors=1 ignore_repeated_source=1 error_prepend_string='<<' error_append_string='>>'
