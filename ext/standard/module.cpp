@@ -13,6 +13,7 @@
 #include "ext/standard/variables/variables.h"
 #include "main/globals.h"
 #include "main/output.h"
+#include "main/streams/stream.h"
 
 basic_globals_record basic_globals;
 
@@ -91,6 +92,21 @@ constexpr constant_row constants[] = {
     { "QEL_ROUND_HALF_ODD", 4 },
 };
 
+int register_wrappers(int, int)
+{
+    qel_register_url_stream_wrapper("qel", &qel_stream_qel_wrapper);
+    qel_register_url_stream_wrapper("file", &qel_plain_files_wrapper);
+    qel_register_url_stream_wrapper("glob", &qel_glob_stream_wrapper);
+    qel_register_url_stream_wrapper("data", &qel_stream_rfc2397_wrapper);
+    return 0;
+}
+
+int unregister_wrappers(int, int)
+{
+    qel_unregister_url_stream_wrapper("qel");
+    return 0;
+}
+
 /// In the order of their start.
 constexpr component components[] = {
     { .start =
@@ -104,6 +120,8 @@ constexpr component components[] = {
     { .start = var_minit },
     { .start = assert_minit, .stop = assert_mshutdown, .request_stop = assert_rshutdown },
     { .start = url_minit },
+    { .request_stop = qel_streams_request_shutdown },
+    { .start = register_wrappers, .stop = unregister_wrappers },
 };
 
 template <auto Hook> int run_hooks(int type, int module_number)
