@@ -9,7 +9,17 @@
 
 WEAK vorn_string* qel_escape_html_entities_ex(const unsigned char* text, size_t length, int, int, const char*, bool, bool)
 {
-    return vorn_string_init(reinterpret_cast<const char*>(text), length, false);
+    smart_str escaped = {};
+    for (size_t i = 0; i < length; i++)
+        switch (text[i]) {
+        case '<': smart_str_appends(&escaped, "&lt;"); break;
+        case '>': smart_str_appends(&escaped, "&gt;"); break;
+        case '&': smart_str_appends(&escaped, "&amp;"); break;
+        case '"': smart_str_appends(&escaped, "&quot;"); break;
+        case '\'': smart_str_appends(&escaped, "&#039;"); break;
+        default: smart_str_appendc(&escaped, char(text[i]));
+        }
+    return smart_str_extract(&escaped);
 }
 WEAK vorn_string* qel_format_date(const char*, size_t, int64_t, bool) { return vorn_string_from_text("-"); }
 
