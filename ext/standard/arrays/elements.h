@@ -8,6 +8,7 @@
 
 #include "Vorn/api/errors.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/objects/properties.h"
 #include "Vorn/vm/frame.h"
 
 /// Puts a copy of `source` into a cell of another array.
@@ -95,6 +96,18 @@ struct still_array {
     operator vorn_array*() const { return array; }
     vorn_array* operator->() const { return array; }
 };
+
+/// The elements of an array, or the properties of an object.
+inline vorn_array* table_of(const qval* value)
+{
+    return value->type == QVAL_TYPE_ARRAY ? value->arr : value->obj->handlers->get_properties(value->obj);
+}
+/// The same to be changed; the array must be the variable's own already.
+inline vorn_array* table_to_change(const qval* value)
+{
+    if (value->type == QVAL_TYPE_OBJECT) vorn_separate_object_properties(value->obj);
+    return table_of(value);
+}
 
 /// Every position holds an element, and appending goes on behind them: the array is the list of its own values.
 inline bool is_plain_list(const vorn_array* array)
