@@ -3,9 +3,12 @@
    A component plugs in with its tables of functions, named in FUNCTION_TABLES, and with its hooks, a row of `components`. In its file:
 
        extern constexpr vorn_function_entry search_functions[] = { fn<"strpos(…): int|false", strpos>, …, {} };   */
+#include <math.h>
 #include <vector>
 
+#include "Vorn/api/constants.h"
 #include "Vorn/api/function.h"
+#include "ext/standard/strings/strings.h"
 #include "ext/standard/strings/url.h"
 #include "ext/standard/variables/variables.h"
 #include "main/globals.h"
@@ -22,7 +25,20 @@ basic_globals_record basic_globals;
     X(type_functions) \
     X(dump_functions) \
     X(serialize_functions) \
-    X(unserialize_functions)
+    X(unserialize_functions) \
+    X(assert_functions) \
+    X(split_functions) \
+    X(case_functions) \
+    X(path_functions) \
+    X(search_functions) \
+    X(similarity_functions) \
+    X(slash_functions) \
+    X(replace_functions) \
+    X(substring_functions) \
+    X(utf8_functions) \
+    X(layout_functions) \
+    X(locale_functions) \
+    X(format_functions)
 /* clang-format on */
 
 #define DECLARE(table) extern const vorn_function_entry table[];
@@ -38,10 +54,55 @@ struct component {
     int (*request_stop)(int type, int module_number) = nullptr;
 };
 
+/// Those that belong to no single component.
+constexpr constant_row constants[] = {
+    { "CONNECTION_ABORTED", 1 },
+    { "CONNECTION_NORMAL", 0 },
+    { "CONNECTION_TIMEOUT", 2 },
+    { "INI_USER", VORN_INI_USER },
+    { "INI_PERDIR", VORN_INI_PERDIR },
+    { "INI_SYSTEM", VORN_INI_SYSTEM },
+    { "INI_ALL", VORN_INI_ALL },
+    { "INI_SCANNER_NORMAL", 0 },
+    { "INI_SCANNER_RAW", 1 },
+    { "INI_SCANNER_TYPED", 2 },
+    { "M_E", M_E },
+    { "M_LOG2E", M_LOG2E },
+    { "M_LOG10E", M_LOG10E },
+    { "M_LN2", M_LN2 },
+    { "M_LN10", M_LN10 },
+    { "M_PI", M_PI },
+    { "M_PI_2", M_PI_2 },
+    { "M_PI_4", M_PI_4 },
+    { "M_1_PI", M_1_PI },
+    { "M_2_PI", M_2_PI },
+    { "M_SQRTPI", 1.7724538509055161 },
+    { "M_2_SQRTPI", M_2_SQRTPI },
+    { "M_LNPI", 1.1447298858494002 },
+    { "M_EULER", 0.57721566490153286 },
+    { "M_SQRT2", M_SQRT2 },
+    { "M_SQRT1_2", M_SQRT1_2 },
+    { "M_SQRT3", 1.7320508075688772 },
+    { "INF", double(INFINITY) },
+    { "NAN", double(NAN) },
+    { "QEL_ROUND_HALF_UP", 1 },
+    { "QEL_ROUND_HALF_DOWN", 2 },
+    { "QEL_ROUND_HALF_EVEN", 3 },
+    { "QEL_ROUND_HALF_ODD", 4 },
+};
+
 /// In the order of their start.
 constexpr component components[] = {
-    { .start = [](int, int) { return qel_register_incomplete_class() ? 0 : -1; } },
+    { .start =
+            [](int, int module_number) {
+                qel_register_incomplete_class();
+                register_constants(constants, module_number);
+                return 0;
+            } },
+    { .start = string_minit, .request_stop = string_rshutdown },
+    { .start = nl_langinfo_minit },
     { .start = var_minit },
+    { .start = assert_minit, .stop = assert_mshutdown, .request_stop = assert_rshutdown },
     { .start = url_minit },
 };
 
