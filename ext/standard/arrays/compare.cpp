@@ -29,12 +29,9 @@ int regular_value(vorn_bucket* a, vorn_bucket* b)
 
 template <bool FoldCase> int natural_value(qval* a, qval* b)
 {
-    vorn_string *first_held, *second_held;
-    const vorn_string *first = qval_get_tmp_string(a, &first_held), *second = qval_get_tmp_string(b, &second_held);
-    const int result = strnatcmp_ex(first->val, first->len, second->val, second->len, FoldCase);
-    vorn_string_drop(first_held);
-    vorn_string_drop(second_held);
-    return result;
+    qval result;
+    string_natural_compare_function_ex(&result, a, b, FoldCase);
+    return int(result.lval);
 }
 
 // --- By key

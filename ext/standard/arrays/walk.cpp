@@ -9,20 +9,14 @@
 
 namespace {
 
-/// The elements that a recursive walk is inside of, innermost first.
-struct path {
-    vorn_reference* element;
-    const path* outer;
-};
-
 struct walk {
     callable& callback;
     qval* extra; // handed to the callback as third argument, or null
     bool recursive;
 
-    bool elements_of(qval* target, const path* outer);
+    bool elements_of(qval* target, const reference_path* outer);
     bool visit(qval* element, qval* key);
-    bool descend(vorn_reference* element, const path* outer);
+    bool descend(vorn_reference* element, const reference_path* outer);
 };
 
 /// The table behind the target and where the iterator stands in it; null after throwing. The callback may have put something else there.
@@ -62,27 +56,21 @@ bool walk::visit(qval* element, qval* key)
     return answered;
 }
 
-/// Only a reference can lead back into an array that is being walked, and then it has more than one holder.
-bool walk::descend(vorn_reference* element, const path* outer)
+bool walk::descend(vorn_reference* element, const reference_path* outer)
 {
-    if (element->header.refcount > 1)
-        for (const path* level = outer; level; level = level->outer)
-            if (level->element == element) {
-                vorn_throw_error(nullptr, "Recursion detected");
-                return false;
-            }
-    const path level = { element, outer };
+    if (reference_path::refuse_circle(outer, element)) return false;
+    const reference_path path = { element, outer };
     qval held;
     qval_set_reference(&held, element);
     qval_hold(&held);
     vorn_array_separate(&element->val);
-    const bool finished = elements_of(&element->val, &level);
+    const bool finished = elements_of(&element->val, &path);
     qval_release(&held);
     return finished;
 }
 
 /// False when the walk has to end altogether.
-bool walk::elements_of(qval* target, const path* outer)
+bool walk::elements_of(qval* target, const reference_path* outer)
 {
     vorn_array* table = table_to_change(target);
     if (!table || table->element_count == 0) return true;
