@@ -8,11 +8,13 @@
 
 #include "Vorn/api/constants.h"
 #include "Vorn/api/function.h"
+#include "ext/standard/files/files.h"
 #include "ext/standard/strings/strings.h"
 #include "ext/standard/strings/url.h"
 #include "ext/standard/variables/variables.h"
 #include "main/globals.h"
 #include "main/output.h"
+#include "main/streams/stream.h"
 
 basic_globals_record basic_globals;
 
@@ -38,7 +40,9 @@ basic_globals_record basic_globals;
     X(utf8_functions) \
     X(layout_functions) \
     X(locale_functions) \
-    X(format_functions)
+    X(format_functions) \
+    X(stream_functions) \
+    X(whole_file_functions)
 /* clang-format on */
 
 #define DECLARE(table) extern const vorn_function_entry table[];
@@ -91,6 +95,21 @@ constexpr constant_row constants[] = {
     { "QEL_ROUND_HALF_ODD", 4 },
 };
 
+int register_wrappers(int, int)
+{
+    qel_register_url_stream_wrapper("qel", &qel_stream_qel_wrapper);
+    qel_register_url_stream_wrapper("file", &qel_plain_files_wrapper);
+    qel_register_url_stream_wrapper("glob", &qel_glob_stream_wrapper);
+    qel_register_url_stream_wrapper("data", &qel_stream_rfc2397_wrapper);
+    return 0;
+}
+
+int unregister_wrappers(int, int)
+{
+    qel_unregister_url_stream_wrapper("qel");
+    return 0;
+}
+
 /// In the order of their start.
 constexpr component components[] = {
     { .start =
@@ -104,6 +123,11 @@ constexpr component components[] = {
     { .start = var_minit },
     { .start = assert_minit, .stop = assert_mshutdown, .request_stop = assert_rshutdown },
     { .start = url_minit },
+    { .start = qel_file_module_startup,
+        .stop = qel_file_module_shutdown,
+        .request_start = qel_file_request_startup,
+        .request_stop = qel_streams_request_shutdown },
+    { .start = register_wrappers, .stop = unregister_wrappers },
 };
 
 template <auto Hook> int run_hooks(int type, int module_number)
