@@ -8,7 +8,9 @@
 
 #include "Vorn/api/constants.h"
 #include "Vorn/api/function.h"
+#include "ext/standard/arrays/arrays.h"
 #include "ext/standard/files/files.h"
+#include "ext/standard/random/random.h"
 #include "ext/standard/strings/strings.h"
 #include "ext/standard/strings/url.h"
 #include "ext/standard/variables/variables.h"
@@ -41,6 +43,18 @@ basic_globals_record basic_globals;
     X(layout_functions) \
     X(locale_functions) \
     X(format_functions) \
+    X(sort_functions) \
+    X(inspecting_functions) \
+    X(walking_functions) \
+    X(variable_table_functions) \
+    X(building_functions) \
+    X(stack_functions) \
+    X(merging_functions) \
+    X(transforming_functions) \
+    X(set_functions) \
+    X(callback_functions) \
+    X(random_functions) \
+    X(secure_random_functions) \
     X(stream_functions) \
     X(whole_file_functions)
 /* clang-format on */
@@ -119,14 +133,17 @@ constexpr component components[] = {
                 return 0;
             } },
     { .start = string_minit, .request_stop = string_rshutdown },
+    { .start = mt_rand_minit, .request_stop = mt_rand_rshutdown },
     { .start = nl_langinfo_minit },
     { .start = var_minit },
+    { .start = array_minit },
     { .start = assert_minit, .stop = assert_mshutdown, .request_stop = assert_rshutdown },
     { .start = url_minit },
     { .start = qel_file_module_startup,
         .stop = qel_file_module_shutdown,
         .request_start = qel_file_request_startup,
         .request_stop = qel_streams_request_shutdown },
+    { .stop = random_mshutdown },
     { .start = register_wrappers, .stop = unregister_wrappers },
 };
 

@@ -169,7 +169,8 @@ vorn_array* range_of_integers(int64_t first, int64_t last, double step)
         return nullptr;
     }
     const uint64_t signed_stride = first > last ? 0 - stride : stride;
-    return make_list(uint32_t(distance / stride + 1), [=](qval* cell, uint32_t i) { qval_set_int(cell, int64_t(uint64_t(first) + i * signed_stride)); });
+    return make_list(
+        uint32_t(distance / stride + 1), [=](qval* cell, uint32_t i) { qval_set_int(cell, int64_t(uint64_t(first) + i * signed_stride)); });
 }
 
 vorn_array* range(qval* start, qval* end, qval* step)

@@ -98,7 +98,7 @@ void array_reduce(vorn_array* array, callable& callback, qval* initial, qval* re
 vorn_array* array_filter(vorn_array* array, callable& callback, int64_t mode)
 {
     if (vorn_array_count(array) == 0) return VORN_EMPTY_ARRAY;
-    array_builder result(0);
+    array_builder result(0u);
     const still_array walked(array);
     for (auto [h, key, value] : followed_elements(walked)) {
         if (callback) {
@@ -178,7 +178,10 @@ vorn_array* array_map(callable& callback, vorn_array* array, std::span<qval> oth
     const uint32_t count = uint32_t(others.size()) + 1;
     auto** arrays = static_cast<vorn_array**>(_safe_emalloc(count, sizeof(vorn_array*), 0));
     arrays[0] = first;
-    for (uint32_t i = 1; i < count; i++) arrays[i] = others[i - 1].arr;
+    for (uint32_t i = 1; i < count; i++) {
+        make_still(&others[i - 1]);
+        arrays[i] = others[i - 1].arr;
+    }
     vorn_array* result = map_many(callback, arrays, count);
     _efree(arrays);
     return result;

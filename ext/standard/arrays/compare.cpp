@@ -216,10 +216,10 @@ int array_key_cmp_user(vorn_bucket* a, vorn_bucket* b)
 }
 int array_value_cmp_user_stable(vorn_bucket* a, vorn_bucket* b) { return form<array_value_cmp_user, false, true>(a, b); }
 int array_key_cmp_user_stable(vorn_bucket* a, vorn_bucket* b) { return form<array_key_cmp_user, false, true>(a, b); }
-int array_value_cmp_user_simple(vorn_bucket* a, vorn_bucket* b)
+int array_value_cmp_user_simple(qval* a, qval* b)
 {
     qval answer;
-    return ask(in_use->values, value_of(a), value_of(b), &answer) ? sign_of(&answer) : 0;
+    return ask(in_use->values, a, b, &answer) ? sign_of(&answer) : 0;
 }
 
 bool comparing_runs_script_code(const vorn_array* array)

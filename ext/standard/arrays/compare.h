@@ -39,7 +39,7 @@ int array_value_cmp_user_stable(vorn_bucket* a, vorn_bucket* b);
 int array_key_cmp_user(vorn_bucket* a, vorn_bucket* b);
 int array_key_cmp_user_stable(vorn_bucket* a, vorn_bucket* b);
 /// Takes booleans as 1 and 0, without a notice.
-int array_value_cmp_user_simple(vorn_bucket* a, vorn_bucket* b);
+int array_value_cmp_user_simple(qval* a, qval* b);
 
 /// Whether ordering these values can call a method or an error handler, which may change the array.
 bool comparing_runs_script_code(const vorn_array* array);

@@ -156,6 +156,16 @@ struct reference_path {
     }
 };
 
+/// The same for an argument in its slot, which then holds the copy.
+inline void make_still(qval* argument)
+{
+    if (argument->arr != &executor_globals.symbol_table) return;
+    qval live;
+    qval_copy_value(&live, argument);
+    qval_set_array(argument, vorn_array_dup(live.arr));
+    qval_release(&live);
+}
+
 /// Every position holds an element, and appending goes on behind them: the array is the list of its own values.
 inline bool is_plain_list(const vorn_array* array)
 {

@@ -28,11 +28,14 @@ template <class Found> void search(const vorn_array* array, qval* needle, bool s
     const int64_t number = needle->lval;
     vorn_string* text = needle->str;
     if (needle->type == QVAL_TYPE_LONG && strict)
-        scan(array, [=](const qval* value) { return value->type == QVAL_TYPE_LONG && value->lval == number; }, found);
+        scan(
+            array, [=](const qval* value) { return value->type == QVAL_TYPE_LONG && value->lval == number; }, found);
     else if (needle->type == QVAL_TYPE_LONG)
-        scan(array, [=](qval* value) { return value->type == QVAL_TYPE_LONG ? value->lval == number : vorn_compare(needle, value) == 0; }, found);
+        scan(
+            array, [=](qval* value) { return value->type == QVAL_TYPE_LONG ? value->lval == number : vorn_compare(needle, value) == 0; }, found);
     else if (needle->type == QVAL_TYPE_STRING && strict)
-        scan(array, [=](const qval* value) { return value->type == QVAL_TYPE_STRING && vorn_string_equals(value->str, text); }, found);
+        scan(
+            array, [=](const qval* value) { return value->type == QVAL_TYPE_STRING && vorn_string_equals(value->str, text); }, found);
     else if (needle->type == QVAL_TYPE_STRING)
         scan(
             array,
@@ -41,7 +44,9 @@ template <class Found> void search(const vorn_array* array, qval* needle, bool s
             },
             found);
     else if (strict)
-        scan(array, [=](qval* value) { return vorn_is_identical(needle, value); }, found);
+        scan(
+            array, [=](qval* value) { return vorn_is_identical(needle, value); }, found);
     else
-        scan(array, [=](qval* value) { return vorn_compare(needle, value) == 0; }, found);
+        scan(
+            array, [=](qval* value) { return vorn_compare(needle, value) == 0; }, found);
 }

@@ -34,12 +34,7 @@ struct operands {
                 vorn_argument_type_error(i + 1, "must be of type array, %s given", vorn_qval_type_name(&arrays[i]));
                 return false;
             }
-            if (arrays[i].arr != &executor_globals.symbol_table) continue;
-            // The live table of variables: what runs meanwhile must not change it.
-            qval copy;
-            qval_set_array(&copy, vorn_array_dup(arrays[i].arr));
-            std::swap(copy, arrays[i]);
-            qval_release(&copy);
+            make_still(&arrays[i]);
         }
         return true;
     }

@@ -118,7 +118,8 @@ vorn_array* array_reverse(vorn_array* array, bool preserve_keys)
 bool read_property(vorn_object* object, vorn_string* name, qval* result)
 {
     const vorn_object_handlers* handlers = object->handlers;
-    if (!handlers->has_property(object, name, VORN_PROPERTY_EXISTS, nullptr) && !handlers->has_property(object, name, VORN_PROPERTY_NOT_NULL, nullptr))
+    if (!handlers->has_property(object, name, VORN_PROPERTY_EXISTS, nullptr)
+        && !handlers->has_property(object, name, VORN_PROPERTY_NOT_NULL, nullptr))
         return false;
     const qval* value = handlers->read_property(object, name, VORN_FETCH_READ, nullptr, result);
     if (value != result)

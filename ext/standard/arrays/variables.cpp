@@ -2,12 +2,12 @@
 
    The variables are those of the function that calls, as a table. A compiled variable without a value stands there as an INDIRECT cell that leads
    to an undefined one. Trap: releasing a variable's old value can run a destructor, which may change any table. */
+#include "Vorn/vm/variables.h"
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/classes.h"
 #include "Vorn/api/function.h"
 #include "Vorn/api/parse.h"
 #include "Vorn/vm/typed.h"
-#include "Vorn/vm/variables.h"
 #include "ext/standard/arrays/arrays.h"
 #include "ext/standard/arrays/elements.h"
 #include "main/errors.h"
@@ -27,7 +27,7 @@ bool is_this(const vorn_string* name) { return vorn_string_equals_literal(name, 
 // --- extract
 
 enum class state { absent, without_value, set };
-enum class name_choice { none, key, prefixed };
+enum class name_choice { none, own, prefixed };
 
 state state_of(const vorn_array* variables, vorn_string* name)
 {
@@ -43,16 +43,16 @@ name_choice choose_name(int64_t mode, const vorn_array* variables, vorn_string* 
     const state present = key ? state_of(variables, key) : state::absent;
     const bool is_valid = key && is_variable_name(key);
     switch (mode) {
-    case EXTR_SKIP: return is_valid && !is_this(key) && present != state::set ? name_choice::key : none;
+    case EXTR_SKIP: return is_valid && !is_this(key) && present != state::set ? own : none;
     case EXTR_PREFIX_SAME:
         if (!key || !key->len) return none;
-        if (present != state::absent) return present == state::set ? prefixed : name_choice::key;
-        return !is_valid ? none : is_this(key) ? prefixed : name_choice::key;
+        if (present != state::absent) return present == state::set ? prefixed : own;
+        return !is_valid ? none : is_this(key) ? prefixed : own;
     case EXTR_PREFIX_ALL: return key && !key->len ? none : prefixed;
-    case EXTR_PREFIX_INVALID: return is_valid && !is_this(key) ? name_choice::key : prefixed;
-    case EXTR_PREFIX_IF_EXISTS: return present == state::absent ? none : present == state::set ? prefixed : name_choice::key;
-    case EXTR_IF_EXISTS: return is_valid && present == state::set ? name_choice::key : none;
-    default: return is_valid ? name_choice::key : none;
+    case EXTR_PREFIX_INVALID: return is_valid && !is_this(key) ? own : prefixed;
+    case EXTR_PREFIX_IF_EXISTS: return present == state::absent ? none : present == state::set ? prefixed : own;
+    case EXTR_IF_EXISTS: return is_valid && present == state::set ? own : none;
+    default: return is_valid ? own : none;
     }
 }
 
@@ -144,7 +144,7 @@ int64_t extract(vorn_execute_data* frame, unchecked subject, std::optional<int64
             if (by_reference && walked.copy) value = key ? vorn_hash_find_ind(array, key) : vorn_hash_index_find(array, h);
             const name_choice choice = value ? choose_name(mode, target.variables, key) : name_choice::none;
             if (choice == name_choice::none) continue;
-            if (!(choice == name_choice::key ? target.set(key, value) : set_prefixed(target, &prefix_value, h, key, value))) break;
+            if (!(choice == name_choice::own ? target.set(key, value) : set_prefixed(target, &prefix_value, h, key, value))) break;
         }
     }
     vorn_array_release(array);

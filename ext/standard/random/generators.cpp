@@ -3,6 +3,7 @@
    The order of outputs for a seed is relied on, so every function below says how many it takes: one for ranges up to 2^32 values, two for wider
    ones, and again as many for each draw that would favour some values. */
 #include <sys/time.h>
+#include <time.h>
 #include <unistd.h>
 
 #include <array>
