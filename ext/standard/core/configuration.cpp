@@ -35,8 +35,7 @@ bool change(vorn_string* option, vorn_string* value)
 /// Directives that name a file to write or to load code from.
 bool is_path_option(const vorn_string* option)
 {
-    static constexpr const char* names[]
-        = { "error_log", "java.class.path", "java.home", "java.library.path", "mail.log", "vpopmail.directory" };
+    static constexpr const char* names[] = { "error_log", "java.class.path", "java.home", "java.library.path", "mail.log", "vpopmail.directory" };
     for (const char* name : names)
         if (vorn_string_equals_bytes(option, name, strlen(name))) return true;
     return false;
@@ -149,7 +148,7 @@ bool is_integer_name(const vorn_string* name)
     int64_t integer;
     double number;
     if (name->val[0] > '9' || (name->val[0] == '0' && name->len > 1)) return false;
-    return is_numeric_string(name->val, name->len, &integer, &number, false) == QVAL_TYPE_LONG;
+    return vorn_numeric_string(name->val, name->len, &integer, &number, false, nullptr) == QVAL_TYPE_LONG;
 }
 
 void take_element(vorn_array* target, const qval* key, const qval* value, qval* offset)
@@ -237,7 +236,6 @@ extern constexpr vorn_function_entry configuration_functions[] = {
     fn<"set_include_path(string $include_path): string|false", set_include_path>,
     fn<"get_include_path(): string|false", get_include_path>,
     fn<"parse_ini_file(string $filename, bool $process_sections = false, int $scanner_mode = INI_SCANNER_NORMAL): array|false", parse_ini_file>,
-    fn<"parse_ini_string(string $ini_string, bool $process_sections = false, int $scanner_mode = INI_SCANNER_NORMAL): array|false",
-        parse_ini_string>,
+    fn<"parse_ini_string(string $ini_string, bool $process_sections = false, int $scanner_mode = INI_SCANNER_NORMAL): array|false", parse_ini_string>,
     {},
 };
