@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "Vorn/api/function.h"
+#include "ext/standard/core/info.h"
 #include "ext/standard/strings/url.h"
 #include "ext/standard/variables/variables.h"
 #include "main/globals.h"
@@ -40,6 +41,7 @@ struct component {
 
 /// In the order of their start.
 constexpr component components[] = {
+    { .start = info_minit },
     { .start = [](int, int) { return qel_register_incomplete_class() ? 0 : -1; } },
     { .start = var_minit },
     { .start = url_minit },
