@@ -393,7 +393,7 @@ int qel_module_startup(sapi_module_record* front_end, vorn_module_entry* additio
         return -1;
     }
     qel_startup_auto_globals();
-    const vorn_utility_values values = { true };
+    const vorn_utility_values values = { !sapi_module.info_as_text };
     vorn_set_uv(&values);
     sapi_register_default_post_reader(qel_default_post_reader);
     sapi_register_treat_data(qel_default_treat_data);

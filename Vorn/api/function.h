@@ -313,10 +313,15 @@ template <size_t N> struct signature_reader {
         for (size_t i = 0; i < value.size(); i++) {
             char c = value[i];
             if (c == '\\') {
-                constexpr std::string_view letters = "nrtv0\\\"$", meanings("\n\r\t\v\0\\\"$", 8);
+                constexpr std::string_view letters = "nrtvf0\\\"$", meanings("\n\r\t\v\f\0\\\"$", 9), digits = "0123456789abcdef";
                 size_t which = letters.find(value[++i]);
-                if (which == letters.npos) malformed_signature();
-                c = meanings[which];
+                if (value[i] == 'x') {
+                    c = char(digits.find(value[i + 1]) * 16 + digits.find(value[i + 2]));
+                    i += 2;
+                } else {
+                    if (which == letters.npos) malformed_signature();
+                    c = meanings[which];
+                }
             }
             if (target.length == max_default_length) {
                 target.kind = default_kind::expression; // too long to be carried along
@@ -599,6 +604,8 @@ template <typename T, argument_rule Rule, bool Required, unsigned Index>
                 return std::nullopt;
             else if constexpr (std::is_same_v<T, std::string_view> || std::is_same_v<T, std::optional<std::string_view>>)
                 return std::string_view(Rule.bytes, Rule.length);
+            else if constexpr (std::is_same_v<T, vorn_string*> && !Rule.has_literal)
+                return nullptr;
             else if constexpr (!Required)
                 return received<T>::from_literal(Rule.literal);
         }

@@ -1,6 +1,8 @@
 /* The state that the components of the "standard" module keep for one request. */
 #pragma once
 
+#include <sys/stat.h>
+
 #include "Vorn/api/module.h"
 
 typedef struct qel_var_serialize_state qel_var_serialize_state;
@@ -24,6 +26,13 @@ typedef struct basic_globals_record {
     qel_var_unserialize_state* unserialize_state;
     uint32_t unserialize_level;
     int64_t unserialize_max_depth;
+
+    /* The last file asked about, with and without following a link at its end; request-heap copies of the paths, or null. The stream
+       layer reads and fills this. */
+    char* stat_path;
+    char* lstat_path;
+    struct stat stat_buffer;
+    struct stat lstat_buffer;
 } basic_globals_record;
 
 VORN_API basic_globals_record basic_globals;

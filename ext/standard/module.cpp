@@ -3,14 +3,18 @@
    A component plugs in with its tables of functions, named in FUNCTION_TABLES, and with its hooks, a row of `components`. In its file:
 
        extern constexpr vorn_function_entry search_functions[] = { fn<"strpos(…): int|false", strpos>, …, {} };   */
+#include <math.h>
 #include <vector>
 
+#include "Vorn/api/constants.h"
 #include "Vorn/api/function.h"
 #include "ext/standard/core/info.h"
+#include "ext/standard/strings/strings.h"
 #include "ext/standard/strings/url.h"
 #include "ext/standard/variables/variables.h"
 #include "main/globals.h"
 #include "main/output.h"
+#include "main/streams/stream.h"
 
 basic_globals_record basic_globals;
 
@@ -20,10 +24,24 @@ basic_globals_record basic_globals;
     X(qel_runtime_functions) \
     X(header_functions) \
     X(url_functions) \
+    X(info_functions) \
     X(type_functions) \
     X(dump_functions) \
     X(serialize_functions) \
-    X(unserialize_functions)
+    X(unserialize_functions) \
+    X(assert_functions) \
+    X(split_functions) \
+    X(case_functions) \
+    X(path_functions) \
+    X(search_functions) \
+    X(similarity_functions) \
+    X(slash_functions) \
+    X(replace_functions) \
+    X(substring_functions) \
+    X(utf8_functions) \
+    X(layout_functions) \
+    X(locale_functions) \
+    X(format_functions)
 /* clang-format on */
 
 #define DECLARE(table) extern const vorn_function_entry table[];
@@ -39,12 +57,75 @@ struct component {
     int (*request_stop)(int type, int module_number) = nullptr;
 };
 
+/// Those that belong to no single component.
+constexpr constant_row constants[] = {
+    { "CONNECTION_ABORTED", 1 },
+    { "CONNECTION_NORMAL", 0 },
+    { "CONNECTION_TIMEOUT", 2 },
+    { "INI_USER", VORN_INI_USER },
+    { "INI_PERDIR", VORN_INI_PERDIR },
+    { "INI_SYSTEM", VORN_INI_SYSTEM },
+    { "INI_ALL", VORN_INI_ALL },
+    { "INI_SCANNER_NORMAL", 0 },
+    { "INI_SCANNER_RAW", 1 },
+    { "INI_SCANNER_TYPED", 2 },
+    { "M_E", M_E },
+    { "M_LOG2E", M_LOG2E },
+    { "M_LOG10E", M_LOG10E },
+    { "M_LN2", M_LN2 },
+    { "M_LN10", M_LN10 },
+    { "M_PI", M_PI },
+    { "M_PI_2", M_PI_2 },
+    { "M_PI_4", M_PI_4 },
+    { "M_1_PI", M_1_PI },
+    { "M_2_PI", M_2_PI },
+    { "M_SQRTPI", 1.7724538509055161 },
+    { "M_2_SQRTPI", M_2_SQRTPI },
+    { "M_LNPI", 1.1447298858494002 },
+    { "M_EULER", 0.57721566490153286 },
+    { "M_SQRT2", M_SQRT2 },
+    { "M_SQRT1_2", M_SQRT1_2 },
+    { "M_SQRT3", 1.7320508075688772 },
+    { "INF", double(INFINITY) },
+    { "NAN", double(NAN) },
+    { "QEL_ROUND_HALF_UP", 1 },
+    { "QEL_ROUND_HALF_DOWN", 2 },
+    { "QEL_ROUND_HALF_EVEN", 3 },
+    { "QEL_ROUND_HALF_ODD", 4 },
+};
+
+int register_wrappers(int, int)
+{
+    qel_register_url_stream_wrapper("qel", &qel_stream_qel_wrapper);
+    qel_register_url_stream_wrapper("file", &qel_plain_files_wrapper);
+    qel_register_url_stream_wrapper("glob", &qel_glob_stream_wrapper);
+    qel_register_url_stream_wrapper("data", &qel_stream_rfc2397_wrapper);
+    return 0;
+}
+
+int unregister_wrappers(int, int)
+{
+    qel_unregister_url_stream_wrapper("qel");
+    return 0;
+}
+
 /// In the order of their start.
 constexpr component components[] = {
     { .start = info_minit },
     { .start = [](int, int) { return qel_register_incomplete_class() ? 0 : -1; } },
+    { .start =
+            [](int, int module_number) {
+                qel_register_incomplete_class();
+                register_constants(constants, module_number);
+                return 0;
+            } },
+    { .start = string_minit, .request_stop = string_rshutdown },
+    { .start = nl_langinfo_minit },
     { .start = var_minit },
+    { .start = assert_minit, .stop = assert_mshutdown, .request_stop = assert_rshutdown },
     { .start = url_minit },
+    { .request_stop = qel_streams_request_shutdown },
+    { .start = register_wrappers, .stop = unregister_wrappers },
 };
 
 template <auto Hook> int run_hooks(int type, int module_number)

@@ -188,8 +188,8 @@ int run(int count, char** words, const start_options& options)
         if (options.extended_information) compiler_globals.compiler_options |= VORN_COMPILE_EXTENDED_STMT | VORN_COMPILE_EXTENDED_FCALL;
         if (!guarded([&] { status = (serves ? cli_server_run : cli_run)(count, words); }))
             status = executor_globals.exit_status ? executor_globals.exit_status : 255;
-        qel_module_shutdown();
     }
+    qel_module_shutdown();
     sapi_shutdown();
     return status;
 }

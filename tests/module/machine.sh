@@ -20,7 +20,21 @@ function work()
         if ($k && id(0) || !id($item)) continue;
         switch (id($k)) { case 0: $total .= 'zero'; break; default: $total .= 'other'; }
     }
+    foreach (pairs([new Item(8), new Item(9)]) as $k => $pair) $total .= $k . $pair->value . id($pair);
     return $total . id(id(6) + id(7) * 2);
+}
+function pairs($items)
+{
+    try {
+        foreach ($items as $item) {
+            $captured = fn() => $item->next(id(1));
+            yield id('k') => id($captured(), yield $item, new Item(0));
+        }
+        yield from [id(new Item(1)), new Item(2)];
+        yield from (function () { yield new Item(id(3)); return id(4); })();
+    } finally {
+        id(0);
+    }
 }
 $expected = work();
 for ($n = 1; ; $n++) {

@@ -1,0 +1,110 @@
+/* C++ only. What functions that make arrays out of arrays are written with.
+
+   Walk the source with `for (auto [h, key, value] : followed_elements(array))` of Vorn/base/hash.h, which skips holes and follows INDIRECT
+   cells. Build the result with an array_builder. Its functions borrow the values and copy them by one rule: a reference that nobody else
+   shares counts as its value. After a foreach by reference every element is such a reference; copying the cell would tie the result to the
+   source, and writing to one would change the other. */
+#pragma once
+
+#include "Vorn/api/errors.h"
+#include "Vorn/base/hash.h"
+#include "Vorn/vm/frame.h"
+
+/// Puts a copy of `source` into a cell of another array.
+inline void copy_element(qval* target, const qval* source)
+{
+    if (source->type == QVAL_TYPE_REFERENCE && source->ref->header.refcount == 1) source = &source->ref->val;
+    qval_copy(target, source);
+}
+
+/// $array[] = value. False after throwing, when the largest integer key is taken; the value is still the caller's then.
+inline bool append_element(vorn_array* array, qval* value)
+{
+    if (vorn_array_append(array, value)) [[likely]]
+        return true;
+    vorn_throw_error(nullptr, "Cannot add element to the array as the next element is already occupied");
+    return false;
+}
+
+/// An array being made. Whoever gives up halfway releases `array`.
+struct array_builder {
+    vorn_array* array;
+
+    explicit array_builder(uint32_t size)
+        : array(vorn_new_array(size))
+    {
+    }
+    explicit array_builder(vorn_array* array)
+        : array(array)
+    {
+    }
+
+    /// Under the next free key; false after throwing.
+    bool append(const qval* value)
+    {
+        qval copy;
+        copy_element(&copy, value);
+        if (append_element(array, &copy)) [[likely]]
+            return true;
+        qval_release(&copy);
+        return false;
+    }
+    /// Under the given key, over what is there.
+    void put(uint64_t h, vorn_string* key, const qval* value)
+    {
+        qval copy;
+        copy_element(&copy, value);
+        if (key)
+            vorn_hash_update(array, key, &copy);
+        else
+            vorn_hash_index_update(array, h, &copy);
+    }
+    /// Under its name, or, when it had an integer key, under the next free one; false after throwing.
+    bool keep(vorn_string* key, const qval* value)
+    {
+        if (!key) return append(value);
+        put(0, key, value);
+        return true;
+    }
+};
+
+/// The key of an element as a value.
+inline void copy_key(qval* target, uint64_t h, vorn_string* key)
+{
+    if (key)
+        qval_set_string(target, vorn_string_hold(key));
+    else
+        qval_set_int(target, (int64_t)h);
+}
+
+/// An argument passed by value, for functions that run script code while they walk it. The frame holds every such array; only $GLOBALS is the
+/// live table of variables, so that is copied.
+struct still_array {
+    vorn_array *array, *copy;
+    explicit still_array(vorn_array* argument)
+        : array(argument)
+        , copy(argument == &executor_globals.symbol_table ? vorn_array_dup(argument) : nullptr)
+    {
+        if (copy) array = copy;
+    }
+    still_array(const still_array&) = delete;
+    ~still_array()
+    {
+        if (copy) vorn_array_release(copy);
+    }
+    operator vorn_array*() const { return array; }
+    vorn_array* operator->() const { return array; }
+};
+
+/// Every position holds an element, and appending goes on behind them: the array is the list of its own values.
+inline bool is_plain_list(const vorn_array* array)
+{
+    return vorn_hash_is_packed(array) && array->element_count == array->used && array->next_free_key == array->used;
+}
+
+/// Whether the running function's result is wanted at all.
+inline bool result_is_wanted(const vorn_execute_data* frame)
+{
+    const vorn_execute_data* caller = frame->prev_execute_data;
+    return !caller || !vorn_frame_runs_user_code(caller) || caller->opline->result_type != VORN_OPERAND_UNUSED;
+}
