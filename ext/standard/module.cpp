@@ -9,6 +9,7 @@
 #include "Vorn/api/constants.h"
 #include "Vorn/api/function.h"
 #include "ext/standard/core/info.h"
+#include "ext/standard/files/files.h"
 #include "ext/standard/strings/strings.h"
 #include "ext/standard/strings/url.h"
 #include "ext/standard/variables/variables.h"
@@ -41,7 +42,9 @@ basic_globals_record basic_globals;
     X(utf8_functions) \
     X(layout_functions) \
     X(locale_functions) \
-    X(format_functions)
+    X(format_functions) \
+    X(stream_functions) \
+    X(whole_file_functions)
 /* clang-format on */
 
 #define DECLARE(table) extern const vorn_function_entry table[];
@@ -124,7 +127,10 @@ constexpr component components[] = {
     { .start = var_minit },
     { .start = assert_minit, .stop = assert_mshutdown, .request_stop = assert_rshutdown },
     { .start = url_minit },
-    { .request_stop = qel_streams_request_shutdown },
+    { .start = qel_file_module_startup,
+        .stop = qel_file_module_shutdown,
+        .request_start = qel_file_request_startup,
+        .request_stop = qel_streams_request_shutdown },
     { .start = register_wrappers, .stop = unregister_wrappers },
 };
 

@@ -71,6 +71,19 @@ int close_later(qel_stream* stream, int options)
     return 0;
 }
 
+/// A script's filter may still want to hold the stream while it gives out what it has kept back.
+void flush_at_end(qel_stream* stream)
+{
+    vorn_resource* resource = stream->writefilters.head && !stream->res ? vorn_register_resource(stream, stream_type) : nullptr;
+    if (resource) stream->res = resource;
+    _qel_stream_flush(stream, 1);
+    if (!resource) return;
+    stream->res = nullptr;
+    resource->type = -1;
+    resource->ptr = nullptr;
+    vorn_list_delete(resource);
+}
+
 void remove_filters(qel_stream_filter_chain& chain)
 {
     while (qel_stream_filter* filter = chain.head) {
@@ -392,7 +405,7 @@ int _qel_stream_free(qel_stream* stream, int options)
         return 0;
     }
 
-    if (stream->flags & QEL_STREAM_FLAG_WAS_WRITTEN || stream->writefilters.head) _qel_stream_flush(stream, 1);
+    if (stream->flags & QEL_STREAM_FLAG_WAS_WRITTEN || stream->writefilters.head) flush_at_end(stream);
 
     if (vorn_resource* resource = stream->res) {
         vorn_list_close(resource);
