@@ -8,6 +8,7 @@
 
 #include "Vorn/api/constants.h"
 #include "Vorn/api/function.h"
+#include "ext/standard/core/info.h"
 #include "ext/standard/files/files.h"
 #include "ext/standard/core/core.h"
 #include "ext/standard/strings/strings.h"
@@ -31,6 +32,7 @@ basic_globals_record basic_globals;
     X(shutdown_functions_table) \
     X(header_functions) \
     X(url_functions) \
+    X(info_functions) \
     X(type_functions) \
     X(dump_functions) \
     X(serialize_functions) \
@@ -119,6 +121,8 @@ int unregister_wrappers(int, int)
 
 /// In the order of their start.
 constexpr component components[] = {
+    { .start = info_minit },
+    { .start = [](int, int) { return qel_register_incomplete_class() ? 0 : -1; } },
     { .start =
             [](int, int module_number) {
                 qel_register_incomplete_class();
