@@ -7,13 +7,17 @@
 #include <vector>
 
 #include "Vorn/api/constants.h"
+#include "Vorn/api/errors.h"
 #include "Vorn/api/function.h"
-#include "ext/standard/core/info.h"
-#include "ext/standard/files/files.h"
+#include "Vorn/api/ini.h"
 #include "ext/standard/core/core.h"
+#include "ext/standard/core/info.h"
+#include "ext/standard/core/load_module.h"
+#include "ext/standard/files/files.h"
 #include "ext/standard/strings/strings.h"
 #include "ext/standard/strings/url.h"
 #include "ext/standard/variables/variables.h"
+#include "main/errors.h"
 #include "main/globals.h"
 #include "main/output.h"
 #include "main/streams/stream.h"
@@ -125,7 +129,6 @@ constexpr component components[] = {
     { .start = [](int, int) { return qel_register_incomplete_class() ? 0 : -1; } },
     { .start =
             [](int, int module_number) {
-                qel_register_incomplete_class();
                 register_constants(constants, module_number);
                 return 0;
             } },
@@ -151,6 +154,25 @@ template <auto Hook> int run_hooks(int type, int module_number)
     return 0;
 }
 
+/// A fatal error in one component (a destructor can raise it) does not keep the others from letting go of the request.
+int end_request(int type, int module_number)
+{
+    for (const component& part : components)
+        if (part.request_stop) guarded([&] { part.request_stop(type, module_number); });
+    return 0;
+}
+
+void show_information(vorn_module_entry* module)
+{
+    qel_info_print_table_start();
+    dl_minfo(module);
+    qel_info_print_table_row(2, "Path to sendmail", vorn_ini_string("sendmail_path", 13, 0));
+    qel_info_print_table_end();
+    display_ini_entries(module);
+}
+
+constexpr vorn_module_dep dependencies[] = { { "session", nullptr, nullptr, VORN_MODULE_OPTIONAL }, {} };
+
 /// One table out of all, as the registry wants it.
 const vorn_function_entry* all_functions()
 {
@@ -164,15 +186,20 @@ const vorn_function_entry* all_functions()
 
 } // namespace
 
+extern "C" __attribute__((visibility("default"))) double qel_get_nan() { return double(NAN); }
+extern "C" __attribute__((visibility("default"))) double qel_get_inf() { return double(INFINITY); }
+
 vorn_module_entry standard_module_entry = {
     .size = sizeof(vorn_module_entry),
     .vorn_api = VORN_MODULE_API_NO,
+    .deps = dependencies,
     .name = "standard",
     .functions = all_functions(),
     .module_startup_func = run_hooks<&component::start>,
     .module_shutdown_func = run_hooks<&component::stop>,
     .request_startup_func = run_hooks<&component::request_start>,
-    .request_shutdown_func = run_hooks<&component::request_stop>,
+    .request_shutdown_func = end_request,
+    .info_func = show_information,
     .version = QEL_VERSION,
     .build_id = VORN_MODULE_BUILD_ID,
 };
