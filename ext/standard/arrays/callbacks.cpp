@@ -198,7 +198,7 @@ bool array_key_exists(qval* key, vorn_array* array)
 
 } // namespace
 
-extern constexpr vorn_function_entry callback_functions[] = {
+extern constexpr vorn_function_entry mapping_functions[] = {
     fn<"array_rand(array $array, int $num = 1): int|string|array", array_rand>,
     fn<"array_sum(array $array): int|float", combine<operators::add, 0>>,
     fn<"array_product(array $array): int|float", combine<operators::mul, 1>>,
