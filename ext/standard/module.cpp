@@ -7,12 +7,19 @@
 #include <vector>
 
 #include "Vorn/api/constants.h"
+#include "Vorn/api/errors.h"
 #include "Vorn/api/function.h"
+#include "Vorn/api/ini.h"
+#include "ext/standard/arrays/arrays.h"
+#include "ext/standard/core/core.h"
 #include "ext/standard/core/info.h"
+#include "ext/standard/core/load_module.h"
 #include "ext/standard/files/files.h"
+#include "ext/standard/random/random.h"
 #include "ext/standard/strings/strings.h"
 #include "ext/standard/strings/url.h"
 #include "ext/standard/variables/variables.h"
+#include "main/errors.h"
 #include "main/globals.h"
 #include "main/output.h"
 #include "main/streams/stream.h"
@@ -23,6 +30,12 @@ basic_globals_record basic_globals;
 #define FUNCTION_TABLES(X) \
     X(qel_output_functions) \
     X(qel_runtime_functions) \
+    X(callback_functions) \
+    X(configuration_functions) \
+    X(environment_functions) \
+    X(error_functions) \
+    X(process_functions) \
+    X(shutdown_functions_table) \
     X(header_functions) \
     X(url_functions) \
     X(info_functions) \
@@ -43,6 +56,18 @@ basic_globals_record basic_globals;
     X(layout_functions) \
     X(locale_functions) \
     X(format_functions) \
+    X(sort_functions) \
+    X(inspecting_functions) \
+    X(walking_functions) \
+    X(variable_table_functions) \
+    X(building_functions) \
+    X(stack_functions) \
+    X(merging_functions) \
+    X(transforming_functions) \
+    X(set_functions) \
+    X(mapping_functions) \
+    X(random_functions) \
+    X(secure_random_functions) \
     X(stream_functions) \
     X(whole_file_functions)
 /* clang-format on */
@@ -118,19 +143,24 @@ constexpr component components[] = {
     { .start = [](int, int) { return qel_register_incomplete_class() ? 0 : -1; } },
     { .start =
             [](int, int module_number) {
-                qel_register_incomplete_class();
                 register_constants(constants, module_number);
                 return 0;
             } },
+    { .request_start = process_rinit },
+    { .request_start = shutdown_rinit, .request_stop = shutdown_rshutdown },
+    { .request_start = environment_rinit, .request_stop = environment_rshutdown },
     { .start = string_minit, .request_stop = string_rshutdown },
+    { .start = mt_rand_minit, .request_stop = mt_rand_rshutdown },
     { .start = nl_langinfo_minit },
     { .start = var_minit },
+    { .start = array_minit },
     { .start = assert_minit, .stop = assert_mshutdown, .request_stop = assert_rshutdown },
     { .start = url_minit },
     { .start = qel_file_module_startup,
         .stop = qel_file_module_shutdown,
         .request_start = qel_file_request_startup,
         .request_stop = qel_streams_request_shutdown },
+    { .stop = random_mshutdown },
     { .start = register_wrappers, .stop = unregister_wrappers },
 };
 
@@ -140,6 +170,25 @@ template <auto Hook> int run_hooks(int type, int module_number)
         if (part.*Hook && (part.*Hook)(type, module_number) != 0) return -1;
     return 0;
 }
+
+/// A fatal error in one component (a destructor can raise it) does not keep the others from letting go of the request.
+int end_request(int type, int module_number)
+{
+    for (const component& part : components)
+        if (part.request_stop) guarded([&] { part.request_stop(type, module_number); });
+    return 0;
+}
+
+void show_information(vorn_module_entry* module)
+{
+    qel_info_print_table_start();
+    dl_minfo(module);
+    qel_info_print_table_row(2, "Path to sendmail", vorn_ini_string("sendmail_path", 13, 0));
+    qel_info_print_table_end();
+    display_ini_entries(module);
+}
+
+constexpr vorn_module_dep dependencies[] = { { "session", nullptr, nullptr, VORN_MODULE_OPTIONAL }, {} };
 
 /// One table out of all, as the registry wants it.
 const vorn_function_entry* all_functions()
@@ -154,15 +203,20 @@ const vorn_function_entry* all_functions()
 
 } // namespace
 
+extern "C" __attribute__((visibility("default"))) double qel_get_nan() { return double(NAN); }
+extern "C" __attribute__((visibility("default"))) double qel_get_inf() { return double(INFINITY); }
+
 vorn_module_entry standard_module_entry = {
     .size = sizeof(vorn_module_entry),
     .vorn_api = VORN_MODULE_API_NO,
+    .deps = dependencies,
     .name = "standard",
     .functions = all_functions(),
     .module_startup_func = run_hooks<&component::start>,
     .module_shutdown_func = run_hooks<&component::stop>,
     .request_startup_func = run_hooks<&component::request_start>,
-    .request_shutdown_func = run_hooks<&component::request_stop>,
+    .request_shutdown_func = end_request,
+    .info_func = show_information,
     .version = QEL_VERSION,
     .build_id = VORN_MODULE_BUILD_ID,
 };
