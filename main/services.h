@@ -29,6 +29,9 @@ VORN_API int qel_copy_file(const char* source, const char* destination);
 VORN_API int qel_get_uid_by_name(const char* name, uid_t* uid);
 VORN_API int qel_get_gid_by_name(const char* name, gid_t* gid);
 
+/* 1 when the mail program has taken the message, else 0. The last two may be null. */
+VORN_API int qel_mail(const char* to, const char* subject, const char* message, const char* headers, const char* extra_parameters);
+
 /* New strings. */
 VORN_API vorn_string* qel_escape_html_entities_ex(
     const unsigned char* text, size_t length, int all, int flags, const char* charset, bool double_encode, bool quiet);

@@ -9,6 +9,17 @@ typedef struct qel_var_serialize_state qel_var_serialize_state;
 typedef struct qel_var_unserialize_state qel_var_unserialize_state;
 
 typedef struct basic_globals_record {
+    /* What scripts have asked to be called (core/shutdown.cpp); null until the first one. */
+    vorn_array* shutdown_functions;
+    vorn_llist* tick_functions;
+    /* Variables that putenv() has changed, with their old values. */
+    vorn_array changed_environment;
+    /* Of the main script; -1: not known yet. */
+    int64_t page_uid;
+    int64_t page_gid;
+    int64_t page_inode;
+    int64_t page_mtime;
+
     /* strtok(): the string being cut, a reference to it, and what is left of it. The flags are all clear between calls. */
     vorn_string* strtok_subject;
     /* The LC_CTYPE locale that a script has set; null while it is "C". */

@@ -8,7 +8,9 @@
 
 #include "Vorn/api/constants.h"
 #include "Vorn/api/function.h"
+#include "ext/standard/core/info.h"
 #include "ext/standard/files/files.h"
+#include "ext/standard/core/core.h"
 #include "ext/standard/strings/strings.h"
 #include "ext/standard/strings/url.h"
 #include "ext/standard/variables/variables.h"
@@ -22,8 +24,15 @@ basic_globals_record basic_globals;
 #define FUNCTION_TABLES(X) \
     X(qel_output_functions) \
     X(qel_runtime_functions) \
+    X(callback_functions) \
+    X(configuration_functions) \
+    X(environment_functions) \
+    X(error_functions) \
+    X(process_functions) \
+    X(shutdown_functions_table) \
     X(header_functions) \
     X(url_functions) \
+    X(info_functions) \
     X(type_functions) \
     X(dump_functions) \
     X(serialize_functions) \
@@ -112,12 +121,17 @@ int unregister_wrappers(int, int)
 
 /// In the order of their start.
 constexpr component components[] = {
+    { .start = info_minit },
+    { .start = [](int, int) { return qel_register_incomplete_class() ? 0 : -1; } },
     { .start =
             [](int, int module_number) {
                 qel_register_incomplete_class();
                 register_constants(constants, module_number);
                 return 0;
             } },
+    { .request_start = process_rinit },
+    { .request_start = shutdown_rinit, .request_stop = shutdown_rshutdown },
+    { .request_start = environment_rinit, .request_stop = environment_rshutdown },
     { .start = string_minit, .request_stop = string_rshutdown },
     { .start = nl_langinfo_minit },
     { .start = var_minit },

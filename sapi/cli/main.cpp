@@ -139,7 +139,7 @@ void add_setting(FILE* settings, const char* argument)
 /// 0 to go on, 1 after an error, -1 when the help was all that was wanted.
 int read_start_options(int count, char** words, start_options* options, FILE* settings)
 {
-    char* value = nullptr;
+    static char* value; // its address tells this scan from the runner's
     int index = 1, option;
     while ((option = qel_getopt(count, words, cli_options, &value, &index, 1, 2)) != -1) {
         switch (option) {

@@ -57,13 +57,10 @@ WEAK int qel_mkdir(const char* path, int mode) { return mkdir(path, mode_t(mode)
 WEAK int qel_copy_file(const char*, const char*) { return -1; }
 WEAK int qel_get_uid_by_name(const char*, uid_t*) { return -1; }
 WEAK int qel_get_gid_by_name(const char*, gid_t*) { return -1; }
-WEAK void qel_call_shutdown_functions() { }
-WEAK void qel_free_shutdown_functions() { }
 WEAK int qel_url_scanner_add_var(const char*, size_t, const char*, size_t, int) { return -1; }
 WEAK int qel_url_scanner_reset_vars() { return -1; }
 WEAK vorn_string* qel_base64_decode_ex(const unsigned char*, size_t, bool) { return nullptr; }
 struct vorn_highlight_colours;
-WEAK void qel_get_highlight_struct(vorn_highlight_colours*) { }
 WEAK void qel_clear_stat_cache(bool, const char*, size_t) { }
 WEAK int qel_on_browscap(vorn_ini_entry*, vorn_string*, void*, void*, void*, int) { return 0; }
 
@@ -71,3 +68,5 @@ WEAK int qel_on_browscap(vorn_ini_entry*, vorn_string*, void*, void*, void*, int
 __attribute__((weak)) sapi_module_record cli_server_module_record = { .name = "cli-server" };
 __attribute__((weak)) extern const vorn_function_entry cli_server_functions[1] = {};
 __attribute__((weak)) int cli_server_run(int, char**) { return 1; }
+WEAK int qel_mail(const char*, const char*, const char*, const char*, const char*) { return 0; }
+WEAK int qel_copy_file_ex(const char*, const char*, int) { return -1; }

@@ -534,7 +534,7 @@ vorn_string* get_scanned_ini_files() { return optional_text(qel_ini_scanned_file
 
 } // namespace
 
-constexpr vorn_function_entry info_functions[] = {
+extern constexpr vorn_function_entry info_functions[] = {
     fn<"qelinfo(int $flags = -1): bool", print_page>,
     fn<"qelcredits(int $flags = -1): bool", print_credits>,
     fn<"qelversion(?string $extension = null): string|false", get_version>,

@@ -12,6 +12,9 @@ VORN_API int qel_file_module_startup(int type, int module_number);
 VORN_API int qel_file_request_startup(int type, int module_number);
 VORN_API int qel_file_module_shutdown(int type, int module_number);
 
+/* 0 or -1. The options are those of opening the source. */
+VORN_API int qel_copy_file_ex(const char* source, const char* destination, int source_open_options);
+
 namespace files {
 
 /// The open stream behind a script's handle; null after throwing.
