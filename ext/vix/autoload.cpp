@@ -11,6 +11,7 @@
 #include "Vorn/compiler/op_array.h"
 #include "Vorn/language/source.h"
 #include "Vorn/objects/handlers.h"
+#include "Vorn/objects/store.h"
 #include "Vorn/vm/execute.h"
 #include "ext/vix/families.h"
 #include "main/errors.h"
@@ -151,7 +152,8 @@ bool register_loader(callable& callback, bool throws, bool prepend)
     vorn_array*& stack = vix_globals.autoload_functions;
     if (!stack) {
         stack = static_cast<vorn_array*>(_emalloc(sizeof(vorn_array)));
-        _vorn_hash_init(stack, 1, [](qval* cell) { drop(static_cast<loader*>(cell->ptr)); }, false);
+        _vorn_hash_init(
+            stack, 1, [](qval* cell) { drop(static_cast<loader*>(cell->ptr)); }, false);
         vorn_hash_real_init_mixed(stack);
     }
     if (callback && callback.cache.function_handler && callback.cache.function_handler == function_named("vix_autoload_call")) {

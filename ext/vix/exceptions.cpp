@@ -9,8 +9,12 @@ int vix_register_exceptions()
         vorn_class_entry** parent;
         const char* name;
     };
-#define EXCEPTION(name, parent) { &vix_ce_##name, &parent, #name }
-    constexpr exception exceptions[] = { // parents first
+#define EXCEPTION(name, parent)        \
+    {                                  \
+        &vix_ce_##name, &parent, #name \
+    }
+    constexpr exception exceptions[] = {
+        // parents first
         EXCEPTION(LogicException, vorn_ce_exception),
         EXCEPTION(BadFunctionCallException, vix_ce_LogicException),
         EXCEPTION(BadMethodCallException, vix_ce_BadFunctionCallException),

@@ -14,10 +14,11 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/smart_str.h"
 #include "ext/standard/core/info.h"
-#include "ext/standard/random/random.h" // PENDING
 #include "ext/vix/families.h"
 #include "main/errors.h"
 #include "main/globals.h"
+
+VORN_API uint32_t qel_mt_rand(void);
 
 #define DEFINE_CLASS(name) vorn_class_entry* vix_ce_##name;
 VIX_CLASSES(DEFINE_CLASS)
@@ -208,7 +209,7 @@ int64_t vix_offset_convert_to_long(qval* offset)
     case QVAL_TYPE_RESOURCE: return offset->res->handle;
     case QVAL_TYPE_STRING: {
         uint64_t index;
-        return vorn_handle_numeric_str(offset->str->val, offset->str->len, &index) ? int64_t(index) : -1;
+        return vorn_is_numeric_key(offset->str->val, offset->str->len, &index) ? int64_t(index) : -1;
     }
     default: return -1;
     }

@@ -7,16 +7,18 @@
 #include "Vorn/objects/object.h"
 
 /* In the order in which scripts see them listed. */
-#define VIX_CLASSES(X)                                                                                                                           \
-    X(AppendIterator) X(ArrayIterator) X(ArrayObject) X(BadFunctionCallException) X(BadMethodCallException) X(CachingIterator)                   \
-    X(CallbackFilterIterator) X(DirectoryIterator) X(DomainException) X(EmptyIterator) X(FilesystemIterator) X(FilterIterator) X(GlobIterator)   \
-    X(InfiniteIterator) X(InvalidArgumentException) X(IteratorIterator) X(LengthException) X(LimitIterator) X(LogicException)                    \
-    X(MultipleIterator) X(NoRewindIterator) X(OuterIterator) X(OutOfBoundsException) X(OutOfRangeException) X(OverflowException)                 \
-    X(ParentIterator) X(RangeException) X(RecursiveArrayIterator) X(RecursiveCachingIterator) X(RecursiveCallbackFilterIterator)                 \
-    X(RecursiveDirectoryIterator) X(RecursiveFilterIterator) X(RecursiveIterator) X(RecursiveIteratorIterator) X(RecursiveRegexIterator)         \
-    X(RecursiveTreeIterator) X(RegexIterator) X(RuntimeException) X(SeekableIterator) X(VixDoublyLinkedList) X(VixFileInfo) X(VixFileObject)     \
-    X(VixFixedArray) X(VixHeap) X(VixMinHeap) X(VixMaxHeap) X(VixObjectStorage) X(VixObserver) X(VixPriorityQueue) X(VixQueue) X(VixStack)       \
-    X(VixSubject) X(VixTempFileObject) X(UnderflowException) X(UnexpectedValueException)
+/* clang-format off */
+#define VIX_CLASSES(X) \
+    X(AppendIterator) X(ArrayIterator) X(ArrayObject) X(BadFunctionCallException) X(BadMethodCallException) X(CachingIterator) \
+    X(CallbackFilterIterator) X(DirectoryIterator) X(DomainException) X(EmptyIterator) X(FilesystemIterator) X(FilterIterator) X(GlobIterator) \
+    X(InfiniteIterator) X(InvalidArgumentException) X(IteratorIterator) X(LengthException) X(LimitIterator) X(LogicException) X(MultipleIterator) \
+    X(NoRewindIterator) X(OuterIterator) X(OutOfBoundsException) X(OutOfRangeException) X(OverflowException) X(ParentIterator) X(RangeException) \
+    X(RecursiveArrayIterator) X(RecursiveCachingIterator) X(RecursiveCallbackFilterIterator) X(RecursiveDirectoryIterator) \
+    X(RecursiveFilterIterator) X(RecursiveIterator) X(RecursiveIteratorIterator) X(RecursiveRegexIterator) X(RecursiveTreeIterator) \
+    X(RegexIterator) X(RuntimeException) X(SeekableIterator) X(VixDoublyLinkedList) X(VixFileInfo) X(VixFileObject) X(VixFixedArray) X(VixHeap) \
+    X(VixMinHeap) X(VixMaxHeap) X(VixObjectStorage) X(VixObserver) X(VixPriorityQueue) X(VixQueue) X(VixStack) X(VixSubject) X(VixTempFileObject) \
+    X(UnderflowException) X(UnexpectedValueException)
+/* clang-format on */
 #define VIX_DECLARE_CLASS(name) VORN_API vorn_class_entry* vix_ce_##name;
 VIX_CLASSES(VIX_DECLARE_CLASS)
 #undef VIX_DECLARE_CLASS
@@ -31,8 +33,8 @@ typedef struct vix_globals_record {
 VORN_API vix_globals_record vix_globals;
 
 /* --- Registering classes without a description (class_builder.h). A null `create_object`: the parent's. */
-VORN_API void vix_register_std_class(vorn_class_entry** entry, const char* name, vorn_object* (*create_object)(vorn_class_entry* ce),
-    const struct vorn_function_entry* methods);
+VORN_API void vix_register_std_class(
+    vorn_class_entry** entry, const char* name, vorn_object* (*create_object)(vorn_class_entry* ce), const struct vorn_function_entry* methods);
 VORN_API void vix_register_sub_class(vorn_class_entry** entry, vorn_class_entry* parent, const char* name,
     vorn_object* (*create_object)(vorn_class_entry* ce), const struct vorn_function_entry* methods);
 VORN_API void vix_register_interface(vorn_class_entry** entry, const char* name, const struct vorn_function_entry* methods);
