@@ -44,6 +44,13 @@ VORN_API int qel_copy_file_ctx(const char* source, const char* destination, int 
 VORN_API int qel_copy_file_ex(const char* source, const char* destination, int source_open_options);
 VORN_API int qel_mkdir_ex(const char* path, int mode, int options);
 
+VORN_API int qel_dir_module_startup(int type, int module_number);
+VORN_API int qel_dir_request_startup(int type, int module_number);
+int qel_dir_request_shutdown(int type, int module_number);
+
+/* flock() over record locks, which also work between machines. 0, or -1 with errno. */
+VORN_API int qel_flock(int descriptor, int operation);
+
 namespace files {
 
 /// The open stream behind a script's handle; null after throwing.
