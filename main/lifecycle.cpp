@@ -471,6 +471,7 @@ void qel_com_initialize() { }
 int qel_request_startup()
 {
     vorn_interned_strings_activate();
+    qel_clear_last_error(); // of whatever went wrong after the last request's end
     const int result = guarded(begin_request) ? 0 : -1;
     sapi_globals.sapi_started = true;
     TRACE_REQUEST(request__startup);

@@ -170,13 +170,15 @@ bool prepare_arguments(
 
 void return_text(qval* result, std::string_view text) { qval_set_bytes(result, text.data(), text.size()); }
 
-bool callable::call(qval* result, qval* arguments, uint32_t count)
+template <auto Call> static bool run(callable& callback, qval* result, qval* arguments, uint32_t count)
 {
-    info.retval = result;
-    info.params = arguments;
-    info.param_count = count;
-    return vorn_call_function(&info, &cache) == 0 && result->type != QVAL_TYPE_UNDEF;
+    callback.info.retval = result;
+    callback.info.params = arguments;
+    callback.info.param_count = count;
+    return Call(&callback.info, &callback.cache) == 0 && result->type != QVAL_TYPE_UNDEF;
 }
+bool callable::call(qval* result, qval* arguments, uint32_t count) { return run<vorn_call_function>(*this, result, arguments, count); }
+bool callable::call_with(qval* result, qval* arguments, uint32_t count) { return run<vorn_call_function_with>(*this, result, arguments, count); }
 
 bool reference::set_value(qval* value) const
 {

@@ -12,12 +12,15 @@
 #include <vector>
 
 #include "Vorn/api/constants.h"
+#include "Vorn/api/errors.h"
 #include "Vorn/api/function.h"
 #include "Vorn/api/ini.h"
+#include "ext/standard/arrays/arrays.h"
 #include "ext/standard/core/core.h"
 #include "ext/standard/core/info.h"
 #include "ext/standard/core/load_module.h"
 #include "ext/standard/files/files.h"
+#include "ext/standard/random/random.h"
 #include "ext/standard/strings/strings.h"
 #include "ext/standard/variables/variables.h"
 #include "main/errors.h"
@@ -57,6 +60,18 @@ basic_globals_record basic_globals;
     X(layout_functions) \
     X(locale_functions) \
     X(format_functions) \
+    X(sort_functions) \
+    X(inspecting_functions) \
+    X(walking_functions) \
+    X(variable_table_functions) \
+    X(building_functions) \
+    X(stack_functions) \
+    X(merging_functions) \
+    X(transforming_functions) \
+    X(set_functions) \
+    X(mapping_functions) \
+    X(random_functions) \
+    X(secure_random_functions) \
     X(stream_functions) \
     X(whole_file_functions) \
     X(stat_functions) \
@@ -177,8 +192,10 @@ constexpr hook start_hooks[] = {
     string_minit,
     var_minit,
     qel_file_module_startup,
+    mt_rand_minit,
     nl_langinfo_minit,
     qel_dir_module_startup,
+    array_minit,
     assert_minit,
     register_wrappers,
 };
@@ -203,18 +220,20 @@ constexpr hook stop_hooks[] = {
     unregister_wrappers,
     assert_mshutdown,
     qel_file_module_shutdown,
+    random_mshutdown,
 };
 
-int start(int type, int module_number)
+template <const auto& Hooks> int start(int type, int module_number)
 {
-    for (const hook run : start_hooks)
+    for (const hook run : Hooks)
         if (run(type, module_number) != 0) return -1;
     return 0;
 }
 
-template <const auto& Hooks> int run_all(int type, int module_number)
+/// A fatal error in one hook (a destructor can raise it) does not keep the others from letting go of the request.
+template <const auto& Hooks> int stop(int type, int module_number)
 {
-    for (const hook run : Hooks) run(type, module_number);
+    for (const hook run : Hooks) guarded([&] { run(type, module_number); });
     return 0;
 }
 
@@ -248,10 +267,10 @@ vorn_module_entry standard_module_entry = {
     .deps = dependencies,
     .name = "standard",
     .functions = all_functions(),
-    .module_startup_func = start,
-    .module_shutdown_func = run_all<stop_hooks>,
-    .request_startup_func = run_all<request_start_hooks>,
-    .request_shutdown_func = run_all<request_stop_hooks>,
+    .module_startup_func = start<start_hooks>,
+    .module_shutdown_func = stop<stop_hooks>,
+    .request_startup_func = start<request_start_hooks>,
+    .request_shutdown_func = stop<request_stop_hooks>,
     .info_func = print_info,
     .version = QEL_VERSION,
     .build_id = VORN_MODULE_BUILD_ID,

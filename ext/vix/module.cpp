@@ -14,11 +14,10 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/smart_str.h"
 #include "ext/standard/core/info.h"
+#include "ext/standard/random/random.h"
 #include "ext/vix/families.h"
 #include "main/errors.h"
 #include "main/globals.h"
-
-VORN_API uint32_t qel_mt_rand(void);
 
 #define DEFINE_CLASS(name) vorn_class_entry* vix_ce_##name;
 VIX_CLASSES(DEFINE_CLASS)

@@ -27,6 +27,8 @@ constexpr const char* scripts[] = {
     "ini_set('precision', '5'); ob_start(); ob_start(function ($s) { return nothing($s); }); echo 'x'; nothing();",
     "set_error_handler(function () { throw new Exception; }); try { echo $undefined; } catch (Exception $e) { exit('y'); }",
     "$s = 'x'; while (true) $s .= $s;",
+    "register_shutdown_function(function () { echo getenv('A'); nothing(); }); putenv('A=1'); declare(ticks=1) { register_tick_function('strlen', "
+    "'a'); }",
     "header('X-A: 1'); header('Content-Type: text/plain'); $GLOBALS['g'] = [&$GLOBALS]; trigger_error('z');",
 };
 

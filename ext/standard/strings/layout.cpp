@@ -4,10 +4,9 @@
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/function.h"
 #include "Vorn/base/smart_str.h"
+#include "ext/standard/random/random.h"
 #include "ext/standard/strings/characters.h"
 #include "ext/standard/strings/strings.h"
-
-VORN_API int64_t qel_mt_rand_range(int64_t minimum, int64_t maximum);
 
 namespace {
 

@@ -252,9 +252,10 @@ vorn_string* join(const vorn_string* glue, vorn_array* array)
     }
     vorn_string* result = vorn_string_alloc(length - glue->len, false);
     char* at = result->val;
+    uint32_t left = count;
     for (const vorn_bucket& element : elements(array)) {
-        if (at != result->val || &element != array->buckets) at = (char*)mempcpy(at, glue->val, glue->len);
         at = (char*)mempcpy(at, element.val.str->val, element.val.str->len);
+        if (--left) at = (char*)mempcpy(at, glue->val, glue->len);
     }
     *at = 0;
     return result;
