@@ -211,9 +211,16 @@ constexpr hook request_start_hooks[] = {
 };
 
 constexpr hook request_stop_hooks[] = {
-    environment_rshutdown, restore_umask, string_rshutdown, qel_filestat_request_shutdown, assert_rshutdown, qel_streams_request_shutdown,
+    environment_rshutdown,
+    mt_rand_rshutdown,
+    restore_umask,
+    string_rshutdown,
+    qel_filestat_request_shutdown,
+    qel_dir_request_shutdown,
+    assert_rshutdown,
+    qel_streams_request_shutdown,
     shutdown_rshutdown,
-    process_rinit, // what is known of the main script goes again
+    process_rinit,
 };
 
 constexpr hook stop_hooks[] = {
