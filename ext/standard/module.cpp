@@ -74,6 +74,8 @@ basic_globals_record basic_globals;
     X(secure_random_functions) \
     X(stream_functions) \
     X(whole_file_functions) \
+    X(user_filter_functions) \
+    X(user_wrapper_functions) \
     X(stat_functions) \
     X(name_functions) \
     X(directory_functions) \
@@ -192,11 +194,14 @@ constexpr hook start_hooks[] = {
     string_minit,
     var_minit,
     qel_file_module_startup,
+    qel_std_filters_module_startup,
+    qel_user_filters_module_startup,
     mt_rand_minit,
     nl_langinfo_minit,
     qel_dir_module_startup,
     array_minit,
     assert_minit,
+    qel_user_streams_module_startup,
     register_wrappers,
 };
 
@@ -220,6 +225,7 @@ constexpr hook request_stop_hooks[] = {
     assert_rshutdown,
     qel_streams_request_shutdown,
     shutdown_rshutdown,
+    qel_user_filters_request_shutdown,
     process_rinit,
 };
 
@@ -227,6 +233,7 @@ constexpr hook stop_hooks[] = {
     unregister_wrappers,
     assert_mshutdown,
     qel_file_module_shutdown,
+    qel_std_filters_module_shutdown,
     random_mshutdown,
 };
 
