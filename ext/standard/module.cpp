@@ -69,7 +69,9 @@ basic_globals_record basic_globals;
     X(random_functions) \
     X(secure_random_functions) \
     X(stream_functions) \
-    X(whole_file_functions)
+    X(whole_file_functions) \
+    X(user_filter_functions) \
+    X(user_wrapper_functions)
 /* clang-format on */
 
 #define DECLARE(table) extern const vorn_function_entry table[];
@@ -160,6 +162,9 @@ constexpr component components[] = {
         .stop = qel_file_module_shutdown,
         .request_start = qel_file_request_startup,
         .request_stop = qel_streams_request_shutdown },
+    { .start = qel_std_filters_module_startup, .stop = qel_std_filters_module_shutdown },
+    { .start = qel_user_filters_module_startup, .request_stop = qel_user_filters_request_shutdown },
+    { .start = qel_user_streams_module_startup },
     { .stop = random_mshutdown },
     { .start = register_wrappers, .stop = unregister_wrappers },
 };
