@@ -319,12 +319,3 @@ extern constexpr vorn_function_entry url_functions[] = {
     fn<"rawurldecode(string $string): string", decoded<form::raw>>,
     {},
 };
-
-int url_minit(int, int module_number)
-{
-    static constexpr constant_row constants[]
-        = { { "QEL_URL_SCHEME", int(SCHEME) }, { "QEL_URL_HOST", int(HOST) }, { "QEL_URL_PORT", int(PORT) }, { "QEL_URL_USER", int(USER) },
-              { "QEL_URL_PASS", int(PASS) }, { "QEL_URL_PATH", int(PATH) }, { "QEL_URL_QUERY", int(QUERY) }, { "QEL_URL_FRAGMENT", int(FRAGMENT) } };
-    register_constants(constants, module_number);
-    return 0;
-}
