@@ -79,7 +79,8 @@ basic_globals_record basic_globals;
     X(stat_functions) \
     X(name_functions) \
     X(directory_functions) \
-    X(link_functions)
+    X(link_functions) \
+    X(socket_functions)
 /* clang-format on */
 
 #define DECLARE(table) extern const vorn_function_entry table[];
