@@ -71,7 +71,8 @@ basic_globals_record basic_globals;
     X(stream_functions) \
     X(whole_file_functions) \
     X(user_filter_functions) \
-    X(user_wrapper_functions)
+    X(user_wrapper_functions) \
+    X(stream_control_functions)
 /* clang-format on */
 
 #define DECLARE(table) extern const vorn_function_entry table[];
