@@ -514,7 +514,7 @@ vorn_array* vorn_std_get_properties(vorn_object* object)
 void vorn_separate_object_properties(vorn_object* object)
 {
     vorn_array* properties = object->properties;
-    if (properties->header.refcount == 1) return;
+    if (!properties || properties->header.refcount == 1) return;
     object->properties = vorn_array_dup(properties);
     if (!vorn_array_is_immutable(properties)) properties->header.refcount--;
 }

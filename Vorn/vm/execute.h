@@ -112,7 +112,11 @@ static inline void vorn_vm_stack_free_call_frame(vorn_execute_data* call)
         executor_globals.vm_stack_top = (qval*)call;
 }
 /* Releases the arguments of a native call, as plain values. Can run script code. */
-VORN_API void vorn_vm_stack_free_args(vorn_execute_data* call);
+static inline void vorn_vm_stack_free_args(vorn_execute_data* call)
+{
+    qval* argument = vorn_frame_variable(call, 0);
+    for (qval* end = argument + vorn_frame_num_args(call); argument < end; argument++) qval_release_plain(argument);
+}
 
 /* --- Frames */
 

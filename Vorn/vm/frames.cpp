@@ -113,12 +113,6 @@ vorn_execute_data* vorn_vm_stack_copy_call_frame(vorn_execute_data* call, uint32
     return moved;
 }
 
-void vorn_vm_stack_free_args(vorn_execute_data* call)
-{
-    for (qval *argument = vorn_frame_variable(call, 0), *end = argument + call->This.num_args; argument < end; argument++)
-        qval_release_plain(argument);
-}
-
 /* --- Frames */
 
 void vorn_init_func_run_time_cache(vorn_op_array* op_array)

@@ -12,6 +12,7 @@
 #include "Vorn/api/function.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/operators.h"
+#include "main/sapi.h"
 
 // --- Taking apart
 
@@ -309,9 +310,19 @@ template <form Form> vorn_string* decoded(std::string_view text)
     return vorn_string_resize(copy, decode<Form>(copy->val, copy->len));
 }
 
+/// The variables of a query string, as a request brings them. The array is shared last: a warning's handler must not change it meanwhile.
+void parse_query(std::string_view text, reference result)
+{
+    qval variables;
+    qval_set_new_array(&variables, 0);
+    sapi_module.treat_data(SAPI_SOURCE_STRING, _estrndup(text.data(), text.size()), &variables);
+    result.set_value(&variables);
+}
+
 } // namespace
 
 extern constexpr vorn_function_entry url_functions[] = {
+    fn<"parse_str(string $string, &$result): void", parse_query>,
     fn<"parse_url(string $url, int $component = -1): string|int|array|false|null", parse_url>,
     fn<"urlencode(string $string): string", url_encode>,
     fn<"rawurlencode(string $string): string", raw_url_encode>,
@@ -319,12 +330,3 @@ extern constexpr vorn_function_entry url_functions[] = {
     fn<"rawurldecode(string $string): string", decoded<form::raw>>,
     {},
 };
-
-int url_minit(int, int module_number)
-{
-    static constexpr constant_row constants[]
-        = { { "QEL_URL_SCHEME", int(SCHEME) }, { "QEL_URL_HOST", int(HOST) }, { "QEL_URL_PORT", int(PORT) }, { "QEL_URL_USER", int(USER) },
-              { "QEL_URL_PASS", int(PASS) }, { "QEL_URL_PATH", int(PATH) }, { "QEL_URL_QUERY", int(QUERY) }, { "QEL_URL_FRAGMENT", int(FRAGMENT) } };
-    register_constants(constants, module_number);
-    return 0;
-}
