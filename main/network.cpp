@@ -114,8 +114,8 @@ network::time_limit::time_limit(const timeval* timeout)
     : end(-1)
 {
     constexpr int64_t longest = int64_t(1) << 32; // seconds; some limits of scripts come from anywhere
-    if (!timeout || timeout->tv_sec == -1) return;
-    const int64_t seconds = timeout->tv_sec < 0 ? 0 : timeout->tv_sec > longest ? longest : timeout->tv_sec;
+    if (!timeout || timeout->tv_sec < 0) return;
+    const int64_t seconds = timeout->tv_sec > longest ? longest : timeout->tv_sec;
     end = monotonic_time() + seconds * second + timeout->tv_usec * 1000;
 }
 

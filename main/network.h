@@ -1,7 +1,7 @@
 /* Sockets below the stream layer: looking up hosts, connecting and binding within a time limit, and addresses as text.
 
    An error text is a new string for the caller; a null place for it means that nobody wants it. Addresses given out lie on the request
-   heap and are the caller's, too. A null time limit, or one of -1 seconds, is none. */
+   heap and are the caller's, too. A null time limit is none, and so is a negative one. */
 #pragma once
 
 #include <netdb.h>

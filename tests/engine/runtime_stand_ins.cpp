@@ -34,19 +34,6 @@ X(gc_globals_init) X(gc_globals_free) X(vorn_observer_startup) X(vorn_observer_p
 
 #include "Vorn/api/resources.h"
 #include "main/streams/stream.h"
-WEAK vorn_array* qel_stream_xport_get_hash()
-{
-    static vorn_array transports;
-    return &transports;
-}
-WEAK int qel_stream_xport_register(const char*, qel_stream_transport_factory) { return 0; }
-WEAK qel_stream* qel_stream_generic_socket_factory(
-    const char*, size_t, const char*, size_t, const char*, int, int, timeval*, qel_stream_context*)
-{
-    return nullptr;
-}
-WEAK qel_stream* _qel_stream_sock_open_from_socket(int, const char*) { return nullptr; }
-WEAK const qel_stream_ops qel_stream_socket_ops = {};
 WEAK int qel_le_stream_context()
 {
     static int type = vorn_register_list_destructors_ex(
