@@ -20,6 +20,7 @@
 #include "Vorn/api/globals.h"
 #include "Vorn/api/print.h"
 #include "Vorn/api/resources.h"
+#include "Vorn/objects/exceptions.h"
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/streams/internal.h"
@@ -380,6 +381,16 @@ int qel_streams_request_shutdown(int, int)
     return 0;
 }
 
+namespace {
+
+/// Lets script code run although an exception is on its way: a stream that is closed by it must still be written to its end.
+struct despite_exception {
+    const vorn_exception_aside aside = vorn_exception_put_aside();
+    ~despite_exception() { vorn_exception_bring_back(aside); }
+};
+
+} // namespace
+
 int _qel_stream_free(qel_stream* stream, int options)
 {
     const bool request_ends = executor_globals.flags & VORN_EXECUTOR_IN_RESOURCE_SHUTDOWN;
@@ -390,6 +401,7 @@ int _qel_stream_free(qel_stream* stream, int options)
     } else if (stream->flags & QEL_STREAM_FLAG_IN_USE && !request_ends) {
         return close_later(stream, options);
     }
+    despite_exception run;
     stream->in_free++;
     if (options & QEL_STREAM_FREE_RSRC_DTOR) {
         stream->res = nullptr; // its record goes when the destructor has returned
