@@ -150,7 +150,7 @@ bool prepare_arguments(
     }
     for (uint32_t i = 0; i < given || i < counts.declared; i++) {
         const uint32_t index = i < counts.declared ? i : counts.declared;
-        const argument_check check{ frame, index, i + 1, rules[index].accepts, classes + index };
+        const argument_check check{ frame, index, i + 1, rules[index].accepts, classes ? classes + index : nullptr };
         qval* slot = vorn_frame_variable(frame, i);
         if (plain_type(check.accepts) == VORN_TYPE_MAY_BE_CALLABLE) {
             callable* result = callables++;

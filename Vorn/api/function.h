@@ -335,12 +335,13 @@ template <size_t N> struct signature_reader {
     constexpr void read_number(std::string_view value, parameter& target)
     {
         bool negative = value[0] == '-', fraction = false;
+        const int base = value.size() > 1 && value[0] == '0' && value[1] != '.' ? 8 : 10;
         int64_t digits = 0, scale = 1;
         for (char c : value.substr(negative)) {
             if (c == '.' && !fraction)
                 fraction = true;
             else if (c >= '0' && c <= '9') {
-                digits = digits * 10 + (c - '0');
+                digits = digits * base + (c - '0');
                 if (fraction) scale *= 10;
             } else
                 return; // a constant or an expression

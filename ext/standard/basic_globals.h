@@ -44,6 +44,8 @@ typedef struct basic_globals_record {
     char* lstat_path;
     struct stat stat_buffer;
     struct stat lstat_buffer;
+    /* The process's mask before the first umask() of a script, put back after each request; -1: there was none. */
+    int32_t umask_before;
 } basic_globals_record;
 
 VORN_API basic_globals_record basic_globals;

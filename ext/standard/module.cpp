@@ -1,9 +1,14 @@
 /* The "standard" module: the general library of scripts, put together from its components.
 
-   A component plugs in with its tables of functions, named in FUNCTION_TABLES, and with its hooks, a row of `components`. In its file:
+   A component plugs in with its tables of functions, named in FUNCTION_TABLES, and with its hooks in the four lists at the end. In its file:
 
-       extern constexpr vorn_function_entry search_functions[] = { fn<"strpos(…): int|false", strpos>, …, {} };   */
+       extern constexpr vorn_function_entry search_functions[] = { fn<"strpos(…): int|false", strpos>, …, {} };
+
+   The hooks run in the order of their list: later ones rely on earlier ones, and modules see the classes, constants and directives in
+   that order. */
 #include <math.h>
+#include <string.h>
+
 #include <vector>
 
 #include "Vorn/api/constants.h"
@@ -17,7 +22,6 @@
 #include "ext/standard/files/files.h"
 #include "ext/standard/random/random.h"
 #include "ext/standard/strings/strings.h"
-#include "ext/standard/strings/url.h"
 #include "ext/standard/variables/variables.h"
 #include "main/errors.h"
 #include "main/globals.h"
@@ -72,21 +76,18 @@ basic_globals_record basic_globals;
     X(whole_file_functions) \
     X(user_filter_functions) \
     X(user_wrapper_functions) \
-    X(stream_control_functions)
+    X(stream_control_functions) \
+    X(stat_functions) \
+    X(name_functions) \
+    X(directory_functions) \
+    X(link_functions) \
+    X(socket_functions)
 /* clang-format on */
 
 #define DECLARE(table) extern const vorn_function_entry table[];
 FUNCTION_TABLES(DECLARE)
 
 namespace {
-
-/// Hooks return 0 or -1. Null: the component has nothing to do then.
-struct component {
-    int (*start)(int type, int module_number) = nullptr;
-    int (*stop)(int type, int module_number) = nullptr;
-    int (*request_start)(int type, int module_number) = nullptr;
-    int (*request_stop)(int type, int module_number) = nullptr;
-};
 
 /// Those that belong to no single component.
 constexpr constant_row constants[] = {
@@ -100,6 +101,16 @@ constexpr constant_row constants[] = {
     { "INI_SCANNER_NORMAL", 0 },
     { "INI_SCANNER_RAW", 1 },
     { "INI_SCANNER_TYPED", 2 },
+    { "QEL_URL_SCHEME", 0 },
+    { "QEL_URL_HOST", 1 },
+    { "QEL_URL_PORT", 2 },
+    { "QEL_URL_USER", 3 },
+    { "QEL_URL_PASS", 4 },
+    { "QEL_URL_PATH", 5 },
+    { "QEL_URL_QUERY", 6 },
+    { "QEL_URL_FRAGMENT", 7 },
+    { "QEL_QUERY_RFC1738", 1 },
+    { "QEL_QUERY_RFC3986", 2 },
     { "M_E", M_E },
     { "M_LOG2E", M_LOG2E },
     { "M_LOG10E", M_LOG10E },
@@ -125,6 +136,20 @@ constexpr constant_row constants[] = {
     { "QEL_ROUND_HALF_ODD", 4 },
 };
 
+int start_globals(int, int)
+{
+    basic_globals.umask_before = -1;
+    return 0;
+}
+
+int register_unknown_class(int, int) { return qel_register_incomplete_class() ? 0 : -1; }
+
+int register_own_constants(int, int module_number)
+{
+    register_constants(constants, module_number);
+    return 0;
+}
+
 int register_wrappers(int, int)
 {
     qel_register_url_stream_wrapper("qel", &qel_stream_qel_wrapper);
@@ -134,67 +159,108 @@ int register_wrappers(int, int)
     return 0;
 }
 
+/// Local paths keep working until the very end.
 int unregister_wrappers(int, int)
 {
-    qel_unregister_url_stream_wrapper("qel");
+    for (const char* scheme : { "qel", "http", "ftp" }) qel_unregister_url_stream_wrapper(scheme);
     return 0;
 }
 
-/// In the order of their start.
-constexpr component components[] = {
-    { .start = info_minit },
-    { .start = [](int, int) { return qel_register_incomplete_class() ? 0 : -1; } },
-    { .start =
-            [](int, int module_number) {
-                register_constants(constants, module_number);
-                return 0;
-            } },
-    { .request_start = process_rinit },
-    { .request_start = shutdown_rinit, .request_stop = shutdown_rshutdown },
-    { .request_start = environment_rinit, .request_stop = environment_rshutdown },
-    { .start = string_minit, .request_stop = string_rshutdown },
-    { .start = mt_rand_minit, .request_stop = mt_rand_rshutdown },
-    { .start = nl_langinfo_minit },
-    { .start = var_minit },
-    { .start = array_minit },
-    { .start = assert_minit, .stop = assert_mshutdown, .request_stop = assert_rshutdown },
-    { .start = url_minit },
-    { .start = qel_file_module_startup,
-        .stop = qel_file_module_shutdown,
-        .request_start = qel_file_request_startup,
-        .request_stop = qel_streams_request_shutdown },
-    { .start = qel_std_filters_module_startup, .stop = qel_std_filters_module_shutdown },
-    { .start = qel_user_filters_module_startup, .request_stop = qel_user_filters_request_shutdown },
-    { .start = qel_user_streams_module_startup },
-    { .stop = random_mshutdown },
-    { .start = register_wrappers, .stop = unregister_wrappers },
+/// What a request that ended badly may have left behind.
+int forget_earlier_request(int, int)
+{
+    basic_globals.strtok_subject = nullptr;
+    basic_globals.strtok_cursor = nullptr;
+    memset(basic_globals.strtok_delimiter_table, 0, sizeof basic_globals.strtok_delimiter_table);
+    basic_globals.ctype_locale_name = nullptr;
+    basic_globals.locale_was_changed = false;
+    qel_var_forget_states();
+    return 0;
+}
+
+int restore_umask(int, int)
+{
+    if (basic_globals.umask_before != -1) umask(mode_t(basic_globals.umask_before));
+    return 0;
+}
+
+/// Hooks return 0 or -1.
+using hook = int (*)(int type, int module_number);
+
+/// When one fails, the program does not start.
+constexpr hook start_hooks[] = {
+    start_globals,
+    register_unknown_class,
+    register_own_constants,
+    info_minit,
+    string_minit,
+    var_minit,
+    qel_file_module_startup,
+    qel_std_filters_module_startup,
+    qel_user_filters_module_startup,
+    mt_rand_minit,
+    nl_langinfo_minit,
+    qel_dir_module_startup,
+    array_minit,
+    assert_minit,
+    qel_user_streams_module_startup,
+    register_wrappers,
 };
 
-template <auto Hook> int run_hooks(int type, int module_number)
+constexpr hook request_start_hooks[] = {
+    forget_earlier_request,
+    process_rinit,
+    environment_rinit,
+    shutdown_rinit,
+    qel_filestat_request_startup,
+    qel_dir_request_startup,
+    qel_file_request_startup,
+};
+
+constexpr hook request_stop_hooks[] = {
+    environment_rshutdown,
+    mt_rand_rshutdown,
+    restore_umask,
+    string_rshutdown,
+    qel_filestat_request_shutdown,
+    qel_dir_request_shutdown,
+    assert_rshutdown,
+    qel_streams_request_shutdown,
+    shutdown_rshutdown,
+    qel_user_filters_request_shutdown,
+    process_rinit,
+};
+
+constexpr hook stop_hooks[] = {
+    unregister_wrappers,
+    assert_mshutdown,
+    qel_file_module_shutdown,
+    qel_std_filters_module_shutdown,
+    random_mshutdown,
+};
+
+template <const auto& Hooks> int start(int type, int module_number)
 {
-    for (const component& part : components)
-        if (part.*Hook && (part.*Hook)(type, module_number) != 0) return -1;
+    for (const hook run : Hooks)
+        if (run(type, module_number) != 0) return -1;
     return 0;
 }
 
-/// A fatal error in one component (a destructor can raise it) does not keep the others from letting go of the request.
-int end_request(int type, int module_number)
+/// A fatal error in one hook (a destructor can raise it) does not keep the others from letting go of the request.
+template <const auto& Hooks> int stop(int type, int module_number)
 {
-    for (const component& part : components)
-        if (part.request_stop) guarded([&] { part.request_stop(type, module_number); });
+    for (const hook run : Hooks) guarded([&] { run(type, module_number); });
     return 0;
 }
 
-void show_information(vorn_module_entry* module)
+void print_info(vorn_module_entry* module)
 {
     qel_info_print_table_start();
     dl_minfo(module);
-    qel_info_print_table_row(2, "Path to sendmail", vorn_ini_string("sendmail_path", 13, 0));
+    qel_info_print_table_row(2, "Path to sendmail", vorn_ini_string("sendmail_path", strlen("sendmail_path"), 0));
     qel_info_print_table_end();
     display_ini_entries(module);
 }
-
-constexpr vorn_module_dep dependencies[] = { { "session", nullptr, nullptr, VORN_MODULE_OPTIONAL }, {} };
 
 /// One table out of all, as the registry wants it.
 const vorn_function_entry* all_functions()
@@ -209,8 +275,7 @@ const vorn_function_entry* all_functions()
 
 } // namespace
 
-extern "C" __attribute__((visibility("default"))) double qel_get_nan() { return double(NAN); }
-extern "C" __attribute__((visibility("default"))) double qel_get_inf() { return double(INFINITY); }
+constexpr vorn_module_dep dependencies[] = { { "session", nullptr, nullptr, VORN_MODULE_OPTIONAL }, {} };
 
 vorn_module_entry standard_module_entry = {
     .size = sizeof(vorn_module_entry),
@@ -218,11 +283,14 @@ vorn_module_entry standard_module_entry = {
     .deps = dependencies,
     .name = "standard",
     .functions = all_functions(),
-    .module_startup_func = run_hooks<&component::start>,
-    .module_shutdown_func = run_hooks<&component::stop>,
-    .request_startup_func = run_hooks<&component::request_start>,
-    .request_shutdown_func = end_request,
-    .info_func = show_information,
+    .module_startup_func = start<start_hooks>,
+    .module_shutdown_func = stop<stop_hooks>,
+    .request_startup_func = start<request_start_hooks>,
+    .request_shutdown_func = stop<request_stop_hooks>,
+    .info_func = print_info,
     .version = QEL_VERSION,
     .build_id = VORN_MODULE_BUILD_ID,
 };
+
+double qel_get_nan() { return NAN; }
+double qel_get_inf() { return INFINITY; }

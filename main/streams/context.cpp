@@ -2,7 +2,7 @@
 #include <string.h>
 
 #include "Vorn/api/resources.h"
-#include "main/streams/stream.h"
+#include "main/streams/internal.h"
 
 qel_stream_context* qel_stream_context_alloc()
 {
@@ -70,4 +70,23 @@ void qel_stream_notification_notify(
     qel_stream_context* context, int code, int severity, const char* message, int message_code, size_t bytes_so_far, size_t bytes_max, void* extra)
 {
     if (context && context->notifier) context->notifier->callback(context, code, severity, message, message_code, bytes_so_far, bytes_max, extra);
+}
+
+void streams::start_progress(qel_stream_context* context, size_t expected)
+{
+    qel_stream_notifier* notifier = context ? context->notifier : nullptr;
+    if (!notifier) return;
+    notifier->progress = 0;
+    notifier->progress_max = expected;
+    notifier->mask |= QEL_STREAM_NOTIFIER_PROGRESS;
+    qel_stream_notification_notify(context, STREAM_NOTIFY_PROGRESS, STREAM_NOTIFY_SEVERITY_INFO, nullptr, 0, 0, expected, nullptr);
+}
+
+void streams::add_progress(qel_stream_context* context, size_t bytes)
+{
+    qel_stream_notifier* notifier = context ? context->notifier : nullptr;
+    if (!notifier || !(notifier->mask & QEL_STREAM_NOTIFIER_PROGRESS)) return;
+    notifier->progress += bytes;
+    qel_stream_notification_notify(
+        context, STREAM_NOTIFY_PROGRESS, STREAM_NOTIFY_SEVERITY_INFO, nullptr, 0, notifier->progress, notifier->progress_max, nullptr);
 }

@@ -29,6 +29,10 @@ void append_to_read_buffer(qel_stream* stream, const char* bytes, size_t length)
 /// How much is still to come, if the stream can tell; else 0.
 size_t expected(qel_stream* stream);
 
+/// For a notifier that follows how a transfer goes: its start, `expected` bytes or 0 when unknown, and every piece that has come. Run script code.
+void start_progress(qel_stream_context* context, size_t expected);
+void add_progress(qel_stream_context* context, size_t bytes);
+
 /// A new string with room for `room` bytes of which `length` have come.
 vorn_string* cut_to_fit(vorn_string* string, size_t room, size_t length);
 

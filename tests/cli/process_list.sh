@@ -1,6 +1,6 @@
 # What other processes see of the command line: a title that the script sets, and no arguments with -H.
 cd "$SCRATCH"
-seen='echo str_replace("\0", "|", file_get_contents("/proc/self/cmdline")), "\n";'
+seen='echo str_replace("\0", "|", rtrim(file_get_contents("/proc/self/cmdline"), "\0")), "\n";'
 "$QEL" -n -H -r "$seen"' echo $argv[1], "\n";' secret | sed "s|^.*/qel|qel|"
 "$QEL" -n -r '
 var_dump(QEL_CLI_PROCESS_TITLE, cli_get_process_title());

@@ -14,4 +14,4 @@ export QEL_INI_SCAN_DIR=
 "$QEL" -c folder/qel.ini -r "$show"
 QELRC=folder "$QEL" -r "$show"
 QEL_INI_SCAN_DIR=scan "$QEL" -c folder -d precision=7 -r "$show"
-QEL_INI_SCAN_DIR=scan "$QEL" -c folder --ini
+QEL_INI_SCAN_DIR=scan "$QEL" -c folder --ini | sed "s|$PWD/||"

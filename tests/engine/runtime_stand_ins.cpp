@@ -34,34 +34,16 @@ X(gc_globals_init) X(gc_globals_free) X(vorn_observer_startup) X(vorn_observer_p
 
 #include "Vorn/api/resources.h"
 #include "main/streams/stream.h"
-WEAK vorn_array* qel_stream_xport_get_hash()
-{
-    static vorn_array transports;
-    return &transports;
-}
-WEAK int qel_stream_xport_register(const char*, qel_stream_transport_factory) { return 0; }
-WEAK qel_stream* qel_stream_generic_socket_factory(
-    const char*, size_t, const char*, size_t, const char*, int, int, timeval*, qel_stream_context*)
-{
-    return nullptr;
-}
-WEAK qel_stream* _qel_stream_sock_open_from_socket(int, const char*) { return nullptr; }
-WEAK const qel_stream_ops qel_stream_socket_ops = {};
 WEAK int qel_le_stream_context()
 {
     static int type = vorn_register_list_destructors_ex(
         [](vorn_resource* resource) { qel_stream_context_free(static_cast<qel_stream_context*>(resource->ptr)); }, nullptr, "stream-context", 0);
     return type;
 }
-WEAK int qel_mkdir(const char* path, int mode) { return mkdir(path, mode_t(mode)); }
-WEAK int qel_copy_file(const char*, const char*) { return -1; }
-WEAK int qel_get_uid_by_name(const char*, uid_t*) { return -1; }
-WEAK int qel_get_gid_by_name(const char*, gid_t*) { return -1; }
 WEAK int qel_url_scanner_add_var(const char*, size_t, const char*, size_t, int) { return -1; }
 WEAK int qel_url_scanner_reset_vars() { return -1; }
 WEAK vorn_string* qel_base64_decode_ex(const unsigned char*, size_t, bool) { return nullptr; }
 struct vorn_highlight_colours;
-WEAK void qel_clear_stat_cache(bool, const char*, size_t) { }
 WEAK int qel_on_browscap(vorn_ini_entry*, vorn_string*, void*, void*, void*, int) { return 0; }
 
 #include "sapi/cli/cli.h"
@@ -69,4 +51,3 @@ __attribute__((weak)) sapi_module_record cli_server_module_record = { .name = "c
 __attribute__((weak)) extern const vorn_function_entry cli_server_functions[1] = {};
 __attribute__((weak)) int cli_server_run(int, char**) { return 1; }
 WEAK int qel_mail(const char*, const char*, const char*, const char*, const char*) { return 0; }
-WEAK int qel_copy_file_ex(const char*, const char*, int) { return -1; }

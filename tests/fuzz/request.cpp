@@ -1,5 +1,5 @@
-/* Any bytes as a request: the first three lines are its content type, query string and cookies, the rest is the body, which arrives in
-   pieces whose sizes the bytes themselves choose. */
+/* Any bytes as a request: the first three lines are its content type, query string and cookies, the rest is the body. That of an upload
+   arrives in pieces whose sizes the bytes themselves choose, so that everything gets split somewhere. */
 #include <algorithm>
 #include <string.h>
 
@@ -13,7 +13,8 @@ const uint8_t *at, *end;
 
 size_t read_body(char* buffer, size_t count)
 {
-    const size_t length = std::min({ count, size_t(end - at), at < end ? size_t(*at) * 7 + 1 : 0 });
+    const size_t piece = at < end && sapi_globals.request.content_type[0] == 'm' ? size_t(*at) * 7 + 1 : count;
+    const size_t length = std::min({ count, piece, size_t(end - at) });
     memcpy(buffer, at, length);
     at += length;
     return length;

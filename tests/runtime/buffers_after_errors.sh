@@ -1,7 +1,7 @@
 # Whatever ends the script inside a handler: what was printed before comes out, once.
 try() {
     echo "--- $1"
-    "$QEL" -n -d memory_limit=8M -r "$2" 2>&1
+    "$QEL" -n -d memory_limit=8M -r "$2" 2>&1 | sed 's,to allocate [0-9]* bytes,to allocate N bytes,'
     echo
 }
 try 'fatal error in a handler' 'echo "first "; ob_start(); echo "outer "; ob_start(function ($s) { eval("not code"); }); echo "inner";'

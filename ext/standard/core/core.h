@@ -25,6 +25,9 @@ VORN_API int64_t qel_getlastmod(void);
 VORN_API int64_t qel_getuid(void);
 VORN_API int64_t qel_getgid(void);
 
+VORN_API double qel_get_nan(void);
+VORN_API double qel_get_inf(void);
+
 /* --- Hooks for the module */
 int shutdown_rinit(int type, int module_number);
 int shutdown_rshutdown(int type, int module_number);
