@@ -1,4 +1,4 @@
-/* Arguments by a letter specification, for modules written against the C interface. The letters is walked twice: once to count,
+/* Arguments by a letter specification, for modules written against the C interface. The letters are walked twice: once to count,
    once to convert. */
 #include "Vorn/api/parse.h"
 
