@@ -49,13 +49,15 @@ public:
     const char* bytes;
     size_t length;
 
+    /// A string behind a reference is held: turning the other value into text can run script code, which may assign to the variable.
     explicit text(qval* value)
     {
-        value = qval_deref(value);
-        if (value->type == QVAL_TYPE_LONG)
+        if (value->type == QVAL_TYPE_STRING)
+            show(value->str);
+        else if (value = qval_deref(value); value->type == QVAL_TYPE_LONG)
             print(value->lval);
         else
-            show(qval_get_tmp_string(value, &held));
+            show(held = qval_get_string(value));
     }
     explicit text(const vorn_bucket* keyed)
     {

@@ -38,7 +38,7 @@ void array_pop(vorn_array* array, qval* result)
     while (end > 0 && !has_value(array->buckets + end - 1)) end--;
     if (end == 0) return;
     vorn_bucket* last = array->buckets + end - 1;
-    if (!last->key && int64_t(last->h) + 1 == array->next_free_key) array->next_free_key--;
+    if (!last->key && last->h + 1 == uint64_t(array->next_free_key)) array->next_free_key--;
     take_out(array, last, result);
 }
 
@@ -192,15 +192,22 @@ struct part {
 
 vorn_array* array_splice(vorn_array* array, int64_t offset, std::optional<int64_t> length, qval* replacement)
 {
-    if (replacement) convert_to_array(replacement);
-    vorn_array* source = replacement ? replacement->arr : VORN_EMPTY_ARRAY;
+    // The frame keeps the object that a replacement may be: its destructor could change the array.
+    qval source;
+    qval_set_empty_array(&source);
+    if (replacement) {
+        qval_copy(&source, replacement);
+        convert_to_array(&source);
+    }
     const part cut(array->element_count, offset, length);
-    // The caller gets the removed elements or drops them: their destructors run when all is in place.
-    vorn_followed_walker element = followed_elements(source).begin();
-    return exchange(array, cut.offset, cut.length, vorn_array_count(source), [&](qval* cell) {
+    vorn_followed_walker element = followed_elements(source.arr).begin();
+    vorn_array* removed = exchange(array, cut.offset, cut.length, vorn_array_count(source.arr), [&](qval* cell) {
         copy_element(cell, element.value());
         ++element;
     });
+    // The caller gets the removed elements or drops them: their destructors run when all is in place.
+    qval_release(&source);
+    return removed;
 }
 
 vorn_array* array_slice(vorn_array* array, int64_t offset, std::optional<int64_t> length, bool preserve_keys)
