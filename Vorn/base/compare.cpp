@@ -281,13 +281,13 @@ int vorn_binary_qval_strncasecmp(qval* first, qval* second, qval* limit)
 
 /* --- Any two values as strings */
 
+/* Both are held: turning the second one into a string can run script code, which may assign to a variable that the first one is from. */
 template <class Compare> static int compare_strings_of(qval* first, qval* second, Compare compare)
 {
-    vorn_string *first_held, *second_held;
-    const vorn_string *a = qval_get_tmp_string(first, &first_held), *b = qval_get_tmp_string(second, &second_held);
+    vorn_string *a = qval_get_string(first), *b = qval_get_string(second);
     int result = compare(a, b);
-    vorn_string_drop(first_held);
-    vorn_string_drop(second_held);
+    vorn_string_release(a);
+    vorn_string_release(b);
     return result;
 }
 int string_compare_function(qval* first, qval* second) { return string_compare_function_ex(first, second, false); }

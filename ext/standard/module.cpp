@@ -76,6 +76,7 @@ basic_globals_record basic_globals;
     X(whole_file_functions) \
     X(user_filter_functions) \
     X(user_wrapper_functions) \
+    X(stream_control_functions) \
     X(stat_functions) \
     X(name_functions) \
     X(directory_functions) \

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <malloc.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "Vorn/api/call.h"
@@ -29,6 +30,8 @@ constexpr const char* scripts[] = {
     "$s = 'x'; while (true) $s .= $s;",
     "register_shutdown_function(function () { echo getenv('A'); nothing(); }); putenv('A=1'); declare(ticks=1) { register_tick_function('strlen', "
     "'a'); }",
+    "umask(0); setlocale(LC_ALL, 'C.UTF-8'); opendir('/'); stat('/'); strtok('a b', ' '); vix_autoload_extensions('.x'); "
+    "vix_autoload_register(function ($class) { vix_autoload_register(); nothing(); }); new Missing;",
     "header('X-A: 1'); header('Content-Type: text/plain'); $GLOBALS['g'] = [&$GLOBALS]; trigger_error('z');",
 };
 
@@ -39,8 +42,16 @@ void run_request(const char* script)
     qel_request_shutdown(nullptr);
 }
 
+mode_t current_umask()
+{
+    const mode_t mask = umask(077);
+    umask(mask);
+    return mask;
+}
+
 [[noreturn]] void run_requests()
 {
+    const mode_t mask = current_umask();
     static char settings[] = "memory_limit=8M\nmax_execution_time=0\nlog_errors=0\n";
     sapi_module_record front_end = {};
     front_end.name = "test";
@@ -55,6 +66,7 @@ void run_request(const char* script)
     for (int request = 0; request < 1000; request++) {
         if (request == 100) before = memory_in_use();
         run_request(scripts[request % std::size(scripts)]);
+        if (current_umask() != mask) _exit(3);
     }
     const size_t after = memory_in_use();
     if (after > before) fprintf(stderr, "%zu bytes left behind\n", after - before);

@@ -18,53 +18,76 @@ template <class Number> int order(Number a, Number b) { return a == b ? 0 : a < 
 
 qval* value_of(vorn_bucket* bucket) { return qval_follow_indirect(&bucket->val); }
 
-template <int (*Compare)(qval*, qval*)> int by_value(vorn_bucket* a, vorn_bucket* b) { return Compare(value_of(a), value_of(b)); }
-
 int regular_value(vorn_bucket* a, vorn_bucket* b)
 {
     if (a->val.type == QVAL_TYPE_LONG && b->val.type == QVAL_TYPE_LONG) [[likely]]
         return order(a->val.lval, b->val.lval);
     return vorn_compare(value_of(a), value_of(b));
 }
+int numeric_value(vorn_bucket* a, vorn_bucket* b) { return numeric_compare_function(value_of(a), value_of(b)); }
 
-template <bool FoldCase> int natural_value(qval* a, qval* b)
-{
-    qval result;
-    string_natural_compare_function_ex(&result, a, b, FoldCase);
-    return int(result.lval);
-}
+// --- As text
 
-// --- By key
-
-/// A key as text, without allocating.
-struct key_text {
+/// A value or a key as text. Integers need no string.
+class text {
     char digits[21];
+    vorn_string* held = nullptr;
+
+    void print(int64_t number)
+    {
+        char* end = digits + sizeof digits - 1;
+        bytes = vorn_print_long_to_buf(end, number);
+        length = size_t(end - bytes);
+    }
+    void show(const vorn_string* string)
+    {
+        bytes = string->val;
+        length = string->len;
+    }
+
+public:
     const char* bytes;
     size_t length;
 
-    explicit key_text(const vorn_bucket* bucket)
+    /// A string behind a reference is held: turning the other value into text can run script code, which may assign to the variable.
+    explicit text(qval* value)
     {
-        if (bucket->key) {
-            bytes = bucket->key->val;
-            length = bucket->key->len;
-        } else {
-            char* end = digits + sizeof digits - 1;
-            bytes = vorn_print_long_to_buf(end, int64_t(bucket->h));
-            length = size_t(end - bytes);
-        }
+        if (value->type == QVAL_TYPE_STRING)
+            show(value->str);
+        else if (value = qval_deref(value); value->type == QVAL_TYPE_LONG)
+            print(value->lval);
+        else
+            show(held = qval_get_string(value));
     }
+    explicit text(const vorn_bucket* keyed)
+    {
+        if (keyed->key)
+            show(keyed->key);
+        else
+            print(int64_t(keyed->h));
+    }
+    text(const text&) = delete;
+    ~text() { vorn_string_drop(held); }
 };
 
-template <int (*Compare)(const char*, size_t, const char*, size_t)> int by_key_text(vorn_bucket* a, vorn_bucket* b)
+using compare_bytes = int (*)(const char*, size_t, const char*, size_t);
+template <compare_bytes Compare> int text_of_value(vorn_bucket* a, vorn_bucket* b)
 {
-    const key_text first(a), second(b);
+    const text first(value_of(a)), second(value_of(b));
+    return Compare(first.bytes, first.length, second.bytes, second.length);
+}
+template <compare_bytes Compare> int text_of_key(vorn_bucket* a, vorn_bucket* b)
+{
+    const text first(a), second(b);
     return Compare(first.bytes, first.length, second.bytes, second.length);
 }
 int collate(const char* a, size_t, const char* b, size_t) { return strcoll(a, b); }
-template <bool FoldCase> int natural_text(const char* a, size_t a_length, const char* b, size_t b_length)
+template <bool FoldCase> int natural_order(const char* a, size_t a_length, const char* b, size_t b_length)
 {
     return strnatcmp_ex(a, a_length, b, b_length, FoldCase);
 }
+
+// --- By key
 
 int compare_key_to_name(int64_t key, const vorn_string* name)
 {
@@ -107,13 +130,11 @@ struct kind {
     forms values, keys;
 };
 template <vorn_bucket_compare Value, vorn_bucket_compare Key> constexpr kind kind_of = { forms_of<Value>, forms_of<Key> };
+template <compare_bytes Compare> constexpr kind kind_of_text = kind_of<text_of_value<Compare>, text_of_key<Compare>>;
 
-constexpr kind regular = kind_of<regular_value, regular_key>, numeric = kind_of<by_value<numeric_compare_function>, numeric_key>,
-               string = kind_of<by_value<string_compare_function>, by_key_text<vorn_binary_strcmp>>,
-               string_ci = kind_of<by_value<string_case_compare_function>, by_key_text<vorn_binary_strcasecmp_l>>,
-               locale = kind_of<by_value<string_locale_compare_function>, by_key_text<collate>>,
-               natural = kind_of<by_value<natural_value<false>>, by_key_text<natural_text<false>>>,
-               natural_ci = kind_of<by_value<natural_value<true>>, by_key_text<natural_text<true>>>;
+constexpr kind regular = kind_of<regular_value, regular_key>, numeric = kind_of<numeric_value, numeric_key>,
+               string = kind_of_text<vorn_binary_strcmp>, string_ci = kind_of_text<vorn_binary_strcasecmp_l>, locale = kind_of_text<collate>,
+               natural = kind_of_text<natural_order<false>>, natural_ci = kind_of_text<natural_order<true>>;
 
 const kind& kind_for(int64_t flags)
 {
@@ -196,8 +217,6 @@ vorn_bucket_compare array_select_value_cmp_plain(int64_t flags, bool reverse) { 
 vorn_bucket_compare array_select_key_cmp(int64_t flags, bool reverse) { return kind_for(flags).keys.stable[reverse]; }
 
 int array_value_cmp_regular(vorn_bucket* a, vorn_bucket* b) { return regular_value(a, b); }
-int array_value_cmp_string(vorn_bucket* a, vorn_bucket* b) { return by_value<string_compare_function>(a, b); }
-int array_key_cmp_string(vorn_bucket* a, vorn_bucket* b) { return by_key_text<vorn_binary_strcmp>(a, b); }
 
 user_comparison::user_comparison(callable* values, callable* keys)
     : outer(in_use)

@@ -15,8 +15,6 @@ vorn_bucket_compare array_select_value_cmp_plain(int64_t flags, bool reverse);
 vorn_bucket_compare array_select_key_cmp(int64_t flags, bool reverse);
 
 int array_value_cmp_regular(vorn_bucket* a, vorn_bucket* b);
-int array_value_cmp_string(vorn_bucket* a, vorn_bucket* b);
-int array_key_cmp_string(vorn_bucket* a, vorn_bucket* b);
 
 /// The order of two elements by their places before sorting.
 int array_cmp_tie_position(const vorn_bucket* a, const vorn_bucket* b);

@@ -38,7 +38,7 @@ void array_pop(vorn_array* array, qval* result)
     while (end > 0 && !has_value(array->buckets + end - 1)) end--;
     if (end == 0) return;
     vorn_bucket* last = array->buckets + end - 1;
-    if (!last->key && int64_t(last->h) + 1 == array->next_free_key) array->next_free_key--;
+    if (!last->key && last->h + 1 == uint64_t(array->next_free_key)) array->next_free_key--;
     take_out(array, last, result);
 }
 
@@ -54,7 +54,7 @@ void close_gaps(vorn_array* array)
     vorn_hash_renumber(array);
 }
 
-/// Gives integer keys the numbers 0, 1, 2, … without moving anything.
+/// Gives the integer keys of a hashed array the numbers 0, 1, 2, …
 void renumber_integer_keys(vorn_array* array)
 {
     if (array->next_free_key == INT64_MIN) return; // there has never been one
@@ -66,7 +66,11 @@ void renumber_integer_keys(vorn_array* array)
         bucket.h = uint64_t(next++);
     }
     array->next_free_key = next ? next : INT64_MIN;
-    if (changed) vorn_hash_rehash(array);
+    if (next == array->element_count) {
+        vorn_hash_close_gaps(array);
+        vorn_hash_renumber(array);
+    } else if (changed)
+        vorn_hash_rehash(array);
 }
 
 void array_shift(vorn_array* array, qval* result)
@@ -112,14 +116,37 @@ void replace_storage(vorn_array* array, vorn_array* made)
     *array = *made;
     array->header = header;
     array->iterators_count = iterators;
-    array->internal_pointer = 0;
     vorn_efree_size(made, sizeof(vorn_array));
 }
 
-/// Puts what `insert` appends in place of `length` elements, and returns those. Nothing here runs script code.
-template <class Insert> vorn_array* exchange(vorn_array* array, uint32_t offset, uint32_t length, uint32_t inserted, Insert insert)
+/// In a list the elements behind the exchanged ones move, and nothing else.
+template <class Next> vorn_array* exchange_in_list(vorn_array* array, uint32_t offset, uint32_t length, uint32_t inserted, Next next)
+{
+    vorn_array* removed = length ? vorn_new_packed_array(length) : VORN_EMPTY_ARRAY;
+    for (uint32_t i = offset; i < offset + length; i++) qval_copy_value(vorn_packed_next(removed), &array->buckets[i].val);
+    const uint32_t rest = array->used - offset - length, used = offset + inserted + rest;
+    vorn_hash_extend(array, used, true);
+    vorn_bucket* place = array->buckets + offset;
+    memmove(place + inserted, place + length, rest * sizeof(vorn_bucket));
+    for (uint32_t i = 0; i < inserted; i++) next(&place[i].val);
+    array->used = array->element_count = used;
+    array->next_free_key = used;
+    for (uint32_t i = offset; i < used; i++) {
+        array->buckets[i].h = i;
+        array->buckets[i].key = nullptr;
+    }
+    return removed;
+}
+
+/// Puts `inserted` values, which `next` stores one after the other, in place of `length` elements, and returns those. Nothing here runs script
+/// code.
+template <class Next> vorn_array* exchange(vorn_array* array, uint32_t offset, uint32_t length, uint32_t inserted, Next next)
 {
     close_gaps(array);
+    if (vorn_hash_has_iterators(array)) vorn_hash_iterators_splice(array, offset, length, inserted);
+    array->internal_pointer = 0;
+    if (vorn_hash_is_packed(array)) return exchange_in_list(array, offset, length, inserted, next);
+
     vorn_array *made = vorn_new_array(array->used - length + inserted), *removed = length ? vorn_new_array(length) : VORN_EMPTY_ARRAY;
     for (uint32_t i = 0; i < offset; i++) move_element(made, array->buckets[i]);
     for (uint32_t i = offset; i < offset + length; i++) {
@@ -133,21 +160,20 @@ template <class Insert> vorn_array* exchange(vorn_array* array, uint32_t offset,
         move_element(made, element);
         made->flags |= VORN_ARRAY_HAS_EMPTY_INDIRECT;
     }
-    insert(made);
+    for (uint32_t i = 0; i < inserted; i++) {
+        qval value;
+        next(&value);
+        vorn_array_append(made, &value);
+    }
     for (uint32_t i = offset + length; i < array->used; i++) move_element(made, array->buckets[i]);
-    if (vorn_hash_has_iterators(array)) vorn_hash_iterators_splice(array, offset, length, inserted);
     replace_storage(array, made);
     return removed;
 }
 
 int64_t array_unshift(vorn_array* array, std::span<qval> values)
 {
-    exchange(array, 0, 0, uint32_t(values.size()), [&](vorn_array* made) {
-        for (qval& value : values) {
-            qval_hold(&value);
-            vorn_array_append(made, &value);
-        }
-    });
+    const qval* value = values.data();
+    exchange(array, 0, 0, uint32_t(values.size()), [&](qval* cell) { qval_copy(cell, value++); });
     return vorn_array_count(array);
 }
 
@@ -166,14 +192,22 @@ struct part {
 
 vorn_array* array_splice(vorn_array* array, int64_t offset, std::optional<int64_t> length, qval* replacement)
 {
-    if (replacement) convert_to_array(replacement);
-    const vorn_array* source = replacement ? replacement->arr : VORN_EMPTY_ARRAY;
+    // The frame keeps the object that a replacement may be: its destructor could change the array.
+    qval source;
+    qval_set_empty_array(&source);
+    if (replacement) {
+        qval_copy(&source, replacement);
+        convert_to_array(&source);
+    }
     const part cut(array->element_count, offset, length);
-    // The caller gets the removed elements or drops them: their destructors run when all is in place.
-    return exchange(array, cut.offset, cut.length, source->element_count, [&](vorn_array* made) {
-        array_builder result(made);
-        for (auto [h, key, value] : followed_elements(source)) result.append(value);
+    vorn_followed_walker element = followed_elements(source.arr).begin();
+    vorn_array* removed = exchange(array, cut.offset, cut.length, vorn_array_count(source.arr), [&](qval* cell) {
+        copy_element(cell, element.value());
+        ++element;
     });
+    // The caller gets the removed elements or drops them: their destructors run when all is in place.
+    qval_release(&source);
+    return removed;
 }
 
 vorn_array* array_slice(vorn_array* array, int64_t offset, std::optional<int64_t> length, bool preserve_keys)

@@ -73,11 +73,11 @@ int strnatcmp_ex(const char* a_bytes, size_t a_length, const char* b_bytes, size
 
 int string_natural_compare_function_ex(qval* result, qval* a, qval* b, bool fold_case)
 {
-    vorn_string *a_owned, *b_owned;
-    const vorn_string *first = qval_get_tmp_string(a, &a_owned), *second = qval_get_tmp_string(b, &b_owned);
+    // Both are held: the second conversion can run script code, which may assign to a variable that the first string is from.
+    vorn_string *first = qval_get_string(a), *second = qval_get_string(b);
     qval_set_int(result, strnatcmp_ex(first->val, first->len, second->val, second->len, fold_case));
-    vorn_string_drop(a_owned);
-    vorn_string_drop(b_owned);
+    vorn_string_release(first);
+    vorn_string_release(second);
     return 0;
 }
 int string_natural_compare_function(qval* result, qval* a, qval* b) { return string_natural_compare_function_ex(result, a, b, false); }
