@@ -44,6 +44,15 @@ void add_slot(qel_var_unserialize_state* state, qval* place)
     state->slots[state->slot_count++] = place;
 }
 
+/// This can have been the last way into a cycle, if a collection ran in the meantime.
+void drop(vorn_refcounted* payload)
+{
+    if (--payload->refcount == 0)
+        rc_dtor_func(payload);
+    else
+        vorn_check_possible_root(payload);
+}
+
 void hold_container(qel_var_unserialize_state* state, vorn_refcounted* payload)
 {
     if (payload->type_info & VORN_IMMUTABLE) return;
@@ -195,13 +204,6 @@ bool close_string(reader* from, const unsigned char* at)
     return true;
 }
 
-int hex_digit(unsigned char byte)
-{
-    if (is_digit(byte)) return byte - '0';
-    byte |= 0x20;
-    return byte >= 'a' && byte <= 'f' ? byte - 'a' + 10 : -1;
-}
-
 /// Bytes of which some are written as a backslash and two hexadecimal digits. A new string, or null.
 vorn_string* read_escaped(reader* from)
 {
@@ -212,7 +214,7 @@ vorn_string* read_escaped(reader* from)
     for (uint64_t i = 0; i < length; i++) {
         int byte = at < end ? *at++ : -1;
         if (byte == '\\') {
-            const int high = end - at >= 2 ? hex_digit(at[0]) : -1, low = high >= 0 ? hex_digit(at[1]) : -1;
+            const int high = end - at >= 2 ? vorn_hex_digit(at[0]) : -1, low = high >= 0 ? vorn_hex_digit(at[1]) : -1;
             byte = low < 0 ? -1 : high * 16 + low;
             at += 2;
         }
@@ -545,8 +547,7 @@ void var_destroy(qel_var_unserialize_state** shared)
         _efree(block);
         block = next;
     }
-    for (size_t i = 0; i < state->held_count; i++)
-        if (--state->held[i]->refcount == 0) rc_dtor_func(state->held[i]);
+    for (size_t i = 0; i < state->held_count; i++) drop(state->held[i]);
     for (known_key& key : state->keys)
         if (key.string) vorn_string_release(key.string);
     if (state->class_name) vorn_string_release(state->class_name);
