@@ -34,6 +34,7 @@ try {
 } catch (Throwable $e) {
 }
 $value = $e = null;
+gc_collect_cycles(); // calls destructors
 gc_collect_cycles();
 )";
 
