@@ -41,7 +41,7 @@
        : string|false, : array|false   the same; null becomes false
        : ?string                       the same; null becomes null
        : int|false, : ?int             std::optional<int64_t>; empty becomes false or null
-       : string                        std::string_view, const char*: copied
+       : string                        std::string_view, const char*: copied; a null text becomes false or null
        (no type)                       vorn_resource*; null becomes false
        : anything                      void f(…, qval* return_value): one parameter more than the text has. It is null on entry
 
@@ -641,6 +641,11 @@ template <uint32_t Type, typename T> [[gnu::always_inline]] inline void deliver(
         qval_set_double(result, value);
     } else if constexpr (std::is_same_v<T, std::string_view> || std::is_same_v<T, const char*>) {
         static_assert(fits || plain == VORN_TYPE_MAY_BE_STRING, "the function returns text, its signature does not say string");
+        if constexpr (std::is_same_v<T, const char*>)
+            if (!value) {
+                if (type & VORN_TYPE_MAY_BE_FALSE) qval_set_bool(result, false);
+                return;
+            }
         return_text(result, value);
     } else {
         if (!value) {

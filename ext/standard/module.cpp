@@ -77,6 +77,7 @@ basic_globals_record basic_globals;
     X(whole_file_functions) \
     X(user_filter_functions) \
     X(user_wrapper_functions) \
+    X(stream_control_functions) \
     X(stat_functions) \
     X(name_functions) \
     X(directory_functions) \
@@ -156,6 +157,7 @@ int register_wrappers(int, int)
     qel_register_url_stream_wrapper("file", &qel_plain_files_wrapper);
     qel_register_url_stream_wrapper("glob", &qel_glob_stream_wrapper);
     qel_register_url_stream_wrapper("data", &qel_stream_rfc2397_wrapper);
+    qel_register_url_stream_wrapper("http", &qel_stream_http_wrapper);
     return 0;
 }
 

@@ -16,13 +16,20 @@ namespace {
 
 // --- Byte for byte
 
+constexpr bool is_between(char byte, char first, char last) { return static_cast<unsigned char>(byte - first) <= last - first; }
 constexpr char rot13(char byte)
 {
     const char letter = byte | 0x20;
-    return letter < 'a' || letter > 'z' ? byte : char(letter < 'n' ? byte + 13 : byte - 13);
+    return char(byte + (is_between(letter, 'a', 'm') ? 13 : 0) - (is_between(letter, 'n', 'z') ? 13 : 0));
 }
-constexpr char upper(char byte) { return byte >= 'a' && byte <= 'z' ? char(byte - 32) : byte; }
-constexpr char lower(char byte) { return byte >= 'A' && byte <= 'Z' ? char(byte + 32) : byte; }
+constexpr char upper(char byte) { return char(byte - (is_between(byte, 'a', 'z') ? 32 : 0)); }
+constexpr char lower(char byte) { return char(byte + (is_between(byte, 'A', 'Z') ? 32 : 0)); }
+
+/// Written so that the compiler can do many bytes at once.
+template <auto Translate> [[gnu::optimize("O3")]] void translate_bytes(char* bytes, size_t length)
+{
+    for (size_t i = 0; i < length; i++) bytes[i] = Translate(bytes[i]);
+}
 
 template <auto Translate>
 int translate(qel_stream*, qel_stream_filter*, qel_stream_bucket_brigade* in, qel_stream_bucket_brigade* out, size_t* bytes_consumed, int)
@@ -30,7 +37,7 @@ int translate(qel_stream*, qel_stream_filter*, qel_stream_bucket_brigade* in, qe
     size_t consumed = 0;
     while (in->head) {
         qel_stream_bucket* bucket = qel_stream_bucket_make_writeable(in->head);
-        for (size_t i = 0; i < bucket->buflen; i++) bucket->buf[i] = Translate(bucket->buf[i]);
+        translate_bytes<Translate>(bucket->buf, bucket->buflen);
         consumed += bucket->buflen;
         qel_stream_bucket_append(out, bucket);
     }
@@ -232,16 +239,24 @@ constexpr auto base64_values = [] {
     return values;
 }();
 
-void put_base64_group(converter* state, const char* bytes, unsigned count, smart_string* out)
+void write_group(char* group, const char* bytes)
+{
+    const auto at = [&](unsigned i) { return unsigned(static_cast<unsigned char>(bytes[i])); };
+    const unsigned bits = at(0) << 16 | at(1) << 8 | at(2);
+    for (unsigned i = 0; i < 4; i++) group[i] = base64_digits[bits >> (18 - 6 * i) & 63];
+}
+
+/// The last group has 1 or 2 bytes.
+void put_group(converter* state, const char* bytes, unsigned count, smart_string* out)
 {
     if (state->line_length) {
         if (state->column + 4 > state->line_length) start_line(state, out);
         state->column += 4;
     }
-    const auto at = [&](unsigned i) { return i < count ? unsigned(static_cast<unsigned char>(bytes[i])) : 0; };
-    const unsigned bits = at(0) << 16 | at(1) << 8 | at(2);
+    const char padded[3] = { bytes[0], count > 1 ? bytes[1] : '\0', count > 2 ? bytes[2] : '\0' };
     char* group = smart_string_extend(out, 4);
-    for (unsigned i = 0; i < 4; i++) group[i] = i <= count ? base64_digits[bits >> (18 - 6 * i) & 63] : '=';
+    write_group(group, padded);
+    if (count < 3) memset(group + count + 1, '=', 3 - count);
 }
 
 conversion encode_base64(converter* state, const char* bytes, size_t length, smart_string* out)
@@ -250,24 +265,49 @@ conversion encode_base64(converter* state, const char* bytes, size_t length, sma
         state->kept[state->pending++] = *bytes++;
         length--;
         if (state->pending < 3) continue;
-        put_base64_group(state, state->kept, 3, out);
+        put_group(state, state->kept, 3, out);
         state->pending = 0;
     }
-    for (; length >= 3; bytes += 3, length -= 3) put_base64_group(state, bytes, 3, out);
+    if (!state->line_length) {
+        char* groups = smart_string_extend(out, length / 3 * 4);
+        for (; length >= 3; bytes += 3, length -= 3, groups += 4) write_group(groups, bytes);
+    }
+    for (; length >= 3; bytes += 3, length -= 3) put_group(state, bytes, 3, out);
     while (length--) state->kept[state->pending++] = *bytes++;
     return conversion::done;
 }
 
 conversion finish_encoding_base64(converter* state, smart_string* out)
 {
-    if (state->pending) put_base64_group(state, state->kept, state->pending, out);
+    if (state->pending) put_group(state, state->kept, state->pending, out);
     state->pending = 0;
     return conversion::done;
+}
+
+/// Whole groups of four digits, up to the first that holds anything else; the bytes used.
+size_t decode_groups(const char* bytes, size_t length, smart_string* out)
+{
+    char* decoded = smart_string_extend(out, length / 4 * 3);
+    size_t used = 0;
+    for (; length - used >= 4; used += 4, decoded += 3) {
+        const auto digit = [&](unsigned i) { return int(base64_values.of[static_cast<unsigned char>(bytes[used + i])]); };
+        const int bits = digit(0) << 18 | digit(1) << 12 | digit(2) << 6 | digit(3);
+        if (bits < 0) break;
+        decoded[0] = char(bits >> 16);
+        decoded[1] = char(bits >> 8);
+        decoded[2] = char(bits);
+    }
+    out->len = size_t(decoded - out->c);
+    return used;
 }
 
 conversion decode_base64(converter* state, const char* bytes, size_t length, smart_string* out)
 {
     for (const char* end = bytes + length; bytes < end; bytes++) {
+        if (!state->pending && !state->finished && end - bytes >= 4) {
+            bytes += decode_groups(bytes, size_t(end - bytes), out);
+            if (bytes == end) break;
+        }
         const char byte = *bytes;
         const int value = base64_values.of[static_cast<unsigned char>(byte)];
         if (value < 0 && strchr(" \t\r\n", byte) && byte) continue;
@@ -286,7 +326,8 @@ conversion decode_base64(converter* state, const char* bytes, size_t length, sma
     return conversion::done;
 }
 
-conversion finish_decoding_base64(converter* state, smart_string*) { return state->pending ? conversion::cut_short : conversion::done; }
+/// Padding may be missing, but a lone digit is no byte.
+conversion finish_decoding_base64(converter* state, smart_string*) { return state->pending == 1 ? conversion::cut_short : conversion::done; }
 
 // quoted-printable
 

@@ -94,10 +94,11 @@ void ask_for_end(qel_stream* stream)
 }
 
 /// A method said that it moved more than it was asked to.
-void report_excess(const vorn_object* object, const char* method, const char* verb, size_t moved, size_t wanted, const char* consequence)
+void report_excess(
+    const vorn_object* object, const char* method, const char* did, const char* done, size_t moved, size_t wanted, const char* consequence)
 {
-    qel_error_docref(nullptr, E_WARNING, "%s::%s - %s %ld bytes more data than requested (%ld %s, %ld max)%s", class_name(object), method, verb,
-        long(moved - wanted), long(moved), verb, long(wanted), consequence);
+    qel_error_docref(nullptr, E_WARNING, "%s::%s - %s %ld bytes more data than requested (%ld %s, %ld max)%s", class_name(object), method, did,
+        long(moved - wanted), long(moved), done, long(wanted), consequence);
 }
 
 /// Code that a local wrapper offers to include must not come from the network in truth.
@@ -125,7 +126,7 @@ ssize_t read_stream(qel_stream* stream, char* buffer, size_t count)
         }
         size_t length = bytes->len;
         if (length > count) {
-            report_excess(object, "stream_read", "read", length, count, " - excess data will be lost");
+            report_excess(object, "stream_read", "read", "read", length, count, " - excess data will be lost");
             length = count;
         }
         memcpy(buffer, bytes->val, length);
@@ -145,7 +146,7 @@ ssize_t write_stream(qel_stream* stream, const char* buffer, size_t count)
     ssize_t written = result.type == QVAL_TYPE_FALSE ? -1 : ssize_t(qval_get_long(&result));
     qval_release(&result);
     if (written > ssize_t(count)) {
-        report_excess(object, "stream_write", "written", size_t(written), count, "");
+        report_excess(object, "stream_write", "wrote", "written", size_t(written), count, "");
         written = ssize_t(count);
     }
     return written;

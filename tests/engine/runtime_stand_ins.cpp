@@ -41,12 +41,9 @@ WEAK int qel_le_stream_context()
 }
 WEAK int qel_url_scanner_add_var(const char*, size_t, const char*, size_t, int) { return -1; }
 WEAK int qel_url_scanner_reset_vars() { return -1; }
+WEAK vorn_string* qel_base64_encode(const unsigned char*, size_t) { return vorn_empty_string; }
 WEAK vorn_string* qel_base64_decode_ex(const unsigned char*, size_t, bool) { return nullptr; }
 struct vorn_highlight_colours;
 WEAK int qel_on_browscap(vorn_ini_entry*, vorn_string*, void*, void*, void*, int) { return 0; }
 
-#include "sapi/cli/cli.h"
-__attribute__((weak)) sapi_module_record cli_server_module_record = { .name = "cli-server" };
-__attribute__((weak)) extern const vorn_function_entry cli_server_functions[1] = {};
-__attribute__((weak)) int cli_server_run(int, char**) { return 1; }
 WEAK int qel_mail(const char*, const char*, const char*, const char*, const char*) { return 0; }

@@ -11,6 +11,7 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/smart_str.h"
 #include "Vorn/objects/exceptions.h"
+#include "ext/standard/arrays/elements.h"
 #include "ext/standard/strings/characters.h"
 #include "main/errors.h"
 #include "main/format.h"
@@ -319,8 +320,9 @@ vorn_string* format(std::string_view format, value_list values, int leading)
     return nullptr;
 }
 
-vorn_string* format_array(std::string_view text, vorn_array* array)
+vorn_string* format_array(std::string_view text, vorn_array* argument)
 {
+    const still_array array(argument);
     auto** places = (qval**)_safe_emalloc(vorn_array_count(array), sizeof(qval*), 0);
     uint32_t count = 0;
     for (auto [h, key, value] : followed_elements(array)) places[count++] = value;

@@ -1,8 +1,10 @@
 /* The script's locale. It is the C library's, one for the whole process: the end of the request puts "C" back. */
+#include <algorithm>
 #include <ctype.h>
 #include <langinfo.h>
 #include <limits.h>
 
+#include "Vorn/api/builders.h"
 #include "Vorn/api/constants.h"
 #include "Vorn/api/errors.h"
 #include "Vorn/api/function.h"
@@ -128,6 +130,60 @@ const char* nl_langinfo_of_script(int64_t item)
     return nullptr;
 }
 
+/// The first of the candidates, which may stand in arrays, that can be set.
+vorn_string* setlocale_of_script(int64_t category, qval* locales, std::span<qval> rest)
+{
+    vorn_string* name = nullptr;
+    auto accepts = [&](qval* candidate) {
+        if (candidate->type != QVAL_TYPE_ARRAY) return (name = qel_try_setlocale(category, candidate)) || executor_globals.exception;
+        for (auto [h, key, value] : followed_elements(candidate->arr))
+            if ((name = qel_try_setlocale(category, value)) || executor_globals.exception) return true;
+        return false;
+    };
+    if (!accepts(locales)) std::find_if(rest.begin(), rest.end(), [&](qval& each) { return accepts(&each); });
+    return name;
+}
+
+vorn_array* localeconv_of_script()
+{
+    static constexpr std::pair<const char*, char * lconv::*> texts[] = {
+        { "decimal_point", &lconv::decimal_point },
+        { "thousands_sep", &lconv::thousands_sep },
+        { "int_curr_symbol", &lconv::int_curr_symbol },
+        { "currency_symbol", &lconv::currency_symbol },
+        { "mon_decimal_point", &lconv::mon_decimal_point },
+        { "mon_thousands_sep", &lconv::mon_thousands_sep },
+        { "positive_sign", &lconv::positive_sign },
+        { "negative_sign", &lconv::negative_sign },
+    };
+    static constexpr std::pair<const char*, char lconv::*> numbers[] = {
+        { "int_frac_digits", &lconv::int_frac_digits },
+        { "frac_digits", &lconv::frac_digits },
+        { "p_cs_precedes", &lconv::p_cs_precedes },
+        { "p_sep_by_space", &lconv::p_sep_by_space },
+        { "n_cs_precedes", &lconv::n_cs_precedes },
+        { "n_sep_by_space", &lconv::n_sep_by_space },
+        { "p_sign_posn", &lconv::p_sign_posn },
+        { "n_sign_posn", &lconv::n_sign_posn },
+    };
+    static constexpr std::pair<const char*, char * lconv::*> lists[] = {
+        { "grouping", &lconv::grouping },
+        { "mon_grouping", &lconv::mon_grouping },
+    };
+    const lconv* conventions = localeconv();
+    qval result;
+    qval_set_new_array(&result, 24);
+    for (auto [name, member] : texts) add_assoc_string(&result, name, conventions->*member);
+    for (auto [name, member] : numbers) add_assoc_long(&result, name, conventions->*member);
+    for (auto [name, member] : lists) {
+        qval sizes;
+        qval_set_new_array(&sizes, 8);
+        for (const char* size = conventions->*member; *size; size++) add_next_index_long(&sizes, *size);
+        add_assoc_qval(&result, name, &sizes);
+    }
+    return result.arr;
+}
+
 int64_t strcoll_of_script(vorn_string* string1, vorn_string* string2) { return strcoll(string1->val, string2->val); }
 
 } // namespace
@@ -144,6 +200,8 @@ int nl_langinfo_minit(int, int module_number)
 }
 
 extern constexpr vorn_function_entry locale_functions[] = {
+    fn<"setlocale(int $category, $locales, ...$rest): string|false", setlocale_of_script>,
+    fn<"localeconv(): array", localeconv_of_script>,
     fn<"nl_langinfo(int $item): string|false", nl_langinfo_of_script>,
     fn<"strcoll(string $string1, string $string2): int", strcoll_of_script>,
     {},

@@ -4,6 +4,7 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/smart_str.h"
 #include "Vorn/objects/exceptions.h"
+#include "ext/standard/arrays/elements.h"
 #include "ext/standard/basic_globals.h"
 #include "ext/standard/strings/strings.h"
 
@@ -195,8 +196,9 @@ size_t decimal_length(int64_t number)
     return size_t(digits + 23 - vorn_print_long_to_buf(digits + 23, number));
 }
 
-vorn_string* join_any(const vorn_string* glue, vorn_array* array, uint32_t count)
+vorn_string* join_any(const vorn_string* glue, vorn_array* argument, uint32_t count)
 {
+    const still_array array(argument);
     joined_piece few[64];
     joined_piece* pieces = count <= std::size(few) ? few : (joined_piece*)_safe_emalloc(count, sizeof(joined_piece), 0);
     joined_piece* last = pieces;

@@ -145,9 +145,10 @@ void dump(qval* value, int level, bool with_counts)
     const int indent = level - 1;
     if (value->type != QVAL_TYPE_ARRAY && value->type != QVAL_TYPE_OBJECT) return print_scalar(value, indent, mark, with_counts);
 
-    // The cell itself may change under the walk.
+    // The cell itself may change under the walk. The table of global variables does not look counted, and contains itself.
     qval walked;
     qval_copy_value(&walked, value);
+    if (walked.type == QVAL_TYPE_ARRAY) qval_set_array(&walked, walked.arr);
     const bool counted = qval_is_counted(&walked);
     if (counted) {
         if (walked.counted->type_info & VORN_PROTECTED) return print(indent, "*RECURSION*\n");
@@ -156,6 +157,9 @@ void dump(qval* value, int level, bool with_counts)
     }
     const bool is_object = walked.type == QVAL_TYPE_OBJECT;
     vorn_array* table = is_object ? vorn_get_properties_for(&walked, VORN_PROPERTIES_FOR_DEBUG) : walked.arr;
+    // Script code adds variables to it at any time, whoever holds it.
+    const bool is_globals = table == &executor_globals.symbol_table;
+    if (is_globals) table = vorn_array_dup(table);
     print_head(&walked, table, indent, mark, with_counts, counted ? walked.counted->refcount - 1 : 1);
     if (table) {
         for (const vorn_bucket& element : elements(table)) {
@@ -172,7 +176,7 @@ void dump(qval* value, int level, bool with_counts)
             else
                 dump(member, level + 2, with_counts);
         }
-        if (is_object) vorn_release_properties(table);
+        if (is_object || is_globals) vorn_release_properties(table);
     }
     print(indent, "}\n");
     if (counted) {

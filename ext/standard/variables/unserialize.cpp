@@ -123,16 +123,15 @@ bool read_int(reader* from, int64_t* number)
     const bool negative = at < end && *at == '-';
     if (at < end && (*at == '-' || *at == '+')) at++;
     const unsigned char* start = at;
-    const uint64_t limit = uint64_t(INT64_MAX) + negative;
+    while (at < end && *at == '0') at++;
+    const unsigned char* first = at;
     uint64_t magnitude = 0;
-    bool fits = true;
-    for (; at < end && is_digit(*at); at++) {
-        fits = fits && !__builtin_mul_overflow(magnitude, 10, &magnitude) && !__builtin_add_overflow(magnitude, uint64_t(*at - '0'), &magnitude);
-        fits = fits && magnitude <= limit;
-    }
+    // 19 digits always fit. What comes after more of them does not matter.
+    for (; at < end && is_digit(*at); at++) magnitude = magnitude * 10 + uint64_t(*at - '0');
     if (at == start || at >= end || *at != ';') return false;
     from->cursor = at + 1;
-    if (!fits) {
+    const uint64_t limit = uint64_t(INT64_MAX) + negative;
+    if (at - first > 19 || magnitude > limit) {
         report_range();
         magnitude = limit;
     }
