@@ -60,6 +60,7 @@ basic_globals_record basic_globals;
     X(layout_functions) \
     X(locale_functions) \
     X(format_functions) \
+    X(version_functions) \
     X(sort_functions) \
     X(inspecting_functions) \
     X(walking_functions) \

@@ -21,7 +21,6 @@ WEAK vorn_string* qel_escape_html_entities_ex(const unsigned char* text, size_t 
         }
     return smart_str_extract(&escaped);
 }
-WEAK vorn_string* qel_format_date(const char*, size_t, int64_t, bool) { return vorn_string_from_text("-"); }
 
 #define X(name) \
     __attribute__((weak, visibility("default"))) long name() { return 0; }
