@@ -60,6 +60,7 @@ basic_globals_record basic_globals;
     X(layout_functions) \
     X(locale_functions) \
     X(format_functions) \
+    X(version_functions) \
     X(sort_functions) \
     X(inspecting_functions) \
     X(walking_functions) \
@@ -156,6 +157,8 @@ int register_wrappers(int, int)
     qel_register_url_stream_wrapper("file", &qel_plain_files_wrapper);
     qel_register_url_stream_wrapper("glob", &qel_glob_stream_wrapper);
     qel_register_url_stream_wrapper("data", &qel_stream_rfc2397_wrapper);
+    qel_register_url_stream_wrapper("http", &qel_stream_http_wrapper);
+    qel_register_url_stream_wrapper("ftp", &qel_stream_ftp_wrapper);
     return 0;
 }
 

@@ -21,7 +21,6 @@ WEAK vorn_string* qel_escape_html_entities_ex(const unsigned char* text, size_t 
         }
     return smart_str_extract(&escaped);
 }
-WEAK vorn_string* qel_format_date(const char*, size_t, int64_t, bool) { return vorn_string_from_text("-"); }
 
 #define X(name) \
     __attribute__((weak, visibility("default"))) long name() { return 0; }
@@ -42,6 +41,7 @@ WEAK int qel_le_stream_context()
 }
 WEAK int qel_url_scanner_add_var(const char*, size_t, const char*, size_t, int) { return -1; }
 WEAK int qel_url_scanner_reset_vars() { return -1; }
+WEAK vorn_string* qel_base64_encode(const unsigned char*, size_t) { return vorn_empty_string; }
 WEAK vorn_string* qel_base64_decode_ex(const unsigned char*, size_t, bool) { return nullptr; }
 struct vorn_highlight_colours;
 WEAK int qel_on_browscap(vorn_ini_entry*, vorn_string*, void*, void*, void*, int) { return 0; }

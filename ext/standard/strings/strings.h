@@ -57,6 +57,10 @@ VORN_API int string_natural_compare_function(qval* result, qval* a, qval* b);
 VORN_API int string_natural_case_compare_function(qval* result, qval* a, qval* b);
 VORN_API size_t qel_similar_char(const char* a, size_t a_length, const char* b, size_t b_length);
 
+/* --- Versions: -1, 0 or 1; and a version's parts with dots between them, in request memory */
+VORN_API int qel_version_compare(const char* first, const char* second);
+VORN_API char* qel_canonicalize_version(const char* version);
+
 /* --- Locale */
 /* The name that is in force then; null when there is no such locale. */
 VORN_API vorn_string* qel_try_setlocale(int64_t category, qval* locale);
