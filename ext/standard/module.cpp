@@ -161,6 +161,7 @@ int register_wrappers(int, int)
     qel_register_url_stream_wrapper("glob", &qel_glob_stream_wrapper);
     qel_register_url_stream_wrapper("data", &qel_stream_rfc2397_wrapper);
     qel_register_url_stream_wrapper("http", &qel_stream_http_wrapper);
+    qel_register_url_stream_wrapper("ftp", &qel_stream_ftp_wrapper);
     return 0;
 }
 

@@ -1,5 +1,6 @@
 /* Backslashes before characters, and taking them away again; and the lists of characters that scripts write as "a..z". */
 #include "Vorn/api/function.h"
+#include "Vorn/base/convert.h"
 #include "ext/standard/strings/strings.h"
 #include "main/errors.h"
 
@@ -53,13 +54,6 @@ void finish(vorn_string* string, const char* end)
 }
 
 bool needs_slash(char byte) { return byte == '\'' || byte == '"' || byte == '\\' || !byte; }
-
-int hex_digit(char byte)
-{
-    if (byte >= '0' && byte <= '9') return byte - '0';
-    byte |= 0x20;
-    return byte >= 'a' && byte <= 'f' ? byte - 'a' + 10 : -1;
-}
 
 } // namespace
 
@@ -135,9 +129,9 @@ void qel_stripcslashes(vorn_string* string)
         constexpr std::string_view letters = "nratvbf\\", meanings = "\n\r\a\t\v\b\f\\";
         if (const size_t which = letters.find(byte); which != letters.npos)
             *to++ = meanings[which];
-        else if (byte == 'x' && at < end && hex_digit(*at) >= 0) {
-            int code = hex_digit(*at++);
-            if (at < end && hex_digit(*at) >= 0) code = code * 16 + hex_digit(*at++);
+        else if (byte == 'x' && at < end && vorn_hex_digit(*at) >= 0) {
+            int code = vorn_hex_digit(*at++);
+            if (at < end && vorn_hex_digit(*at) >= 0) code = code * 16 + vorn_hex_digit(*at++);
             *to++ = char(code);
         } else if (byte >= '0' && byte <= '7') {
             int code = byte - '0';
