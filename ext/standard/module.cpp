@@ -21,6 +21,7 @@
 #include "ext/standard/core/load_module.h"
 #include "ext/standard/files/files.h"
 #include "ext/standard/random/random.h"
+#include "ext/standard/strings/html.h"
 #include "ext/standard/strings/strings.h"
 #include "ext/standard/variables/variables.h"
 #include "main/errors.h"
@@ -61,6 +62,8 @@ basic_globals_record basic_globals;
     X(locale_functions) \
     X(format_functions) \
     X(version_functions) \
+    X(html_functions) \
+    X(base64_functions) \
     X(sort_functions) \
     X(inspecting_functions) \
     X(walking_functions) \
@@ -196,6 +199,7 @@ constexpr hook start_hooks[] = {
     register_unknown_class,
     register_own_constants,
     info_minit,
+    html_minit,
     string_minit,
     var_minit,
     qel_file_module_startup,

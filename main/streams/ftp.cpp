@@ -69,7 +69,7 @@ struct session {
 private:
     bool log_in();
     bool start_tls();
-    bool send_secret(const char* command, const vorn_string* encoded, const char* message);
+    bool send_decoded(const char* command, const vorn_string* encoded, const char* message);
 };
 
 int session::read_reply()
@@ -108,8 +108,8 @@ bool session::start_tls()
     return true;
 }
 
-/// A user or a password out of the URL.
-bool session::send_secret(const char* command, const vorn_string* encoded, const char* message)
+/// A user or a password out of the URL, which must not bring commands of its own.
+bool session::send_decoded(const char* command, const vorn_string* encoded, const char* message)
 {
     char* text = _estrndup(encoded->val, encoded->len);
     const size_t length = qel_raw_url_decode(text, encoded->len);
@@ -118,7 +118,7 @@ bool session::send_secret(const char* command, const vorn_string* encoded, const
     if (is_clean)
         ask(command, text);
     else
-        qel_stream_wrapper_log_error(wrapper, options, message, text);
+        qel_stream_wrapper_log_error(wrapper, options, message, qel_replace_controlchars_ex(text, length));
     _efree(text);
     return is_clean;
 }
@@ -132,14 +132,14 @@ bool session::log_in()
     if (url->scheme->len > 3 && (url->scheme->val[3] | 0x20) == 's' && !start_tls()) return false;
     if (!url->user)
         ask("USER", "anonymous");
-    else if (!send_secret("USER", url->user, "Invalid login %s"))
+    else if (!send_decoded("USER", url->user, "Invalid login %s"))
         return false;
     if (!wants_more(code)) return is_success(code);
 
     qel_stream_notification_notify(context, STREAM_NOTIFY_AUTH_REQUIRED, STREAM_NOTIFY_SEVERITY_INFO, line, 0, 0, 0, nullptr);
     if (!url->pass)
         ask("PASS", file_globals.from_address ? file_globals.from_address : "anonymous");
-    else if (!send_secret("PASS", url->pass, "Invalid password %s"))
+    else if (!send_decoded("PASS", url->pass, "Invalid password ..."))
         return false;
     const int severity = is_success(code) ? STREAM_NOTIFY_SEVERITY_INFO : STREAM_NOTIFY_SEVERITY_ERR;
     qel_stream_notification_notify(context, STREAM_NOTIFY_AUTH_RESULT, severity, line, code, 0, 0, nullptr);
@@ -156,6 +156,7 @@ session::session(qel_stream_wrapper* wrapper, const char* address, int options, 
     char* target;
     const size_t length = vorn_spprintf(&target, 0, "tcp://%s:%d", url->host->val, url->port ? url->port : 21);
     control = _qel_stream_xport_create(target, length, QEL_OPEN_REPORT_ERRORS, STREAM_XPORT_CONNECT, nullptr, nullptr, context, nullptr, nullptr);
+    error = control ? 0 : errno;
     _efree(target);
     if (!control) return;
     qel_stream_notification_notify(context, STREAM_NOTIFY_CONNECT, STREAM_NOTIFY_SEVERITY_INFO, nullptr, 0, 0, 0, nullptr);
