@@ -24,10 +24,6 @@ WEAK int qel_le_stream_context()
         [](vorn_resource* resource) { qel_stream_context_free(static_cast<qel_stream_context*>(resource->ptr)); }, nullptr, "stream-context", 0);
     return type;
 }
-WEAK int qel_url_scanner_add_var(const char*, size_t, const char*, size_t, int) { return -1; }
-WEAK int qel_url_scanner_reset_vars() { return -1; }
 WEAK vorn_string* qel_base64_encode(const unsigned char*, size_t) { return vorn_empty_string; }
 struct vorn_highlight_colours;
-WEAK int qel_on_browscap(vorn_ini_entry*, vorn_string*, void*, void*, void*, int) { return 0; }
 
-WEAK int qel_mail(const char*, const char*, const char*, const char*, const char*) { return 0; }
