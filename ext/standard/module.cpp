@@ -21,6 +21,7 @@
 #include "ext/standard/core/load_module.h"
 #include "ext/standard/files/files.h"
 #include "ext/standard/random/random.h"
+#include "ext/standard/strings/html.h"
 #include "ext/standard/strings/strings.h"
 #include "ext/standard/variables/variables.h"
 #include "main/errors.h"
@@ -60,6 +61,9 @@ basic_globals_record basic_globals;
     X(layout_functions) \
     X(locale_functions) \
     X(format_functions) \
+    X(version_functions) \
+    X(html_functions) \
+    X(base64_functions) \
     X(sort_functions) \
     X(inspecting_functions) \
     X(walking_functions) \
@@ -156,6 +160,8 @@ int register_wrappers(int, int)
     qel_register_url_stream_wrapper("file", &qel_plain_files_wrapper);
     qel_register_url_stream_wrapper("glob", &qel_glob_stream_wrapper);
     qel_register_url_stream_wrapper("data", &qel_stream_rfc2397_wrapper);
+    qel_register_url_stream_wrapper("http", &qel_stream_http_wrapper);
+    qel_register_url_stream_wrapper("ftp", &qel_stream_ftp_wrapper);
     return 0;
 }
 
@@ -193,6 +199,7 @@ constexpr hook start_hooks[] = {
     register_unknown_class,
     register_own_constants,
     info_minit,
+    html_minit,
     string_minit,
     var_minit,
     qel_file_module_startup,

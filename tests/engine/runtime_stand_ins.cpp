@@ -7,22 +7,6 @@
 
 #define WEAK extern "C" __attribute__((weak, visibility("default")))
 
-WEAK vorn_string* qel_escape_html_entities_ex(const unsigned char* text, size_t length, int, int, const char*, bool, bool)
-{
-    smart_str escaped = {};
-    for (size_t i = 0; i < length; i++)
-        switch (text[i]) {
-        case '<': smart_str_appends(&escaped, "&lt;"); break;
-        case '>': smart_str_appends(&escaped, "&gt;"); break;
-        case '&': smart_str_appends(&escaped, "&amp;"); break;
-        case '"': smart_str_appends(&escaped, "&quot;"); break;
-        case '\'': smart_str_appends(&escaped, "&#039;"); break;
-        default: smart_str_appendc(&escaped, char(text[i]));
-        }
-    return smart_str_extract(&escaped);
-}
-WEAK vorn_string* qel_format_date(const char*, size_t, int64_t, bool) { return vorn_string_from_text("-"); }
-
 #define X(name) \
     __attribute__((weak, visibility("default"))) long name() { return 0; }
 extern "C" {
@@ -42,7 +26,7 @@ WEAK int qel_le_stream_context()
 }
 WEAK int qel_url_scanner_add_var(const char*, size_t, const char*, size_t, int) { return -1; }
 WEAK int qel_url_scanner_reset_vars() { return -1; }
-WEAK vorn_string* qel_base64_decode_ex(const unsigned char*, size_t, bool) { return nullptr; }
+WEAK vorn_string* qel_base64_encode(const unsigned char*, size_t) { return vorn_empty_string; }
 struct vorn_highlight_colours;
 WEAK int qel_on_browscap(vorn_ini_entry*, vorn_string*, void*, void*, void*, int) { return 0; }
 
