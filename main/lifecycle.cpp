@@ -393,7 +393,7 @@ int qel_module_startup(sapi_module_record* front_end, vorn_module_entry* additio
         return -1;
     }
     qel_startup_auto_globals();
-    const vorn_utility_values values = { true };
+    const vorn_utility_values values = { !sapi_module.info_as_text };
     vorn_set_uv(&values);
     sapi_register_default_post_reader(qel_default_post_reader);
     sapi_register_treat_data(qel_default_treat_data);
@@ -471,6 +471,7 @@ void qel_com_initialize() { }
 int qel_request_startup()
 {
     vorn_interned_strings_activate();
+    qel_clear_last_error(); // of whatever went wrong after the last request's end
     const int result = guarded(begin_request) ? 0 : -1;
     sapi_globals.sapi_started = true;
     TRACE_REQUEST(request__startup);

@@ -71,7 +71,10 @@ int qel_getopt(int argc, char* const* argv, const qel_option* options, char** va
         option = find_long(options, text + 2, length);
         if (!text[2] || !option) next_argument(index);
         if (!text[2]) return -1; // "--" ends the options
-        if (!option) return fail(fault::no_value, argument, 0, text[0], show_errors);
+        if (!option) {
+            if (show_errors) fprintf(stderr, "Error in argument %d: option not found %.*s\n", argument, int(length) + 2, text);
+            return -2;
+        }
         rest = equals ? equals + 1 : nullptr;
     } else {
         if (!at.in_bundle) at.position = 1;

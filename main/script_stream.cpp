@@ -4,21 +4,14 @@
 #include "main/globals.h"
 #include "main/streams/stream.h"
 
-#if !__has_include("main/streams/plain_files.cpp") // until then
-int qel_stream_open_for_vorn_ex(const char* filename, vorn_file_handle* handle, int)
-{
-    vorn_string* path = vorn_resolve_path(filename, strlen(filename));
-    FILE* file = path ? fopen(path->val, "rb") : nullptr;
-    if (!file) return -1;
-    vorn_stream_init_fp(handle, file, filename);
-    handle->opened_path = path;
-    return 0;
-}
-#else
-
 namespace {
 
-ptrdiff_t read(void* stream, char* buffer, size_t length) { return _qel_stream_read(static_cast<qel_stream*>(stream), buffer, length); }
+/// A wrapper that says that this was all is not asked again.
+ptrdiff_t read(void* handle, char* buffer, size_t length)
+{
+    auto* stream = static_cast<qel_stream*>(handle);
+    return stream->eof && !qel_stream_has_buffered(stream) ? 0 : _qel_stream_read(stream, buffer, length);
+}
 
 /// 0 when filters change the length on the way, or nobody knows it.
 size_t size(void* handle)
@@ -26,7 +19,7 @@ size_t size(void* handle)
     auto* stream = static_cast<qel_stream*>(handle);
     qel_stream_statbuf status;
     if (stream->readfilters.head || _qel_stream_stat(stream, &status) != 0) return 0;
-    return size_t(status.sb.st_size);
+    return size_t(status.st_size);
 }
 
 void close(void* stream) { _qel_stream_free(static_cast<qel_stream*>(stream), QEL_STREAM_FREE_CLOSE); }
@@ -46,4 +39,3 @@ int qel_stream_open_for_vorn_ex(const char* filename, vorn_file_handle* handle, 
     _qel_stream_set_option(stream, QEL_STREAM_OPTION_READ_BUFFER, QEL_STREAM_BUFFER_NONE, nullptr);
     return 0;
 }
-#endif

@@ -1,6 +1,8 @@
 /* What the runtime core needs of the modules above it. The "standard" and "date" modules are in every program and define these. */
 #pragma once
 
+#include <sys/types.h>
+
 #include "Vorn/api/module.h"
 
 /* Sends the response headers. 0: no output may follow, because that failed or the request asked for headers only. */
@@ -19,9 +21,21 @@ VORN_API void* qel_load_shlib(const char* path, char** error);
 VORN_API int qel_url_scanner_add_var(const char* name, size_t name_length, const char* value, size_t value_length, int encode);
 VORN_API int qel_url_scanner_reset_vars(void);
 
+/* Forgets what stat() said; with the switch also the real path of the file, or of all files when it is null. */
+VORN_API void qel_clear_stat_cache(bool clear_realpath_cache, const char* filename, size_t length);
+/* 0, or -1; the first two warn then. */
+VORN_API int qel_mkdir(const char* path, int mode);
+VORN_API int qel_copy_file(const char* source, const char* destination);
+VORN_API int qel_get_uid_by_name(const char* name, uid_t* uid);
+VORN_API int qel_get_gid_by_name(const char* name, gid_t* gid);
+
+/* 1 when the mail program has taken the message, else 0. The last two may be null. */
+VORN_API int qel_mail(const char* to, const char* subject, const char* message, const char* headers, const char* extra_parameters);
+
 /* New strings. */
 VORN_API vorn_string* qel_escape_html_entities_ex(
     const unsigned char* text, size_t length, int all, int flags, const char* charset, bool double_encode, bool quiet);
+VORN_API vorn_string* qel_base64_encode(const unsigned char* bytes, size_t length);
 VORN_API vorn_string* qel_base64_decode_ex(const unsigned char* text, size_t length, bool strict);
 VORN_API vorn_string* qel_format_date(const char* format, size_t length, int64_t time, bool local);
 enum { ENT_HTML_QUOTE_SINGLE = 1, ENT_HTML_QUOTE_DOUBLE = 2, ENT_QUOTES = 3, ENT_IGNORE = 4, ENT_SUBSTITUTE = 8 };
@@ -35,9 +49,6 @@ VORN_API int qel_print_info(int sections);
 VORN_API void qel_info_print_module(vorn_module_entry* module);
 VORN_API void qel_get_highlight_struct(struct vorn_highlight_colours* colours);
 enum { INFO_ALL = -1, INFO_CREDITS = 2 };
-
-/* Forgets what stat() said; with the switch also the real path of the file, or of all files when it is null. */
-VORN_API void qel_clear_stat_cache(bool clear_realpath_cache, const char* filename, size_t length);
 
 /* Tables of the information page. */
 VORN_API void qel_info_print_table_start(void);

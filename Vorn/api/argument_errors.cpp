@@ -87,6 +87,13 @@ void vorn_unexpected_extra_named_error()
     vorn_argument_count_error("%s%s%s() does not accept unknown named parameters", class_name, separator, get_active_function_name());
 }
 
+bool vorn_refuse_dynamic_call(const vorn_execute_data* frame, const char* function)
+{
+    if (!(frame->This.type_info & VORN_CALL_DYNAMIC)) return false;
+    vorn_throw_error(nullptr, "Cannot call %s dynamically", function);
+    return true;
+}
+
 void vorn_parse_parameters_spec_error(const char* text)
 {
     const char* separator;

@@ -16,6 +16,8 @@ VORN_API void vorn_wrong_parameters_none_error(void);
 VORN_API void vorn_wrong_parameters_count_error(uint32_t minimum, uint32_t maximum);
 VORN_API void vorn_wrong_param_count(void);
 VORN_API void vorn_unexpected_extra_named_error(void);
+/* For functions that work on their caller's frame, which is right behind their own only when they are called by name. True after throwing. */
+bool vorn_refuse_dynamic_call(const vorn_execute_data* frame, const char* function);
 /* A malformed letter specification: fatal. */
 VORN_API __attribute__((noreturn)) void vorn_parse_parameters_spec_error(const char* text);
 

@@ -54,6 +54,9 @@ struct placeholder_frame {
     }
 };
 
+/// Whether the arguments stay the caller's or are given away, so that the function holds them alone.
+enum class arguments { kept, given };
+
 /// Puts one argument into its slot as the parameter wants it; false when that threw.
 bool pass(const vorn_function* function, uint32_t number, qval* slot, const qval* argument)
 {
@@ -79,15 +82,19 @@ bool takes_all_by_value(const vorn_function_common& function, uint32_t count)
         && !(function.fn_flags & VORN_FN_CALL_VIA_TRAMPOLINE);
 }
 
-bool pass_positional(vorn_execute_data* call, const vorn_fcall_info* info)
+template <arguments Arguments> bool pass_positional(vorn_execute_data* call, const vorn_fcall_info* info)
 {
     const bool by_value = takes_all_by_value(call->func->common, info->param_count);
     qval* slot = vorn_frame_variable(call, 0);
     for (uint32_t i = 0; i < info->param_count; i++, slot++) {
-        const qval* argument = &info->params[i];
+        qval* argument = &info->params[i];
         if (argument->type == QVAL_TYPE_UNDEF) {
             qval_set_undef(slot);
             call->This.type_info |= VORN_CALL_MAY_HAVE_UNDEF;
+        } else if (by_value && Arguments == arguments::given) {
+            qval_copy_value(slot, argument);
+            qval_set_undef(argument);
+            if (slot->type == QVAL_TYPE_REFERENCE) unwrap_reference(slot);
         } else if (by_value)
             qval_copy_deref(slot, argument);
         else if (!pass(call->func, i + 1, slot, argument)) {
@@ -197,9 +204,7 @@ bool resolve(vorn_fcall_info* info, vorn_fcall_info_cache* cache)
     return false;
 }
 
-} // namespace
-
-int vorn_call_function(vorn_fcall_info* info, vorn_fcall_info_cache* cache)
+template <arguments Arguments> int call_function(vorn_fcall_info* info, vorn_fcall_info_cache* cache)
 {
     qval_set_undef(info->retval);
     if (!executor_globals.active || executor_globals.exception) return -1;
@@ -237,7 +242,7 @@ int vorn_call_function(vorn_fcall_info* info, vorn_fcall_info_cache* cache)
             return finish(-1);
         }
     }
-    if (!pass_positional(call, info) || (info->named_params && !pass_named(&call, info->named_params))) {
+    if (!pass_positional<Arguments>(call, info) || (info->named_params && !pass_named(&call, info->named_params))) {
         abandon(call);
         vorn_release_fcall_info_cache(cache);
         return finish(-1);
@@ -266,6 +271,17 @@ int vorn_call_function(vorn_fcall_info* info, vorn_fcall_info_cache* cache)
     if (through_trampoline) cache->function_handler = nullptr; // it was for this one call
     if (native && executor_globals.vm_interrupt) heed_interrupt();
     return finish(0);
+}
+
+} // namespace
+
+int vorn_call_function(vorn_fcall_info* info, vorn_fcall_info_cache* cache) { return call_function<arguments::kept>(info, cache); }
+
+int vorn_call_function_with(vorn_fcall_info* info, vorn_fcall_info_cache* cache)
+{
+    const int result = call_function<arguments::given>(info, cache);
+    for (uint32_t i = 0; i < info->param_count; i++) qval_release(&info->params[i]); // what has not been passed
+    return result;
 }
 
 int _call_user_function_impl(qval* object, qval* function_name, qval* result, uint32_t param_count, qval* params, vorn_array* named_params)

@@ -13,6 +13,11 @@ int32_t vorn_op_array_extension_handles;
 
 namespace {
 
+#ifdef QEL_CHECKED // sanitizers replace the allocator for all objects, or for none
+constexpr int load_flags = RTLD_LAZY | RTLD_GLOBAL;
+#else
+constexpr int load_flags = RTLD_LAZY | RTLD_GLOBAL | RTLD_DEEPBIND;
+#endif
 constexpr int most_resource_handles = 6;
 int resource_handles;
 
@@ -67,7 +72,7 @@ bool fits(const vorn_extension_version_info* version, const vorn_extension* exte
 
 int vorn_load_extension(const char* path)
 {
-    void* handle = dlopen(path, RTLD_LAZY | RTLD_GLOBAL | RTLD_DEEPBIND);
+    void* handle = dlopen(path, load_flags);
     if (handle) return vorn_load_extension_handle(handle, path);
     fprintf(stderr, "Failed loading %s:  %s\n", path, dlerror());
     return -1;

@@ -150,7 +150,7 @@ bool prepare_arguments(
     }
     for (uint32_t i = 0; i < given || i < counts.declared; i++) {
         const uint32_t index = i < counts.declared ? i : counts.declared;
-        const argument_check check{ frame, index, i + 1, rules[index].accepts, classes + index };
+        const argument_check check{ frame, index, i + 1, rules[index].accepts, classes ? classes + index : nullptr };
         qval* slot = vorn_frame_variable(frame, i);
         if (plain_type(check.accepts) == VORN_TYPE_MAY_BE_CALLABLE) {
             callable* result = callables++;
@@ -170,13 +170,15 @@ bool prepare_arguments(
 
 void return_text(qval* result, std::string_view text) { qval_set_bytes(result, text.data(), text.size()); }
 
-bool callable::call(qval* result, qval* arguments, uint32_t count)
+template <auto Call> static bool run(callable& callback, qval* result, qval* arguments, uint32_t count)
 {
-    info.retval = result;
-    info.params = arguments;
-    info.param_count = count;
-    return vorn_call_function(&info, &cache) == 0 && result->type != QVAL_TYPE_UNDEF;
+    callback.info.retval = result;
+    callback.info.params = arguments;
+    callback.info.param_count = count;
+    return Call(&callback.info, &callback.cache) == 0 && result->type != QVAL_TYPE_UNDEF;
 }
+bool callable::call(qval* result, qval* arguments, uint32_t count) { return run<vorn_call_function>(*this, result, arguments, count); }
+bool callable::call_with(qval* result, qval* arguments, uint32_t count) { return run<vorn_call_function_with>(*this, result, arguments, count); }
 
 bool reference::set_value(qval* value) const
 {

@@ -41,7 +41,7 @@
        : string|false, : array|false   the same; null becomes false
        : ?string                       the same; null becomes null
        : int|false, : ?int             std::optional<int64_t>; empty becomes false or null
-       : string                        std::string_view, const char*: copied
+       : string                        std::string_view, const char*: copied; a null text becomes false or null
        (no type)                       vorn_resource*; null becomes false
        : anything                      void f(…, qval* return_value): one parameter more than the text has. It is null on entry
 
@@ -101,6 +101,8 @@ struct callable {
     explicit operator bool() const { return info.size != 0; }
     /// False when the call failed or threw; the result is undefined then. The caller releases a result.
     bool call(qval* result, qval* arguments, uint32_t count);
+    /// Takes over the arguments, in any case.
+    bool call_with(qval* result, qval* arguments, uint32_t count);
 };
 
 /// A variable of the caller. Setting it can run script code (the old value's destructor) and can throw, when typed
@@ -313,10 +315,15 @@ template <size_t N> struct signature_reader {
         for (size_t i = 0; i < value.size(); i++) {
             char c = value[i];
             if (c == '\\') {
-                constexpr std::string_view letters = "nrtv0\\\"$", meanings("\n\r\t\v\0\\\"$", 8);
+                constexpr std::string_view letters = "nrtvf0\\\"$", meanings("\n\r\t\v\f\0\\\"$", 9), digits = "0123456789abcdef";
                 size_t which = letters.find(value[++i]);
-                if (which == letters.npos) malformed_signature();
-                c = meanings[which];
+                if (value[i] == 'x') {
+                    c = char(digits.find(value[i + 1]) * 16 + digits.find(value[i + 2]));
+                    i += 2;
+                } else {
+                    if (which == letters.npos) malformed_signature();
+                    c = meanings[which];
+                }
             }
             if (target.length == max_default_length) {
                 target.kind = default_kind::expression; // too long to be carried along
@@ -328,12 +335,13 @@ template <size_t N> struct signature_reader {
     constexpr void read_number(std::string_view value, parameter& target)
     {
         bool negative = value[0] == '-', fraction = false;
+        const int base = value.size() > 1 && value[0] == '0' && value[1] != '.' ? 8 : 10;
         int64_t digits = 0, scale = 1;
         for (char c : value.substr(negative)) {
             if (c == '.' && !fraction)
                 fraction = true;
             else if (c >= '0' && c <= '9') {
-                digits = digits * 10 + (c - '0');
+                digits = digits * base + (c - '0');
                 if (fraction) scale *= 10;
             } else
                 return; // a constant or an expression
@@ -599,6 +607,8 @@ template <typename T, argument_rule Rule, bool Required, unsigned Index>
                 return std::nullopt;
             else if constexpr (std::is_same_v<T, std::string_view> || std::is_same_v<T, std::optional<std::string_view>>)
                 return std::string_view(Rule.bytes, Rule.length);
+            else if constexpr (std::is_same_v<T, vorn_string*> && !Rule.has_literal)
+                return nullptr;
             else if constexpr (!Required)
                 return received<T>::from_literal(Rule.literal);
         }
@@ -631,6 +641,11 @@ template <uint32_t Type, typename T> [[gnu::always_inline]] inline void deliver(
         qval_set_double(result, value);
     } else if constexpr (std::is_same_v<T, std::string_view> || std::is_same_v<T, const char*>) {
         static_assert(fits || plain == VORN_TYPE_MAY_BE_STRING, "the function returns text, its signature does not say string");
+        if constexpr (std::is_same_v<T, const char*>)
+            if (!value) {
+                if (type & VORN_TYPE_MAY_BE_FALSE) qval_set_bool(result, false);
+                return;
+            }
         return_text(result, value);
     } else {
         if (!value) {

@@ -9,6 +9,7 @@
 #include "Vorn/api/print.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/objects/properties.h"
 #include "Vorn/vm/variables.h"
 
 namespace {
@@ -131,10 +132,7 @@ struct conversion {
             out = separate ? vorn_array_separate(value) : value->arr;
         else if (allow_object && value->type == QVAL_TYPE_OBJECT) {
             vorn_object* object = value->obj;
-            if (separate && object->properties && object->properties->header.refcount > 1) {
-                if (!vorn_array_is_immutable(object->properties)) object->properties->header.refcount--;
-                object->properties = vorn_array_dup(object->properties);
-            }
+            if (separate) vorn_separate_object_properties(object);
             out = object->handlers->get_properties(object);
         } else
             return refuse_type("array", "?array");

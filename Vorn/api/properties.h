@@ -60,5 +60,7 @@ VORN_API void vorn_restore_error_handling(const vorn_error_handling* saved);
 /* --- Questions */
 VORN_API bool vorn_is_iterable(const qval* value);
 VORN_API bool vorn_is_countable(const qval* value);
+/* What count() says of an object: its own handler, then its count() method. False: it cannot be counted. Runs script code. */
+bool vorn_count_object(vorn_object* object, int64_t* count);
 /* The default of a native parameter, evaluated from its text; -1 when it has none. */
 VORN_API int vorn_get_default_from_internal_arg_info(qval* result, const vorn_internal_arg_info* arg_info);

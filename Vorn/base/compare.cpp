@@ -64,11 +64,23 @@ qval number_for_comparison(const qval* value)
     return result;
 }
 
+/* Leaves it to the object that is one of the operands. Both are held: a __toString may take the variables away that they come from. */
+int compare_with_object(const vorn_object* object, const qval* a, const qval* b)
+{
+    qval first, second;
+    qval_copy(&first, a);
+    qval_copy(&second, b);
+    int result = object->handlers->compare(&first, &second);
+    qval_release(&first);
+    qval_release(&second);
+    return result;
+}
+
 int compare_mixed(qval* a, qval* b, bool converted)
 {
     if (a->type == QVAL_TYPE_OBJECT && b->type == QVAL_TYPE_OBJECT && a->obj == b->obj) return 0;
-    if (a->type == QVAL_TYPE_OBJECT) return a->obj->handlers->compare(a, b);
-    if (b->type == QVAL_TYPE_OBJECT) return b->obj->handlers->compare(a, b);
+    if (a->type == QVAL_TYPE_OBJECT) return compare_with_object(a->obj, a, b);
+    if (b->type == QVAL_TYPE_OBJECT) return compare_with_object(b->obj, a, b);
     if (converted) return a->type == QVAL_TYPE_ARRAY ? 1 : -1;
     if (a->type <= QVAL_TYPE_TRUE || b->type <= QVAL_TYPE_TRUE) return order<int>(qval_is_true(a), qval_is_true(b));
     qval number = number_for_comparison(a), other = number_for_comparison(b);
@@ -281,13 +293,13 @@ int vorn_binary_qval_strncasecmp(qval* first, qval* second, qval* limit)
 
 /* --- Any two values as strings */
 
+/* Both are held: turning the second one into a string can run script code, which may assign to a variable that the first one is from. */
 template <class Compare> static int compare_strings_of(qval* first, qval* second, Compare compare)
 {
-    vorn_string *first_held, *second_held;
-    const vorn_string *a = qval_get_tmp_string(first, &first_held), *b = qval_get_tmp_string(second, &second_held);
+    vorn_string *a = qval_get_string(first), *b = qval_get_string(second);
     int result = compare(a, b);
-    vorn_string_drop(first_held);
-    vorn_string_drop(second_held);
+    vorn_string_release(a);
+    vorn_string_release(b);
     return result;
 }
 int string_compare_function(qval* first, qval* second) { return string_compare_function_ex(first, second, false); }

@@ -124,6 +124,8 @@ VORN_API void vorn_hash_iterator_del(uint32_t iterator);
 VORN_API uint32_t vorn_hash_iterators_lower_pos(vorn_array* table, uint32_t start);
 VORN_API void _vorn_hash_iterators_update(vorn_array* table, uint32_t from, uint32_t to);
 VORN_API void vorn_hash_iterators_advance(vorn_array* table, uint32_t step);
+/* In a table without gaps, `inserted` elements take the place of `removed` ones: iterators on those go to the next that stays. */
+void vorn_hash_iterators_splice(vorn_array* table, uint32_t offset, uint32_t removed, uint32_t inserted);
 VORN_API void vorn_hash_iterators_remove(vorn_array* table);
 /* No iterator stands beyond the end, or it would miss what is appended. */
 VORN_API void vorn_hash_iterators_clamp(vorn_array* table);
@@ -155,6 +157,10 @@ VORN_API void vorn_hash_merge_ex(
 VORN_API vorn_array* vorn_symtable_to_proptable(vorn_array* table);
 VORN_API vorn_array* vorn_proptable_to_symtable(vorn_array* table, bool always_copy);
 
+/* Moves the elements together; iterators go along. Keys and chains are out of date then, so the caller renumbers or rehashes. */
+void vorn_hash_close_gaps(vorn_array* table);
+/* Gives the elements of a table without gaps the keys 0, 1, 2, … */
+void vorn_hash_renumber(vorn_array* table);
 VORN_API void vorn_hash_sort_ex(vorn_array* table, vorn_sort_func sort, vorn_bucket_compare compare, bool renumber);
 VORN_API void vorn_hash_bucket_swap(vorn_bucket* a, vorn_bucket* b);
 VORN_API void vorn_hash_bucket_packed_swap(vorn_bucket* a, vorn_bucket* b);

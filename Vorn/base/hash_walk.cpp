@@ -212,6 +212,13 @@ void vorn_hash_iterators_advance(vorn_array* table, uint32_t step)
 {
     iterators_of(table, [&](vorn_hash_iterator& iterator) { iterator.position += step; });
 }
+void vorn_hash_iterators_splice(vorn_array* table, uint32_t offset, uint32_t removed, uint32_t inserted)
+{
+    iterators_of(table, [&](vorn_hash_iterator& iterator) {
+        if (iterator.position < offset) return;
+        iterator.position = (iterator.position < offset + removed ? offset : iterator.position - removed) + inserted;
+    });
+}
 void vorn_hash_iterators_clamp(vorn_array* table)
 {
     iterators_of(table, [&](vorn_hash_iterator& iterator) {
@@ -385,23 +392,39 @@ void vorn_hash_bucket_renum_swap(vorn_bucket* a, vorn_bucket* b)
     b->val = value;
 }
 
-/* Each value carries its ordinal among the live elements, so that comparison functions can keep equal ones in order. */
-static void compact_with_ordinals(vorn_array* table)
+void vorn_hash_close_gaps(vorn_array* table)
 {
-    uint32_t ordinal = 0;
-    for (uint32_t position = 0; position < table->used; position++) {
-        if (!is_live(table, position)) continue;
-        if (position != ordinal) table->buckets[ordinal] = table->buckets[position];
-        table->buckets[ordinal].val.u2 = ordinal;
-        ordinal++;
+    if (table->used == table->element_count) return;
+    uint32_t to = 0;
+    for (uint32_t from = 0; from < table->used; from++) {
+        if (!is_live(table, from)) continue;
+        if (from != to) {
+            table->buckets[to] = table->buckets[from];
+            vorn_hash_iterators_update(table, from, to);
+        }
+        to++;
     }
-    table->used = ordinal;
+    table->used = to;
+}
+
+void vorn_hash_renumber(vorn_array* table)
+{
+    for (uint32_t position = 0; position < table->used; position++) {
+        vorn_bucket& bucket = table->buckets[position];
+        bucket.h = position;
+        if (bucket.key) vorn_string_release(bucket.key);
+        bucket.key = nullptr;
+    }
+    table->next_free_key = table->used;
+    if (!vorn_hash_is_packed(table)) vorn_hash_to_packed(table);
 }
 
 void vorn_hash_sort_ex(vorn_array* table, vorn_sort_func sort, vorn_bucket_compare compare, bool renumber)
 {
     if (table->element_count == 0 || (table->element_count == 1 && !renumber)) return;
-    compact_with_ordinals(table);
+    vorn_hash_close_gaps(table);
+    /* Each value carries its ordinal, so that comparison functions can keep equal ones in order. */
+    for (uint32_t position = 0; position < table->used; position++) table->buckets[position].val.u2 = position;
     bool packed = vorn_hash_is_packed(table);
     auto swap = renumber ? vorn_hash_bucket_renum_swap : packed ? vorn_hash_bucket_packed_swap : vorn_hash_bucket_swap;
     sort(table->buckets, table->used, sizeof(vorn_bucket), (vorn_compare_func)compare, (vorn_swap_func)swap);
@@ -413,14 +436,7 @@ void vorn_hash_sort_ex(vorn_array* table, vorn_sort_func sort, vorn_bucket_compa
             vorn_hash_rehash(table);
         return;
     }
-    for (uint32_t position = 0; position < table->used; position++) {
-        vorn_bucket& bucket = table->buckets[position];
-        bucket.h = position;
-        if (bucket.key) vorn_string_release(bucket.key);
-        bucket.key = nullptr;
-    }
-    table->next_free_key = table->used;
-    if (!packed) vorn_hash_to_packed(table);
+    vorn_hash_renumber(table);
 }
 
 /* --- Comparing */
@@ -477,13 +493,21 @@ int vorn_hash_compare(vorn_array* first, vorn_array* second, vorn_value_compare 
     if (first == second) return 0;
     if (first->header.type_info & VORN_PROTECTED) vorn_error_noreturn(E_ERROR, "Nesting level too deep - recursive dependency?");
     if (first->element_count != second->element_count) return first->element_count > second->element_count ? 1 : -1;
-    if (vorn_array_is_immutable(first)) return compare_elements(first, second, compare, ordered);
-    comparison here = { first, comparisons };
-    comparisons = &here;
-    first->header.type_info |= VORN_PROTECTED;
-    int result = compare_elements(first, second, compare, ordered);
-    first->header.type_info &= ~(uint32_t)VORN_PROTECTED;
-    comparisons = here.outer;
+    /* Objects among the elements can run script code; holding the tables keeps it from changing them. */
+    vorn_array_hold(second);
+    int result;
+    if (vorn_array_is_immutable(first)) {
+        result = compare_elements(first, second, compare, ordered);
+    } else {
+        comparison here = { vorn_array_hold(first), comparisons };
+        comparisons = &here;
+        first->header.type_info |= VORN_PROTECTED;
+        result = compare_elements(first, second, compare, ordered);
+        first->header.type_info &= ~(uint32_t)VORN_PROTECTED;
+        comparisons = here.outer;
+        vorn_array_release(first);
+    }
+    vorn_array_release(second);
     return result;
 }
 

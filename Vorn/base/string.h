@@ -45,6 +45,16 @@ static inline vorn_string* vorn_string_alloc(size_t length, bool persistent)
     string->len = length;
     return string;
 }
+/* For count * size + extra bytes of the request heap; an overflow ends the request. */
+static inline vorn_string* vorn_string_safe_alloc(size_t count, size_t size, size_t extra)
+{
+    vorn_string* string = (vorn_string*)_safe_emalloc(count, size, vorn_string_block_size(extra));
+    string->header.refcount = 1;
+    string->header.type_info = VORN_STRING_INFO;
+    string->h = 0;
+    string->len = count * size + extra;
+    return string;
+}
 static inline vorn_string* vorn_string_init(const char* bytes, size_t length, bool persistent)
 {
     vorn_string* string = vorn_string_alloc(length, persistent);

@@ -70,9 +70,52 @@ vorn_string* vorn_string_tolower_ex(vorn_string* string, bool persistent)
     return result;
 }
 
+namespace {
+
+/* Compares the first and the last byte of the needle at 16 places at once: several times as fast as memmem, but quadratic when many
+   places look right that are not. So it gives up in time. */
+struct substring_search {
+    const char* needle;
+    size_t size; /* 2 or more */
+    __m128i first, last;
+    size_t effort; /* bytes that may still be compared in vain */
+
+    bool matches(const char* place)
+    {
+        if (size == 2 || memcmp(place + 1, needle + 1, size - 2) == 0) return true;
+        effort -= effort < size ? effort : size;
+        return false;
+    }
+    const char* look_at(const char* places, unsigned wanted)
+    {
+        __m128i starts = _mm_cmpeq_epi8(_mm_loadu_si128((const __m128i*)places), first);
+        __m128i ends = _mm_cmpeq_epi8(_mm_loadu_si128((const __m128i*)(places + size - 1)), last);
+        for (unsigned found = (unsigned)_mm_movemask_epi8(_mm_and_si128(starts, ends)) & wanted; found; found &= found - 1)
+            if (matches(places + __builtin_ctz(found))) return places + __builtin_ctz(found);
+        return nullptr;
+    }
+};
+}
+
 const char* vorn_memnstr(const char* haystack, const char* needle, size_t needle_length, const char* end)
 {
-    return (const char*)memmem(haystack, (size_t)(end - haystack), needle, needle_length);
+    size_t length = (size_t)(end - haystack);
+    if (needle_length > length) return nullptr;
+    if (needle_length < 2) return needle_length ? (const char*)memchr(haystack, *needle, length) : haystack;
+    const char *at = haystack, *behind = end - needle_length + 1;
+    char first = *needle, last = needle[needle_length - 1];
+    substring_search search = { needle, needle_length, _mm_set1_epi8(first), _mm_set1_epi8(last), 4 * length + 4096 };
+    if (behind - at < 16) {
+        for (; at < behind; at++)
+            if (*at == first && at[needle_length - 1] == last && search.matches(at)) return at;
+        return nullptr;
+    }
+    for (; behind - at >= 16; at += 16) {
+        if (const char* found = search.look_at(at, 0xFFFF)) return found;
+        if (!search.effort) return (const char*)memmem(at, (size_t)(end - at), needle, needle_length);
+    }
+    /* The last 16 places, without those that are done. */
+    return at == behind ? nullptr : search.look_at(behind - 16, 0xFFFFu << (16 - (behind - at)) & 0xFFFF);
 }
 const char* vorn_memnrstr(const char* haystack, const char* needle, size_t needle_length, const char* end)
 {

@@ -90,7 +90,7 @@ bool compile_array_slice(znode* result, const special_call& call)
     return true;
 }
 
-/* The third argument of in_array(); false when it is not known yet. */
+/* The third argument of in_array(); false when it is not known yet, or no boolean: the function decides what to make of that. */
 bool read_strictness(const special_call& call, bool* strict)
 {
     *strict = false;
@@ -98,8 +98,8 @@ bool read_strictness(const special_call& call, bool* strict)
     vorn_ast* ast = call.args->child[2];
     if (ast->kind == VORN_AST_CONST) vorn_eval_const_expr(&call.args->child[2]);
     qval* value = constant_argument(call, 2);
-    if (value) *strict = qval_is_true(value);
-    return value;
+    *strict = value && value->type == QVAL_TYPE_TRUE;
+    return *strict || (value && value->type == QVAL_TYPE_FALSE);
 }
 
 /* The values of an array as keys; false when looking up a key would not mean the same as comparing with the values. */

@@ -346,11 +346,13 @@ bool take_free_slot(vorn_refcounted* payload)
     return true;
 }
 
-[[gnu::cold]] void possible_root_when_full(vorn_refcounted* payload)
+[[gnu::cold]] void collect_and_record(vorn_refcounted* payload)
 {
     if (gc.enabled && !gc.active) {
+        const bool is_full = !gc.unused && gc.first_unused >= gc.threshold;
         payload->refcount++;
-        adjust_threshold(uint32_t(gc_collect_cycles()));
+        const auto freed = uint32_t(gc_collect_cycles());
+        if (is_full) adjust_threshold(freed);
         if (--payload->refcount == 0) {
             rc_dtor_func(payload);
             return;
@@ -370,9 +372,9 @@ void gc_possible_root(vorn_refcounted* payload)
 #ifdef QEL_CHECKED
     /* Set QEL_COLLECT_ALWAYS to have a collection for every possible root. */
     static const bool always = getenv("QEL_COLLECT_ALWAYS") != nullptr;
-    if (always) return possible_root_when_full(payload);
+    if (always) return collect_and_record(payload);
 #endif
-    if (!take_free_slot(payload)) possible_root_when_full(payload);
+    if (!take_free_slot(payload)) collect_and_record(payload);
 }
 
 void gc_remove_from_buffer(vorn_refcounted* payload)

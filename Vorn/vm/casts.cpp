@@ -1,6 +1,7 @@
 /* Casts, and the compiled forms of strlen(), count() and gettype(). */
 #include "Vorn/api/errors.h"
 #include "Vorn/api/parse.h"
+#include "Vorn/api/properties.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/objects/interfaces.h"
 #include "Vorn/vm/operands.h"
@@ -70,21 +71,6 @@ template <kind A> vm_step string_length(vorn_execute_data* frame, const vorn_op*
 
 /* --- count */
 
-/// Asks the object's own handler, then its count() method. False: it cannot be counted.
-bool count_object(vorn_object* object, int64_t* count)
-{
-    *count = 0;
-    if (object->handlers->count_elements && object->handlers->count_elements(object, count) == 0) return true;
-    if (executor_globals.exception) return true;
-    if (!instanceof_function(object->ce, vorn_ce_countable)) return false;
-    qval answer;
-    qval_set_undef(&answer);
-    vorn_call_method(object, object->ce, nullptr, "count", 5, &answer, 0, nullptr, nullptr);
-    *count = qval_get_long(&answer);
-    qval_release(&answer);
-    return true;
-}
-
 [[gnu::noinline]] vm_step count_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
@@ -93,7 +79,7 @@ bool count_object(vorn_object* object, int64_t* count)
         int64_t count = 0;
         if (subject->type == QVAL_TYPE_ARRAY)
             count = vorn_array_count(subject->arr);
-        else if (subject->type != QVAL_TYPE_OBJECT || !count_object(subject->obj, &count))
+        else if (subject->type != QVAL_TYPE_OBJECT || !vorn_count_object(subject->obj, &count))
             vorn_type_error("%s(): Argument #1 ($value) must be of type Countable|array, %s given", op->extended_value ? "sizeof" : "count",
                 vorn_qval_type_name(subject));
         qval_set_int(result(frame, op), count);
@@ -127,6 +113,20 @@ vm_step get_type(vorn_execute_data* frame, const vorn_op* op)
 }
 
 } // namespace
+
+bool vorn_count_object(vorn_object* object, int64_t* count)
+{
+    *count = 0;
+    if (object->handlers->count_elements && object->handlers->count_elements(object, count) == 0) return true;
+    if (executor_globals.exception) return true;
+    if (!instanceof_function(object->ce, vorn_ce_countable)) return false;
+    qval answer;
+    qval_set_undef(&answer);
+    vorn_call_method(object, object->ce, nullptr, "count", 5, &answer, 0, nullptr, nullptr);
+    *count = qval_get_long(&answer);
+    qval_release(&answer);
+    return true;
+}
 
 VM_HANDLERS(VORN_CAST, is_value(v.op1), cast)
 VM_HANDLERS(VORN_STRLEN, is_value(v.op1), string_length<v.op1>)

@@ -42,6 +42,8 @@ void move_frame_into(vorn_generator* generator, const vorn_execute_data* frame, 
     }
     info |= VORN_CALL_GENERATOR | VORN_CALL_ALLOCATED | VORN_CALL_TOP;
     generator->execute_data = home;
+    /* Only a finally block could want to run when the generator is given up. */
+    if (!(code.fn_flags & VORN_FN_HAS_FINALLY)) generator->std.header.type_info |= VORN_DESTRUCTOR_CALLED;
 }
 
 vm_step create_generator(vorn_execute_data* frame, const vorn_op* op)

@@ -173,23 +173,9 @@ template <kind C, int mode> vm_step fetch(vorn_execute_data* frame, const vorn_o
         container = &container->ref->val;
     }
     vorn_object* object = container->obj;
-    void** cache = cache_slot(frame, op->extended_value);
-    if (object->ce != cache[0]) [[unlikely]]
+    const qval* found = known_place<place_for::reading>(frame, op, object, op->extended_value);
+    if (!found || found->type == QVAL_TYPE_UNDEF) [[unlikely]]
         VM_BECOME(proceed<fetch_slow<mode>>);
-
-    const qval* found;
-    const intptr_t place = (intptr_t)cache[1];
-    if (place > 0) [[likely]] {
-        found = vorn_property_slot(object, (uint32_t)place);
-        if (found->type == QVAL_TYPE_UNDEF) [[unlikely]]
-            VM_BECOME(proceed<fetch_slow<mode>>);
-    } else {
-        const uint64_t distance = (uint64_t)(-place - 2);
-        if (!object->properties || distance >= (uint64_t)object->properties->used * sizeof(vorn_bucket)) VM_BECOME(proceed<fetch_slow<mode>>);
-        auto* bucket = (const vorn_bucket*)((const char*)object->properties->buckets + distance);
-        if (bucket->key != vorn_op_literal(op, op->op2)->str || bucket->val.type == QVAL_TYPE_UNDEF) VM_BECOME(proceed<fetch_slow<mode>>);
-        found = &bucket->val;
-    }
     if (found->type == QVAL_TYPE_REFERENCE) [[unlikely]]
         found = &found->ref->val;
     qval_copy(result(frame, op), found);
@@ -220,7 +206,7 @@ template <kind C> vm_step isset(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval* container = container_of<C>(frame, op);
     if ((C != UNUSED && container->type != QVAL_TYPE_OBJECT) || op->extended_value & 1) VM_BECOME(answer<isset_slow>);
-    const qval* found = declared_slot(container->obj, cache_slot(frame, op->extended_value));
+    const qval* found = known_place<place_for::reading>(frame, op, container->obj, op->extended_value);
     if (!found || found->type == QVAL_TYPE_UNDEF || found->type == QVAL_TYPE_REFERENCE) VM_BECOME(answer<isset_slow>);
     VM_DELIVER(frame, op, op->result_type, found->type != QVAL_TYPE_NULL);
 }
@@ -240,10 +226,9 @@ void assign_slow(vorn_execute_data* frame, const vorn_op* op)
             qval_release(&value);
         } else if (!executor_globals.exception) {
             vorn_object* object = access.object();
-            qval* slot = access.cache ? declared_slot(object, access.cache) : nullptr;
+            qval* slot = access.cache ? known_place<place_for::writing>(object, access.cache, access.name) : nullptr;
             const auto* typed = slot ? (const vorn_property_info*)access.cache[2] : nullptr;
-            if (slot && (slot->type != QVAL_TYPE_UNDEF || slot->uninitialised) && (!typed || typed->type.type_mask & (1u << value.type))) {
-                slot->uninitialised = 0;
+            if (slot && slot->type != QVAL_TYPE_UNDEF && (!typed || typed->type.type_mask & (1u << value.type))) {
                 assign(slot, &value, vorn_frame_is_strict(frame), used_result(frame, op));
             } else {
                 const qval* stored = object->handlers->write_property(object, access.name, &value, access.cache);
@@ -260,32 +245,41 @@ void assign_slow(vorn_execute_data* frame, const vorn_op* op)
     release_operands(frame, op);
 }
 
+/// Into a known place that holds something to be released, or a reference.
+template <kind C, kind D> void replace_property(vorn_execute_data* frame, const vorn_op* op)
+{
+    begin(frame, op);
+    qval value;
+    store<D>(&value, read<D>(frame, op + 1, (op + 1)->op1));
+    qval* place = known_place<place_for::writing>(frame, op, object_to_change<C>(frame, op), op->extended_value);
+    assign(place, &value, vorn_frame_is_strict(frame), used_result(frame, op));
+}
+
 template <kind C, kind D> vm_step assign_property(vorn_execute_data* frame, const vorn_op* op)
 {
     vorn_object* object = object_to_change<C>(frame, op);
     if (C != UNUSED && !object) [[unlikely]]
         VM_BECOME(proceed<assign_slow, 2>);
-    void** cache = cache_slot(frame, op->extended_value);
-    qval* slot = declared_slot(object, cache);
+    qval* place = known_place<place_for::writing>(frame, op, object, op->extended_value);
     const qval* source = read<D>(frame, op + 1, (op + 1)->op1);
-    if (!slot || (D == CV && source->type == QVAL_TYPE_UNDEF) || (D != CONST && source->type == QVAL_TYPE_REFERENCE)) [[unlikely]]
+    if (!place || (D == CV && source->type == QVAL_TYPE_UNDEF) || (D != CONST && source->type == QVAL_TYPE_REFERENCE)) [[unlikely]]
         VM_BECOME(proceed<assign_slow, 2>);
-    if (auto* typed = (const vorn_property_info*)cache[2])
+    if (auto* typed = (const vorn_property_info*)cache_slot(frame, op->extended_value)[2])
         if (!(typed->type.type_mask & (1u << source->type))) [[unlikely]]
             VM_BECOME(proceed<assign_slow, 2>);
-    if (qval_is_counted(slot)) {
+    if (qval_is_counted(place)) {
         /* Only what neither dies nor has to be offered to the cycle collector can be let go of here. */
-        vorn_refcounted* old = slot->counted;
-        if (slot->type == QVAL_TYPE_REFERENCE || old->refcount == 1 || !(old->type_info & (VORN_GC_INFO | VORN_NOT_COLLECTABLE)))
-            VM_BECOME(proceed<assign_slow, 2>);
+        vorn_refcounted* old = place->counted;
+        if (place->type == QVAL_TYPE_REFERENCE || old->refcount == 1 || !(old->type_info & (VORN_GC_INFO | VORN_NOT_COLLECTABLE)))
+            VM_BECOME(proceed<replace_property<C, D>, 2>);
         old->refcount--;
-    } else if (slot->type == QVAL_TYPE_UNDEF && !slot->uninitialised) {
-        VM_BECOME(proceed<assign_slow, 2>);
+    } else if (place->type == QVAL_TYPE_UNDEF) {
+        if (!place->uninitialised) VM_BECOME(proceed<assign_slow, 2>);
+        place->uninitialised = 0;
     }
-    qval_copy_value(slot, source);
-    slot->uninitialised = 0;
-    if constexpr (!is_temporary(D)) qval_hold(slot);
-    if (result_is_used(op)) qval_copy(result(frame, op), slot);
+    qval_copy_value(place, source);
+    if constexpr (!is_temporary(D)) qval_hold(place);
+    if (result_is_used(op)) qval_copy(result(frame, op), place);
     VM_CONTINUE(frame, op + 2);
 }
 
@@ -334,12 +328,11 @@ template <kind C> vm_step fetch_cell(vorn_execute_data* frame, const vorn_op* op
     vorn_object* object = object_to_change<C>(frame, op);
     if (C != UNUSED && !object) [[unlikely]]
         VM_BECOME(proceed<fetch_cell_slow<VORN_FETCH_WRITE>>);
-    void** cache = cache_slot(frame, op->extended_value);
-    qval* slot = declared_slot(object, cache);
+    qval* slot = known_place<place_for::writing>(frame, op, object, op->extended_value);
     if (!slot || slot->type == QVAL_TYPE_UNDEF) [[unlikely]]
         VM_BECOME(proceed<fetch_cell_slow<VORN_FETCH_WRITE>>);
     const uint32_t flags = op->extended_value & (VORN_FETCH_BY_REFERENCE | VORN_FETCH_FOR_DIMENSION_WRITE);
-    if (flags && cache[2] && (flags != VORN_FETCH_FOR_DIMENSION_WRITE || slot->type != QVAL_TYPE_ARRAY))
+    if (flags && cache_slot(frame, op->extended_value)[2] && (flags != VORN_FETCH_FOR_DIMENSION_WRITE || slot->type != QVAL_TYPE_ARRAY))
         VM_BECOME(proceed<fetch_cell_slow<VORN_FETCH_WRITE>>);
     qval_set_indirect(result(frame, op), slot);
     VM_CONTINUE(frame, op + 1);

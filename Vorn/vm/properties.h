@@ -90,10 +90,27 @@ template <kind C> inline vorn_object* object_to_change(vorn_execute_data* frame,
     return container->obj;
 }
 
-inline qval* declared_slot(vorn_object* object, void** cache)
+/* Where the site found the property last time: in its slot, or in the object's own table if nobody shares that. Null: ask the object.
+   A declared slot can be undefined. */
+enum class place_for { reading, writing };
+template <place_for use> inline qval* known_place(vorn_object* object, void** cache, const vorn_string* name)
 {
-    if (object->ce != cache[0] || (intptr_t)cache[1] <= 0) return nullptr;
-    return vorn_property_slot(object, (uint32_t)(uintptr_t)cache[1]);
+    if (object->ce != cache[0]) [[unlikely]]
+        return nullptr;
+    const auto place = (intptr_t)cache[1];
+    if (place > 0) [[likely]]
+        return vorn_property_slot(object, (uint32_t)place);
+    const vorn_array* table = object->properties;
+    const auto distance = (uint64_t)(-place - 2);
+    if (!table || distance >= (uint64_t)table->used * sizeof(vorn_bucket)) return nullptr;
+    if (use == place_for::writing && table->header.refcount != 1) return nullptr;
+    auto* bucket = (vorn_bucket*)((char*)table->buckets + distance);
+    return bucket->key == name && bucket->val.type != QVAL_TYPE_UNDEF ? &bucket->val : nullptr;
+}
+/* The same for an instruction whose name is a constant. */
+template <place_for use> inline qval* known_place(vorn_execute_data* frame, const vorn_op* op, vorn_object* object, uint32_t cache_offset)
+{
+    return known_place<use>(object, cache_slot(frame, cache_offset), vorn_op_literal(op, op->op2)->str);
 }
 
 /* The kinds of container that a write accepts. */

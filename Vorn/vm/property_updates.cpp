@@ -30,11 +30,11 @@ qval* vm::bind_property(vorn_execute_data* frame, qval* place, vorn_property_inf
 namespace {
 using namespace vm;
 
-/// The slot of a declared property, whatever it holds; null for everything that takes the general way.
+/// The property's place, whatever it holds; null for everything that takes the general way.
 template <kind C> inline qval* slot_to_change(vorn_execute_data* frame, const vorn_op* op, uint32_t cache_offset)
 {
     vorn_object* object = object_to_change<C>(frame, op);
-    return C != UNUSED && !object ? nullptr : declared_slot(object, cache_slot(frame, cache_offset));
+    return C != UNUSED && !object ? nullptr : known_place<place_for::writing>(frame, op, object, cache_offset);
 }
 
 /// The value of an object's property as a count of the caller's own; false with an exception pending.
@@ -145,6 +145,18 @@ void assign_op_slow(vorn_execute_data* frame, const vorn_op* op)
     release_operands(frame, op);
 }
 
+/// `.=` between two strings; the place is known.
+template <kind C> [[gnu::noinline]] vm_step append_string(vorn_execute_data* frame, const vorn_op* op)
+{
+    const vorn_op* data = op + 1;
+    qval* place = slot_to_change<C>(frame, op, data->extended_value);
+    const qval* tail = cell(frame, data, data->op1_type, data->op1);
+    append_to(place, tail->str);
+    if (data->op1_type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR)) vorn_string_release(tail->str);
+    if (result_is_used(op)) qval_copy(result(frame, op), place);
+    VM_CONTINUE(frame, op + 2);
+}
+
 template <kind C> vm_step assign_op(vorn_execute_data* frame, const vorn_op* op)
 {
     const vorn_op* data = op + 1;
@@ -165,6 +177,7 @@ template <kind C> vm_step assign_op(vorn_execute_data* frame, const vorn_op* op)
             : operation == VORN_SUB        ? slot->dval - operand->dval
                                            : slot->dval * operand->dval;
     } else {
+        if (operation == VORN_CONCAT && slot->type == QVAL_TYPE_STRING && operand->type == QVAL_TYPE_STRING) VM_BECOME(append_string<C>);
         VM_BECOME(proceed<assign_op_slow, 2>);
     }
     if (result_is_used(op)) qval_copy_value(result(frame, op), slot);

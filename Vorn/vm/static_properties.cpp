@@ -113,6 +113,26 @@ void assign_static(vorn_execute_data* frame, const vorn_op* op)
         assign(place.cell, &value, strict, used_result(frame, op));
 }
 
+/* The cell of a place that never changes and was found before; null for everything that takes the general way. */
+inline qval* known_cell(vorn_execute_data* frame, const vorn_op* op, uint32_t cache_offset)
+{
+    return is_fixed(op) ? (qval*)cache_slot(frame, cache_offset)[1] : nullptr;
+}
+
+template <kind D> vm_step assign_known(vorn_execute_data* frame, const vorn_op* op)
+{
+    qval* place = known_cell(frame, op, op->extended_value);
+    const qval* source = read<D>(frame, op + 1, (op + 1)->op1);
+    if (!place || qval_is_counted(place) || source->type == QVAL_TYPE_UNDEF || source->type == QVAL_TYPE_REFERENCE)
+        VM_BECOME(proceed<assign_static, 2>);
+    const auto* info = (const vorn_property_info*)cache_slot(frame, op->extended_value)[2];
+    if (vorn_type_is_set(info->type) && !(info->type.type_mask & (1u << source->type))) VM_BECOME(proceed<assign_static, 2>);
+    qval_copy_value(place, source);
+    if constexpr (!is_temporary(D)) qval_hold(place);
+    if (result_is_used(op)) qval_copy(result(frame, op), place);
+    VM_CONTINUE(frame, op + 2);
+}
+
 void assign_op_static(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
@@ -128,6 +148,19 @@ void assign_op_static(vorn_execute_data* frame, const vorn_op* op)
         }
     }
     release(frame, data->op1_type, data->op1);
+}
+
+vm_step add_to_known(vorn_execute_data* frame, const vorn_op* op)
+{
+    const vorn_op* data = op + 1;
+    qval* place = known_cell(frame, op, data->extended_value);
+    const qval* operand = cell(frame, data, data->op1_type, data->op1);
+    int64_t sum;
+    if (!place || op->extended_value != VORN_ADD || !both_int(place, operand) || __builtin_add_overflow(place->lval, operand->lval, &sum))
+        VM_BECOME(proceed<assign_op_static, 2>);
+    place->lval = sum;
+    if (result_is_used(op)) qval_set_int(result(frame, op), sum);
+    VM_CONTINUE(frame, op + 2);
 }
 
 template <bool post> void incdec_slow(vorn_execute_data* frame, const vorn_op* op)
@@ -223,8 +256,8 @@ VM_HANDLER(VORN_FETCH_STATIC_PROP_RW, proceed<fetch_slow<VORN_FETCH_READ_WRITE>>
 VM_HANDLER(VORN_FETCH_STATIC_PROP_IS, proceed<fetch_slow<VORN_FETCH_ISSET>>)
 VM_HANDLER(VORN_FETCH_STATIC_PROP_UNSET, proceed<fetch_slow<VORN_FETCH_UNSET_MODE>>)
 VM_HANDLER(VORN_FETCH_STATIC_PROP_FUNC_ARG, fetch_argument)
-VM_HANDLERS(VORN_ASSIGN_STATIC_PROP, is_value(v.data), proceed<assign_static, 2>)
-VM_HANDLER(VORN_ASSIGN_STATIC_PROP_OP, proceed<assign_op_static, 2>)
+VM_HANDLERS(VORN_ASSIGN_STATIC_PROP, is_value(v.data), assign_known<tmp_or_var(v.data)>)
+VM_HANDLER(VORN_ASSIGN_STATIC_PROP_OP, add_to_known)
 VM_HANDLER(VORN_ASSIGN_STATIC_PROP_REF, proceed<bind_static, 2>)
 VM_HANDLER(VORN_PRE_INC_STATIC_PROP, incdec<false>)
 VM_HANDLER(VORN_POST_INC_STATIC_PROP, incdec<true>)

@@ -54,6 +54,9 @@ enum {
     QEL_STREAM_FLAG_IS_DIR = 0x40,
     QEL_STREAM_FLAG_NO_FCLOSE = 0x80, /* scripts may not close it */
     QEL_STREAM_FLAG_SUPPRESS_ERRORS = 0x100, /* reads and writes fail without a notice */
+    QEL_STREAM_FLAG_IS_PIPE = 0x200, /* a read returns what is there */
+    QEL_STREAM_FLAG_IN_USE = 0x400, /* see stream_hold */
+    QEL_STREAM_FLAG_CLOSE_LATER = 0x800, /* closed while it was in use */
 };
 #define QEL_STREAM_FLAG_WAS_WRITTEN 0x80000000u /* since the last flush */
 
@@ -125,6 +128,31 @@ enum {
 VORN_API int _qel_stream_free(qel_stream* stream, int close_options);
 VORN_API int _qel_stream_free_enclosed(qel_stream* stream, int close_options);
 
+#ifdef __cplusplus
+/// Keeps a stream's record for as long as this lives, whatever script code does: a stream that is closed meanwhile looks closed to
+/// scripts at once and goes when the outermost holder does. Whoever uses a stream after a call that can run script code needs one.
+class stream_hold {
+public:
+    explicit stream_hold(qel_stream* stream)
+        : stream(stream->flags & QEL_STREAM_FLAG_IN_USE ? nullptr : stream)
+    {
+        stream->flags |= QEL_STREAM_FLAG_IN_USE;
+    }
+    ~stream_hold()
+    {
+        if (!stream) return;
+        stream->flags &= ~uint32_t(QEL_STREAM_FLAG_IN_USE);
+        if (stream->flags & QEL_STREAM_FLAG_CLOSE_LATER) [[unlikely]]
+            _qel_stream_free(stream, stream->is_persistent ? QEL_STREAM_FREE_CLOSE_PERSISTENT : QEL_STREAM_FREE_CLOSE);
+    }
+    stream_hold(const stream_hold&) = delete;
+    stream_hold& operator=(const stream_hold&) = delete;
+
+private:
+    qel_stream* stream;
+};
+#endif
+
 /* --- Reading. -1 and null on failure only when nothing was read before. */
 VORN_API ssize_t _qel_stream_read(qel_stream* stream, char* buffer, size_t size);
 VORN_API int _qel_stream_getc(qel_stream* stream); /* -1 at the end */
@@ -132,6 +160,8 @@ VORN_API vorn_string* qel_stream_read_to_str(qel_stream* stream, size_t length);
 VORN_API int _qel_stream_fill_read_buffer(qel_stream* stream, size_t size);
 /* One line with its ending. A null buffer: the result is new, for _efree, and any length. */
 VORN_API char* _qel_stream_get_line(qel_stream* stream, char* buffer, size_t maximum, size_t* length);
+/* The same as a string; at most `maximum` bytes, 0: any length. */
+VORN_API vorn_string* qel_stream_get_line_string(qel_stream* stream, size_t maximum);
 /* Where the first line ends: in `text`, or in the buffered bytes. */
 VORN_API const char* qel_stream_locate_eol(qel_stream* stream, vorn_string* text);
 /* The bytes up to the delimiter, which is consumed; at most `maximum`. */

@@ -26,6 +26,12 @@ int cli_server_run(int count, char** words);
 extern const vorn_function_entry cli_functions[];
 extern const vorn_function_entry cli_server_functions[];
 
+/* The web server's log: level 1 is for what must be known, 2 for failures, 3 for every request. */
+VORN_API void cli_server_logf(int level, const char* format, ...) VORN_FORMAT(2, 3);
+/* The running request's headers by their names, and those that its script has set so far. */
+vorn_array* cli_server_request_headers();
+vorn_array* cli_server_response_headers();
+
 /* --- Process title: what process listings show, written over the memory of the arguments and the environment */
 enum { PROC_TITLE_OK = 0, PROC_TITLE_UNSUPPORTED = 1, PROC_TITLE_NOT_INITIALIZED = 2, PROC_TITLE_NOT_CONTIGUOUS = 3 };
 /* To be called first; returns the argument vector to use from then on. */

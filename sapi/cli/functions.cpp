@@ -1,4 +1,5 @@
-/* Functions that scripts have in this program only: process titles, chroot(), and loading a module at run time. */
+/* Functions that scripts have in this program only: process titles, chroot(), loading a module at run time,
+   and the headers of requests to the web server. */
 #include <errno.h>
 #include <string.h>
 #include <unistd.h>
@@ -48,5 +49,14 @@ constexpr vorn_function_entry cli_functions[] = {
     get_title_row,
     fn<"chroot(string $directory): bool", change_root>,
     raw<"dl(string $extension_filename): bool", qif_dl>,
+    {},
+};
+
+constexpr vorn_function_entry cli_server_functions[] = {
+    set_title_row,
+    get_title_row,
+    fn<"apache_request_headers(): array", cli_server_request_headers>,
+    fn<"apache_response_headers(): array", cli_server_response_headers>,
+    fn<"getallheaders(): array", cli_server_request_headers>,
     {},
 };

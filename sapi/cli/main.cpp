@@ -139,7 +139,7 @@ void add_setting(FILE* settings, const char* argument)
 /// 0 to go on, 1 after an error, -1 when the help was all that was wanted.
 int read_start_options(int count, char** words, start_options* options, FILE* settings)
 {
-    char* value = nullptr;
+    static char* value; // its address tells this scan from the runner's
     int index = 1, option;
     while ((option = qel_getopt(count, words, cli_options, &value, &index, 1, 2)) != -1) {
         switch (option) {
@@ -188,8 +188,8 @@ int run(int count, char** words, const start_options& options)
         if (options.extended_information) compiler_globals.compiler_options |= VORN_COMPILE_EXTENDED_STMT | VORN_COMPILE_EXTENDED_FCALL;
         if (!guarded([&] { status = (serves ? cli_server_run : cli_run)(count, words); }))
             status = executor_globals.exit_status ? executor_globals.exit_status : 255;
-        qel_module_shutdown();
     }
+    qel_module_shutdown();
     sapi_shutdown();
     return status;
 }

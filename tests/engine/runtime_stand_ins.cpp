@@ -7,32 +7,27 @@
 
 #define WEAK extern "C" __attribute__((weak, visibility("default")))
 
-WEAK vorn_string* qel_escape_html_entities_ex(const unsigned char* text, size_t length, int, int, const char*, bool, bool)
-{
-    return vorn_string_init(reinterpret_cast<const char*>(text), length, false);
-}
-WEAK vorn_string* qel_format_date(const char*, size_t, int64_t, bool) { return vorn_string_from_text("-"); }
-
 #define X(name) \
     __attribute__((weak, visibility("default"))) long name() { return 0; }
 extern "C" {
-X(_qel_stream_open_wrapper_as_file) X(_qel_stream_open_wrapper_ex) X(_qel_stream_get_url_stream_wrappers_hash) X(qel_stream_xport_get_hash)
-X(_qel_get_stream_filters_hash) X(_qel_stream_read) X(_qel_stream_get_line) X(_qel_stream_free) X(_qel_stream_seek) X(_qel_stream_temp_create_ex) X(_qel_stream_truncate_set_size) X(_qel_stream_write)
-X(qel_init_stream_wrappers) X(qel_shutdown_stream_hashes) X(qel_shutdown_stream_wrappers) X(qel_stream_locate_url_wrapper)
 X(gc_globals_init) X(gc_globals_free) X(vorn_observer_startup) X(vorn_observer_post_startup) X(vorn_observer_shutdown) X(vorn_observer_fcall_end_all)
 }
 #undef X
-WEAK void qel_call_shutdown_functions() { }
-WEAK void qel_free_shutdown_functions() { }
+
+#include <errno.h>
+
+#include "Vorn/api/resources.h"
+#include "main/streams/stream.h"
+WEAK int qel_le_stream_context()
+{
+    static int type = vorn_register_list_destructors_ex(
+        [](vorn_resource* resource) { qel_stream_context_free(static_cast<qel_stream_context*>(resource->ptr)); }, nullptr, "stream-context", 0);
+    return type;
+}
 WEAK int qel_url_scanner_add_var(const char*, size_t, const char*, size_t, int) { return -1; }
 WEAK int qel_url_scanner_reset_vars() { return -1; }
-WEAK vorn_string* qel_base64_decode_ex(const unsigned char*, size_t, bool) { return nullptr; }
+WEAK vorn_string* qel_base64_encode(const unsigned char*, size_t) { return vorn_empty_string; }
 struct vorn_highlight_colours;
-WEAK void qel_get_highlight_struct(vorn_highlight_colours*) { }
-WEAK void qel_clear_stat_cache(bool, const char*, size_t) { }
 WEAK int qel_on_browscap(vorn_ini_entry*, vorn_string*, void*, void*, void*, int) { return 0; }
 
-#include "sapi/cli/cli.h"
-__attribute__((weak)) sapi_module_record cli_server_module_record = { .name = "cli-server" };
-__attribute__((weak)) extern const vorn_function_entry cli_server_functions[1] = {};
-__attribute__((weak)) int cli_server_run(int, char**) { return 1; }
+WEAK int qel_mail(const char*, const char*, const char*, const char*, const char*) { return 0; }

@@ -7,13 +7,6 @@
 
 namespace {
 
-bool refuse_dynamic_call(const vorn_execute_data* frame, const char* what)
-{
-    if (!(frame->This.type_info & VORN_CALL_DYNAMIC)) return false;
-    vorn_throw_error(nullptr, "Cannot call %s dynamically", what);
-    return true;
-}
-
 bool is_function(const vorn_execute_data* frame) { return frame && frame->func && !(frame->This.type_info & VORN_CALL_CODE); }
 
 void copy_argument(qval* target, const qval* argument)
@@ -33,7 +26,7 @@ int64_t core::func_num_args(vorn_execute_data* frame)
         vorn_throw_error(nullptr, "func_num_args() must be called from a function context");
         return 0;
     }
-    return refuse_dynamic_call(frame, "func_num_args()") ? -1 : int64_t(vorn_frame_num_args(caller));
+    return vorn_refuse_dynamic_call(frame, "func_num_args()") ? -1 : int64_t(vorn_frame_num_args(caller));
 }
 
 void core::func_get_arg(vorn_execute_data* frame, int64_t position, qval* result)
@@ -43,7 +36,7 @@ void core::func_get_arg(vorn_execute_data* frame, int64_t position, qval* result
         vorn_argument_value_error(1, "must be greater than or equal to 0");
     else if (!is_function(caller))
         vorn_throw_error(nullptr, "func_get_arg() cannot be called from the global scope");
-    else if (refuse_dynamic_call(frame, "func_get_arg()"))
+    else if (vorn_refuse_dynamic_call(frame, "func_get_arg()"))
         return;
     else if (position >= vorn_frame_num_args(caller))
         vorn_argument_value_error(1, "must be less than the number of the arguments passed to the currently executed function");
@@ -58,7 +51,7 @@ vorn_array* core::func_get_args(vorn_execute_data* frame)
         vorn_throw_error(nullptr, "func_get_args() cannot be called from the global scope");
         return nullptr;
     }
-    if (refuse_dynamic_call(frame, "func_get_args()")) return nullptr;
+    if (vorn_refuse_dynamic_call(frame, "func_get_args()")) return nullptr;
     const uint32_t count = vorn_frame_num_args(caller);
     if (!count) return VORN_EMPTY_ARRAY;
     vorn_array* array = vorn_new_packed_array(count);
@@ -68,7 +61,7 @@ vorn_array* core::func_get_args(vorn_execute_data* frame)
 
 vorn_array* core::get_defined_vars(vorn_execute_data* frame)
 {
-    if (refuse_dynamic_call(frame, "get_defined_vars()")) return nullptr;
+    if (vorn_refuse_dynamic_call(frame, "get_defined_vars()")) return nullptr;
     vorn_array* table = vorn_rebuild_symbol_table();
     return table ? vorn_array_dup(table) : VORN_EMPTY_ARRAY;
 }

@@ -7,7 +7,9 @@
 #pragma once
 
 #include "Vorn/api/errors.h"
+#include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/objects/properties.h"
 #include "Vorn/vm/frame.h"
 
 /// Puts a copy of `source` into a cell of another array.
@@ -77,6 +79,36 @@ inline void copy_key(qval* target, uint64_t h, vorn_string* key)
         qval_set_int(target, (int64_t)h);
 }
 
+/// The key that a value gives: an integer, also one written as text, or the text. Not usable after throwing; can run script code.
+struct text_key {
+    vorn_string* name = nullptr; // null: an integer key
+    vorn_string* held = nullptr;
+    uint64_t index = 0;
+    bool usable = true;
+
+    explicit text_key(qval* value)
+    {
+        value = qval_deref(value);
+        if (value->type == QVAL_TYPE_LONG) {
+            index = uint64_t(value->lval);
+            return;
+        }
+        name = qval_try_get_tmp_string(value, &held);
+        usable = name;
+        if (usable && vorn_is_numeric_key(name->val, name->len, &index)) name = nullptr;
+    }
+    text_key(const text_key&) = delete;
+    ~text_key() { vorn_string_drop(held); }
+};
+
+/// Sets of texts are arrays with the texts as keys. False when it is there already.
+inline bool add_to_set(vorn_array* set, const text_key& text)
+{
+    qval nothing;
+    qval_set_null(&nothing);
+    return text.name ? vorn_hash_add(set, text.name, &nothing) : vorn_hash_index_add(set, text.index, &nothing);
+}
+
 /// An argument passed by value, for functions that run script code while they walk it. The frame holds every such array; only $GLOBALS is the
 /// live table of variables, so that is copied.
 struct still_array {
@@ -95,6 +127,44 @@ struct still_array {
     operator vorn_array*() const { return array; }
     vorn_array* operator->() const { return array; }
 };
+
+/// The elements of an array, or the properties of an object.
+inline vorn_array* table_of(const qval* value)
+{
+    return value->type == QVAL_TYPE_ARRAY ? value->arr : value->obj->handlers->get_properties(value->obj);
+}
+/// The same to be changed; the array must be the variable's own already.
+inline vorn_array* table_to_change(const qval* value)
+{
+    if (value->type == QVAL_TYPE_OBJECT) vorn_separate_object_properties(value->obj);
+    return table_of(value);
+}
+
+/// The references that a recursive function is inside of, innermost first. Only a reference can lead back into an array that is being walked,
+/// and then it has more than one holder.
+struct reference_path {
+    const vorn_reference* reference;
+    const reference_path* outer;
+
+    /// Whether following the reference would go round in a circle; true after throwing.
+    static bool refuse_circle(const reference_path* path, const vorn_reference* next)
+    {
+        if (next->header.refcount == 1) return false;
+        while (path && path->reference != next) path = path->outer;
+        if (path) vorn_throw_error(nullptr, "Recursion detected");
+        return path;
+    }
+};
+
+/// The same for an argument in its slot, which then holds the copy.
+inline void make_still(qval* argument)
+{
+    if (argument->arr != &executor_globals.symbol_table) return;
+    qval live;
+    qval_copy_value(&live, argument);
+    qval_set_array(argument, vorn_array_dup(live.arr));
+    qval_release(&live);
+}
 
 /// Every position holds an element, and appending goes on behind them: the array is the list of its own values.
 inline bool is_plain_list(const vorn_array* array)

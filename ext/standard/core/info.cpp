@@ -395,6 +395,12 @@ void print_environment()
 
 constexpr const char* hidden = "******";
 
+/// Where the request's password stands: by itself, and in the header it came with.
+bool holds_password(const vorn_string* key)
+{
+    return vorn_string_equals_literal(key, "QEL_AUTH_PW") || vorn_string_equals_literal(key, "HTTP_AUTHORIZATION");
+}
+
 /// The value of an element of a superglobal. Runs script code.
 void print_element_value(qval* value)
 {
@@ -431,7 +437,7 @@ void print_superglobal(const char* name)
         else
             qel_printf("%lu", h);
         write(as_text() ? "'] => " : "']</td><td class=\"v\">");
-        if (key && vorn_string_equals_literal(key, "QEL_AUTH_PW"))
+        if (key && holds_password(key))
             write(hidden);
         else
             print_element_value(qval_deref(value));
@@ -534,7 +540,7 @@ vorn_string* get_scanned_ini_files() { return optional_text(qel_ini_scanned_file
 
 } // namespace
 
-constexpr vorn_function_entry info_functions[] = {
+extern constexpr vorn_function_entry info_functions[] = {
     fn<"qelinfo(int $flags = -1): bool", print_page>,
     fn<"qelcredits(int $flags = -1): bool", print_credits>,
     fn<"qelversion(?string $extension = null): string|false", get_version>,

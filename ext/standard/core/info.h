@@ -42,4 +42,3 @@ VORN_API void qel_print_credits(int sections);
 VORN_API void qel_print_packaging_credits(int sections, int on_info_page);
 
 int info_minit(int type, int module_number);
-extern const vorn_function_entry info_functions[];

@@ -12,6 +12,8 @@
 #include "Vorn/api/function.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/operators.h"
+#include "ext/standard/files/files.h"
+#include "main/sapi.h"
 
 // --- Taking apart
 
@@ -227,20 +229,13 @@ template <form Form> vorn_string* encode(const char* bytes, size_t length)
     return vorn_string_resize(result, size_t(to - result->val));
 }
 
-int hex_digit(char c)
-{
-    if (c >= '0' && c <= '9') return c - '0';
-    c |= 0x20;
-    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
-
 template <form Form> size_t decode(char* bytes, size_t length)
 {
     char* to = bytes;
     const char* end = bytes + length;
     for (const char* from = bytes; from < end; from++) {
-        if (*from == '%' && end - from > 2 && hex_digit(from[1]) >= 0 && hex_digit(from[2]) >= 0) {
-            *to++ = char(hex_digit(from[1]) << 4 | hex_digit(from[2]));
+        if (*from == '%' && end - from > 2 && vorn_hex_digit(from[1]) >= 0 && vorn_hex_digit(from[2]) >= 0) {
+            *to++ = char(vorn_hex_digit(from[1]) << 4 | vorn_hex_digit(from[2]));
             from += 2;
         } else
             *to++ = Form == form::plain && *from == '+' ? ' ' : *from;
@@ -309,9 +304,67 @@ template <form Form> vorn_string* decoded(std::string_view text)
     return vorn_string_resize(copy, decode<Form>(copy->val, copy->len));
 }
 
+/// The variables of a query string, as a request brings them. The array is shared last: a warning's handler must not change it meanwhile.
+void parse_query(std::string_view text, reference result)
+{
+    qval variables;
+    qval_set_new_array(&variables, 0);
+    sapi_module.treat_data(SAPI_SOURCE_STRING, _estrndup(text.data(), text.size()), &variables);
+    result.set_value(&variables);
+}
+
+/// "Name: value" under its name; a name that comes again collects its values in an array. What has no colon is appended.
+void add_header(vorn_array* headers, vorn_string* line)
+{
+    const char *colon = strchr(line->val, ':'), *value = colon ? colon + 1 : nullptr;
+    qval text;
+    if (!colon) {
+        qval_set_string(&text, vorn_string_hold(line));
+        vorn_hash_next_index_insert(headers, &text);
+        return;
+    }
+    while (isspace((unsigned char)*value)) value++;
+    qval_set_text(&text, value);
+    const size_t length = size_t(colon - line->val);
+    qval* existing = vorn_symtable_str_find(headers, line->val, length);
+    if (!existing)
+        vorn_symtable_str_update(headers, line->val, length, &text);
+    else {
+        convert_to_array(existing);
+        vorn_hash_next_index_insert(existing->arr, &text);
+    }
+}
+
+vorn_array* get_headers(path url, bool associative, vorn_resource* given_context)
+{
+    qel_stream_context* context;
+    if (!files::find_context(given_context, &context)) return nullptr;
+    qel_stream* stream
+        = _qel_stream_open_wrapper_ex(url, "r", QEL_OPEN_REPORT_ERRORS | QEL_OPEN_USE_URL | QEL_OPEN_ONLY_GET_HEADERS, nullptr, context);
+    if (!stream) return nullptr;
+    vorn_array* headers = nullptr;
+    if (stream->wrapperdata.type == QVAL_TYPE_ARRAY) {
+        headers = vorn_new_array(0);
+        for (auto [h, key, value] : followed_elements(stream->wrapperdata.arr)) {
+            if (value->type != QVAL_TYPE_STRING) continue;
+            if (associative) {
+                add_header(headers, value->str);
+                continue;
+            }
+            qval line;
+            qval_copy(&line, value);
+            vorn_hash_next_index_insert(headers, &line);
+        }
+    }
+    _qel_stream_free(stream, QEL_STREAM_FREE_CLOSE);
+    return headers;
+}
+
 } // namespace
 
 extern constexpr vorn_function_entry url_functions[] = {
+    fn<"get_headers(string $url, bool $associative = false, $context = null): array|false", get_headers>,
+    fn<"parse_str(string $string, &$result): void", parse_query>,
     fn<"parse_url(string $url, int $component = -1): string|int|array|false|null", parse_url>,
     fn<"urlencode(string $string): string", url_encode>,
     fn<"rawurlencode(string $string): string", raw_url_encode>,
@@ -319,12 +372,3 @@ extern constexpr vorn_function_entry url_functions[] = {
     fn<"rawurldecode(string $string): string", decoded<form::raw>>,
     {},
 };
-
-int url_minit(int, int module_number)
-{
-    static constexpr constant_row constants[]
-        = { { "QEL_URL_SCHEME", int(SCHEME) }, { "QEL_URL_HOST", int(HOST) }, { "QEL_URL_PORT", int(PORT) }, { "QEL_URL_USER", int(USER) },
-              { "QEL_URL_PASS", int(PASS) }, { "QEL_URL_PATH", int(PATH) }, { "QEL_URL_QUERY", int(QUERY) }, { "QEL_URL_FRAGMENT", int(FRAGMENT) } };
-    register_constants(constants, module_number);
-    return 0;
-}

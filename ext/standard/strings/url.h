@@ -31,5 +31,3 @@ VORN_API vorn_string* qel_raw_url_encode(const char* bytes, size_t length);
 /* In place, with a NUL behind the result; the new length. */
 VORN_API size_t qel_url_decode(char* bytes, size_t length);
 VORN_API size_t qel_raw_url_decode(char* bytes, size_t length);
-
-int url_minit(int type, int module_number);

@@ -4,8 +4,11 @@
 #include "Vorn/base/smart_str.h"
 #include "ext/standard/basic_globals.h"
 
-/* Start-up hook: the setting "unserialize_max_depth". */
+/* --- Hooks for the module */
 int var_minit(int type, int module_number);
+int assert_minit(int type, int module_number);
+int assert_mshutdown(int type, int module_number);
+int assert_rshutdown(int type, int module_number);
 
 /* --- Dumping. `level` is 1 for a value of its own, and 2 more for what it contains. Can run script code. */
 VORN_API void qel_var_dump(qval* value, int level);

@@ -1,0 +1,26 @@
+/* What the module's parts offer each other. */
+#pragma once
+
+#include "ext/json/json.h"
+
+/// One run of the encoder.
+struct qel_json_encoder {
+    int32_t depth; // open containers
+    int32_t max_depth;
+    int32_t error_code; // the last error
+};
+int qel_json_encode_value(smart_str* text, qval* value, int options, qel_json_encoder* encoder);
+
+/// Other tokens are their own character.
+enum qel_json_token {
+    JSON_TOKEN_NULL = 258,
+    JSON_TOKEN_TRUE,
+    JSON_TOKEN_FALSE,
+    JSON_TOKEN_INTEGER,
+    JSON_TOKEN_DOUBLE,
+    JSON_TOKEN_STRING,
+    JSON_TOKEN_EMPTY_STRING,
+    JSON_TOKEN_END,
+    JSON_TOKEN_ERROR, // errcode is set
+};
+int qel_json_scan(qel_json_scanner* scanner);

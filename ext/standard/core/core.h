@@ -1,0 +1,36 @@
+/* The module's core as other modules see it: functions that run at the end of a request, the error log, who owns the page. */
+#pragma once
+
+#include "ext/standard/basic_globals.h"
+
+/* --- Shutdown functions. The registry takes over the references that an entry holds. */
+typedef struct user_shutdown_function_entry {
+    qval callable;
+    qval* arguments; /* request heap; null: none */
+    int32_t argument_count;
+} user_shutdown_function_entry;
+
+/* Under a name of its own an entry can be replaced and removed again. */
+VORN_API bool register_user_shutdown_function(const char* name, size_t length, user_shutdown_function_entry* entry);
+VORN_API bool remove_user_shutdown_function(const char* name, size_t length);
+VORN_API bool append_user_shutdown_function(user_shutdown_function_entry* entry);
+
+/* --- Messages. 0 or -1. The types are those of error_log(). */
+VORN_API int _qel_error_log(int type, const char* message, const char* destination, const char* headers);
+VORN_API int _qel_error_log_ex(int type, const char* message, size_t length, const char* destination, const char* headers);
+
+/* --- The main script; -1 when it is unknown */
+VORN_API void qel_statpage(void);
+VORN_API int64_t qel_getlastmod(void);
+VORN_API int64_t qel_getuid(void);
+VORN_API int64_t qel_getgid(void);
+
+VORN_API double qel_get_nan(void);
+VORN_API double qel_get_inf(void);
+
+/* --- Hooks for the module */
+int shutdown_rinit(int type, int module_number);
+int shutdown_rshutdown(int type, int module_number);
+int environment_rinit(int type, int module_number);
+int environment_rshutdown(int type, int module_number);
+int process_rinit(int type, int module_number);

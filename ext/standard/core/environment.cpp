@@ -1,0 +1,222 @@
+/* Environment variables, which a script changes for its own request only, and the options of its command line. */
+#include <ctype.h>
+#include <stdlib.h>
+#include <time.h>
+#include <unistd.h>
+
+#include "Vorn/api/argument_errors.h"
+#include "Vorn/api/builders.h"
+#include "Vorn/api/function.h"
+#include "Vorn/base/convert.h"
+#include "Vorn/base/hash.h"
+#include "Vorn/compiler/compile.h"
+#include "ext/standard/core/core.h"
+#include "main/globals.h"
+#include "main/request_variables.h"
+
+namespace {
+
+// --- Environment
+
+/// The C library goes on using the text that putenv() gets, so it comes from the system allocator and stays until the old one is back.
+struct changed_variable {
+    char* previous; // "NAME=VALUE" from before the request, the environment's own text; null: there was none
+    char* assignment;
+    char* name;
+};
+
+void restore(qval* slot)
+{
+    auto* variable = static_cast<changed_variable*>(slot->ptr);
+    if (variable->previous)
+        putenv(variable->previous);
+    else
+        unsetenv(variable->name);
+    if (strcmp(variable->name, "TZ") == 0) tzset();
+    free(variable->assignment);
+    free(variable->name);
+    free(variable);
+}
+
+char* find_in_environment(const char* name, size_t length)
+{
+    for (char** entry = environ; entry && *entry; entry++)
+        if (strncmp(*entry, name, length) == 0 && (*entry)[length] == '=') return *entry;
+    return nullptr;
+}
+
+void get_variable(vorn_string* name, bool local_only, qval* result)
+{
+    if (!name) {
+        qval_set_new_array(result, 0);
+        qel_import_environment_variables(result);
+        return;
+    }
+    if (char* value = local_only ? nullptr : sapi_getenv(name->val, name->len)) {
+        qval_set_new_string(result, vorn_string_from_text(value));
+        _efree(value);
+    } else if (const char* value = getenv(name->val))
+        qval_set_new_string(result, vorn_string_from_text(value));
+    else
+        qval_set_bool(result, false);
+}
+
+bool put_variable(vorn_string* assignment)
+{
+    const char* equals = strchr(assignment->val, '=');
+    if (!assignment->len || equals == assignment->val) {
+        vorn_argument_value_error(1, "must have a valid syntax");
+        return false;
+    }
+    const size_t length = equals ? size_t(equals - assignment->val) : strlen(assignment->val);
+    vorn_hash_str_del(&basic_globals.changed_environment, assignment->val, length); // the value from before the request is back
+    auto* variable = static_cast<changed_variable*>(__vorn_malloc(sizeof(changed_variable)));
+    variable->assignment = vorn_strndup(assignment->val, assignment->len);
+    variable->name = vorn_strndup(assignment->val, length);
+    variable->previous = find_in_environment(variable->name, length);
+    if ((equals ? putenv(variable->assignment) : unsetenv(variable->name)) != 0) {
+        free(variable->assignment);
+        free(variable->name);
+        free(variable);
+        return false;
+    }
+    qval slot;
+    qval_set_ptr(&slot, variable);
+    vorn_hash_str_update(&basic_globals.changed_environment, variable->name, length, &slot);
+    if (strcmp(variable->name, "TZ") == 0) tzset();
+    return true;
+}
+
+// --- Options
+
+/// $_SERVER['argv'], or the global $argv. Null when there is no list.
+vorn_array* find_arguments()
+{
+    if (!vorn_is_auto_global_str("_SERVER", 7) && core_globals.http_globals[QEL_TRACK_SERVER].type == QVAL_TYPE_UNDEF) return nullptr;
+    qval* server = &core_globals.http_globals[QEL_TRACK_SERVER];
+    qval* arguments = server->type == QVAL_TYPE_ARRAY ? vorn_hash_str_find(server->arr, "argv", 4) : nullptr;
+    if (!arguments) arguments = vorn_hash_str_find(&executor_globals.symbol_table, "argv", 4);
+    if (!arguments) return nullptr;
+    arguments = qval_deref(qval_follow_indirect(arguments));
+    return arguments->type == QVAL_TYPE_ARRAY ? arguments->arr : nullptr;
+}
+
+/// "name", "name:" (needs a value) or "name::" (may have one). Takes over the string.
+qel_option long_option(vorn_string* text, char** name)
+{
+    size_t length = text->len;
+    int colons = 0;
+    while (colons < 2 && length > 1 && text->val[length - 1] == ':') {
+        length--;
+        colons++;
+    }
+    if (!colons && length && text->val[length - 1] == ':') {
+        length--;
+        colons = 1;
+    }
+    *name = _estrndup(text->val, length);
+    vorn_string_release(text);
+    return { 0, colons, *name };
+}
+
+/// Short options end at the first character that is none. The caller frees the names of the long ones, then the table.
+qel_option* make_table(const vorn_string* short_options, const vorn_array* long_options)
+{
+    auto* table = static_cast<qel_option*>(_safe_emalloc(short_options->len + long_options->element_count + 1, sizeof(qel_option), 0));
+    qel_option* option = table;
+    for (const char* c = short_options->val; isascii(*c) && isalnum(*c); option++) {
+        *option = { *c++, QEL_OPTION_FLAG, nullptr };
+        while (*c == ':' && option->argument < QEL_OPTION_OPTIONAL_VALUE) {
+            option->argument++;
+            c++;
+        }
+    }
+    for (vorn_bucket& element : elements(long_options)) {
+        char* name;
+        *option++ = long_option(qval_get_string(&element.val), &name);
+    }
+    *option = { '-', 0, nullptr };
+    return table;
+}
+
+void free_table(qel_option* table)
+{
+    for (qel_option* option = table; option->character != '-'; option++)
+        if (option->name) _efree(const_cast<char*>(option->name));
+    _efree(table);
+}
+
+/// An option given several times collects its values.
+void add_option(vorn_array* result, const char* name, qval* value)
+{
+    const size_t length = strlen(name);
+    qval* known = vorn_symtable_str_find(result, name, length);
+    if (!known) {
+        vorn_symtable_str_update(result, name, length, value);
+        return;
+    }
+    if (known->type != QVAL_TYPE_ARRAY) {
+        qval first;
+        qval_copy_value(&first, known);
+        vorn_hash_next_index_insert(qval_set_new_array(known, 2), &first);
+    }
+    vorn_hash_next_index_insert(known->arr, value);
+}
+
+vorn_array* get_options(vorn_string* short_options, vorn_array* long_options, reference rest_index)
+{
+    rest_index.set(int64_t(1));
+    vorn_array* words = find_arguments();
+    if (!words) return nullptr;
+    const int count = int(words->element_count);
+    auto** arguments = static_cast<char**>(_safe_emalloc(size_t(count) + 1, sizeof(char*), 0));
+    int used = 0;
+    for (auto [index, key, value] : followed_elements(words)) {
+        vorn_string* word = qval_get_string(value);
+        arguments[used++] = _estrdup(word->val);
+        vorn_string_release(word);
+    }
+    qel_option* table = make_table(short_options, long_options);
+
+    vorn_array* result = vorn_new_array(0);
+    char* value = nullptr;
+    int index = 1, option;
+    while ((option = qel_getopt(used, arguments, table, &value, &index, false, 2)) != -1) {
+        if (option != -2) {
+            const char short_name[2] = { char(option), 0 };
+            qval cell;
+            if (value)
+                qval_set_new_string(&cell, vorn_string_from_text(value));
+            else
+                qval_set_bool(&cell, false);
+            add_option(result, option ? short_name : table[qel_optidx].name, &cell);
+        }
+        value = nullptr;
+    }
+    rest_index.set(int64_t(index));
+    free_table(table);
+    while (used) _efree(arguments[--used]);
+    _efree(arguments);
+    return result;
+}
+
+} // namespace
+
+int environment_rinit(int, int)
+{
+    _vorn_hash_init(&basic_globals.changed_environment, 1, restore, false);
+    return 0;
+}
+
+int environment_rshutdown(int, int)
+{
+    vorn_hash_destroy(&basic_globals.changed_environment);
+    return 0;
+}
+
+extern constexpr vorn_function_entry environment_functions[] = {
+    fn<"getenv(?string $name = null, bool $local_only = false): array|string|false", get_variable>,
+    fn<"putenv(string $assignment): bool", put_variable>,
+    fn<"getopt(string $short_options, array $long_options = [], &$rest_index = null): array|false", get_options>,
+    {},
+};

@@ -1,0 +1,93 @@
+/* What the functions on files and streams share. */
+#pragma once
+
+#include "Vorn/api/function.h"
+#include "Vorn/api/resources.h"
+#include "main/streams/stream.h"
+
+/* The body of flock(), also for file objects. `operation_arg_num` is the parameter that errors name; `would_block` a reference or null. */
+VORN_API void qel_flock_common(qel_stream* stream, int64_t operation, uint32_t operation_arg_num, qval* would_block, qval* return_value);
+
+VORN_API int qel_file_module_startup(int type, int module_number);
+VORN_API int qel_file_request_startup(int type, int module_number);
+VORN_API int qel_file_module_shutdown(int type, int module_number);
+
+/* --- What qel_stat can be asked about a path. The answer is false when the path cannot be looked at: without a word from
+   QEL_STAT_IS_WRITABLE to QEL_STAT_EXISTS, after a warning for the others. */
+enum {
+    QEL_STAT_PERMISSIONS = 0,
+    QEL_STAT_INODE = 1,
+    QEL_STAT_SIZE = 2,
+    QEL_STAT_OWNER = 3,
+    QEL_STAT_GROUP = 4,
+    QEL_STAT_ACCESSED = 5,
+    QEL_STAT_MODIFIED = 6,
+    QEL_STAT_CHANGED = 7,
+    QEL_STAT_TYPE = 8, /* of the link itself, like the other two that name it */
+    QEL_STAT_IS_WRITABLE = 9,
+    QEL_STAT_IS_READABLE = 10,
+    QEL_STAT_IS_EXECUTABLE = 11,
+    QEL_STAT_IS_FILE = 12,
+    QEL_STAT_IS_DIRECTORY = 13,
+    QEL_STAT_IS_LINK = 14,
+    QEL_STAT_EXISTS = 15,
+    QEL_STAT_LINK_ARRAY = 16,
+    QEL_STAT_ARRAY = 17,
+};
+VORN_API void qel_stat(const char* filename, size_t length, int kind, qval* return_value);
+VORN_API void qel_fstat(qel_stream* stream, qval* return_value);
+VORN_API int qel_filestat_request_startup(int type, int module_number);
+VORN_API int qel_filestat_request_shutdown(int type, int module_number);
+
+/* --- Copying and making folders; 0 or -1. The options are those of opening a stream. See also main/services.h. */
+VORN_API int qel_copy_file_ctx(const char* source, const char* destination, int source_open_options, qel_stream_context* context);
+VORN_API int qel_copy_file_ex(const char* source, const char* destination, int source_open_options);
+VORN_API int qel_mkdir_ex(const char* path, int mode, int options);
+
+VORN_API int qel_dir_module_startup(int type, int module_number);
+VORN_API int qel_dir_request_startup(int type, int module_number);
+int qel_dir_request_shutdown(int type, int module_number);
+
+/* flock() over record locks, which also work between machines. 0, or -1 with errno. */
+VORN_API int qel_flock(int descriptor, int operation);
+
+namespace files {
+
+/// The open stream behind a script's handle; null after throwing.
+inline qel_stream* stream_of(vorn_resource* handle, const char* type_name = "stream")
+{
+    return static_cast<qel_stream*>(vorn_fetch_resource2(handle, type_name, qel_file_le_stream(), qel_file_le_pstream()));
+}
+
+/// A stream on its way to a script, which will close it.
+inline vorn_resource* hand_out(qel_stream* stream)
+{
+    if (!stream) return nullptr;
+    stream->exposed = 1;
+    return stream->res;
+}
+
+/// The request's own context, made when it is first needed.
+inline qel_stream_context* default_context()
+{
+    if (!file_globals.default_context) file_globals.default_context = qel_stream_context_alloc();
+    return file_globals.default_context;
+}
+
+/// False after throwing. No context given: the default one, or none with `no_default`.
+inline bool find_context(vorn_resource* given, qel_stream_context** context, bool no_default = false)
+{
+    if (!given) {
+        *context = no_default ? nullptr : default_context();
+        return true;
+    }
+    *context = static_cast<qel_stream_context*>(vorn_fetch_resource(given, "Stream-Context", qel_le_stream_context()));
+    return *context != nullptr;
+}
+
+inline int close(qel_stream* stream)
+{
+    return _qel_stream_free(stream, stream->is_persistent ? QEL_STREAM_FREE_CLOSE_PERSISTENT : QEL_STREAM_FREE_CLOSE);
+}
+
+} // namespace files

@@ -1,0 +1,239 @@
+/* Finding bytes in strings, counting them, and comparing parts of strings. */
+#include "Vorn/api/argument_errors.h"
+#include "Vorn/api/function.h"
+#include "Vorn/base/convert.h"
+#include "Vorn/base/operators.h"
+#include "ext/standard/strings/characters.h"
+#include "ext/standard/strings/strings.h"
+
+namespace {
+
+using text = std::string_view;
+
+constexpr char outside[] = "must be contained in argument #1 ($haystack)";
+
+const char* find(const char* start, const char* end, text needle)
+{
+    if (needle.size() == 1) return (const char*)memchr(start, needle[0], size_t(end - start));
+    return vorn_memnstr(start, needle.data(), needle.size(), end);
+}
+
+/// Both strings in lower case, for as long as this lives on a normal way out.
+struct lower_case_pair {
+    vorn_string *haystack, *needle;
+    lower_case_pair(vorn_string* haystack, vorn_string* needle)
+        : haystack(qel_string_tolower(haystack))
+        , needle(qel_string_tolower(needle))
+    {
+    }
+    ~lower_case_pair()
+    {
+        vorn_string_release(haystack);
+        vorn_string_release(needle);
+    }
+};
+
+text view(const vorn_string* string) { return { string->val, string->len }; }
+
+// --- strstr and its kin
+
+vorn_string* part(const vorn_string* haystack, const char* found, bool before)
+{
+    if (!found) return nullptr;
+    const char *start = haystack->val, *end = start + haystack->len;
+    return before ? vorn_string_init_fast(start, size_t(found - start)) : vorn_string_init_fast(found, size_t(end - found));
+}
+
+vorn_string* strstr_of_script(vorn_string* haystack, text needle, bool before_needle)
+{
+    return part(haystack, find(haystack->val, haystack->val + haystack->len, needle), before_needle);
+}
+
+vorn_string* stristr(vorn_string* haystack, vorn_string* needle, bool before_needle)
+{
+    const lower_case_pair lower(haystack, needle);
+    const char *start = lower.haystack->val, *found = find(start, start + lower.haystack->len, view(lower.needle));
+    return part(haystack, found ? haystack->val + (found - start) : nullptr, before_needle);
+}
+
+bool str_contains(text haystack, text needle) { return find(haystack.data(), haystack.data() + haystack.size(), needle) != nullptr; }
+bool str_starts_with(text haystack, text needle) { return haystack.starts_with(needle); }
+bool str_ends_with(text haystack, text needle) { return haystack.ends_with(needle); }
+
+vorn_string* strrchr_of_script(vorn_string* haystack, vorn_string* needle)
+{
+    return part(haystack, (const char*)memrchr(haystack->val, needle->val[0], haystack->len), false);
+}
+
+vorn_string* strpbrk_of_script(vorn_string* string, vorn_string* characters)
+{
+    if (!characters->len) {
+        vorn_argument_value_error(2, "must be a non-empty string");
+        return nullptr;
+    }
+    const char* end = string->val + string->len;
+    const char* found = string->val + qel_strcspn(string->val, characters->val, end, characters->val + characters->len);
+    return part(string, found == end ? nullptr : found, false);
+}
+
+// --- Spans
+
+/// How far the bytes go on being in the list, or not in it.
+template <bool InList> size_t span(const char* bytes, const char* list, const char* end, const char* list_end)
+{
+    const char* at = bytes;
+    if (list_end - list == 1) {
+        while (at < end && (*at == *list) == InList) at++;
+        return size_t(at - bytes);
+    }
+    byte_set set;
+    for (; list < list_end; list++) set.has[(unsigned char)*list] = true;
+    while (at < end && set[*at] == InList) at++;
+    return size_t(at - bytes);
+}
+
+template <bool InList> int64_t span_of_script(text string, text characters, int64_t offset, std::optional<int64_t> length)
+{
+    const auto size = int64_t(string.size());
+    if (offset < 0) offset = offset < -size ? 0 : size + offset;
+    if (offset > size) return 0;
+    int64_t wanted = size - offset;
+    if (length) wanted = *length < 0 ? wanted + *length : std::min(*length, wanted);
+    if (wanted <= 0) return 0;
+    const char* start = string.data() + offset;
+    return int64_t(span<InList>(start, characters.data(), start + wanted, characters.data() + characters.size()));
+}
+
+// --- Positions
+
+using position = std::optional<int64_t>;
+
+/// Negative offsets count from the end. False after throwing.
+bool resolve_offset(int64_t* offset, size_t length)
+{
+    if (*offset < 0) *offset += int64_t(length);
+    if (*offset >= 0 && *offset <= int64_t(length)) return true;
+    vorn_argument_value_error(3, outside);
+    return false;
+}
+
+position find_from(text haystack, text needle, int64_t offset)
+{
+    const char* found = find(haystack.data() + offset, haystack.data() + haystack.size(), needle);
+    return found ? position(found - haystack.data()) : std::nullopt;
+}
+
+position strpos(text haystack, text needle, int64_t offset)
+{
+    if (!resolve_offset(&offset, haystack.size())) return {};
+    return find_from(haystack, needle, offset);
+}
+
+position stripos(vorn_string* haystack, vorn_string* needle, int64_t offset)
+{
+    if (!resolve_offset(&offset, haystack->len)) return {};
+    if (needle->len > haystack->len) return {};
+    const lower_case_pair lower(haystack, needle);
+    return find_from(view(lower.haystack), view(lower.needle), offset);
+}
+
+/// Where the last occurrence may lie. A negative offset says where it begins at the latest, counted from the end. False after throwing.
+bool find_window(size_t length, size_t needle_length, int64_t offset, size_t* start, size_t* end)
+{
+    const uint64_t distance = offset < 0 ? -uint64_t(offset) : uint64_t(offset);
+    if (distance > length) {
+        vorn_argument_value_error(3, outside);
+        return false;
+    }
+    *start = offset < 0 ? 0 : distance;
+    *end = offset < 0 && distance > needle_length ? length - distance + needle_length : length;
+    return true;
+}
+
+position find_last(text haystack, text needle, int64_t offset)
+{
+    size_t start, end;
+    if (!find_window(haystack.size(), needle.size(), offset, &start, &end)) return {};
+    const char* bytes = haystack.data();
+    const char* found = needle.size() == 1 ? (const char*)memrchr(bytes + start, needle[0], end - start)
+                                           : vorn_memnrstr(bytes + start, needle.data(), needle.size(), bytes + end);
+    return found ? position(found - bytes) : std::nullopt;
+}
+
+position strrpos(text haystack, text needle, int64_t offset) { return find_last(haystack, needle, offset); }
+position strripos(vorn_string* haystack, vorn_string* needle, int64_t offset)
+{
+    const lower_case_pair lower(haystack, needle);
+    return find_last(view(lower.haystack), view(lower.needle), offset);
+}
+
+std::optional<int64_t> substr_count(text haystack, text needle, int64_t offset, std::optional<int64_t> length)
+{
+    if (needle.empty()) {
+        vorn_argument_value_error(2, "cannot be empty");
+        return {};
+    }
+    if (!resolve_offset(&offset, haystack.size())) return {};
+    const int64_t left = int64_t(haystack.size()) - offset;
+    int64_t wanted = length.value_or(left);
+    if (wanted < 0) wanted += left;
+    if (wanted < 0 || wanted > left) {
+        vorn_argument_value_error(4, outside);
+        return {};
+    }
+    const char *at = haystack.data() + offset, *end = at + wanted;
+    int64_t count = 0;
+    while ((at = find(at, end, needle))) {
+        at += needle.size();
+        count++;
+    }
+    return count;
+}
+
+int64_t substr_compare(text haystack, text needle, int64_t offset, std::optional<int64_t> length, bool case_insensitive)
+{
+    if (length && *length <= 0) {
+        if (*length < 0) vorn_argument_value_error(4, "must be greater than or equal to 0");
+        return 0;
+    }
+    const auto size = int64_t(haystack.size());
+    if (offset < 0) offset = offset < -size ? 0 : size + offset;
+    if (offset > size) {
+        vorn_argument_value_error(3, outside);
+        return 0;
+    }
+    haystack.remove_prefix(size_t(offset));
+    const size_t most = length ? size_t(*length) : std::max(needle.size(), haystack.size());
+    return (case_insensitive ? vorn_binary_strncasecmp_l : vorn_binary_strncmp)(haystack.data(), haystack.size(), needle.data(), needle.size(), most);
+}
+
+} // namespace
+
+char* qel_stristr(char* haystack, char* needle, size_t haystack_length, size_t needle_length)
+{
+    qel_strtolower(haystack, haystack_length);
+    qel_strtolower(needle, needle_length);
+    return const_cast<char*>(vorn_memnstr(haystack, needle, needle_length, haystack + haystack_length));
+}
+size_t qel_strspn(const char* bytes, const char* list, const char* end, const char* list_end) { return span<true>(bytes, list, end, list_end); }
+size_t qel_strcspn(const char* bytes, const char* list, const char* end, const char* list_end) { return span<false>(bytes, list, end, list_end); }
+
+extern constexpr vorn_function_entry search_functions[] = {
+    fn<"strstr(string $haystack, string $needle, bool $before_needle = false): string|false", strstr_of_script>,
+    fn<"strchr(string $haystack, string $needle, bool $before_needle = false): string|false", strstr_of_script>,
+    fn<"stristr(string $haystack, string $needle, bool $before_needle = false): string|false", stristr>,
+    fn<"str_contains(string $haystack, string $needle): bool", str_contains>,
+    fn<"str_starts_with(string $haystack, string $needle): bool", str_starts_with>,
+    fn<"str_ends_with(string $haystack, string $needle): bool", str_ends_with>,
+    fn<"strspn(string $string, string $characters, int $offset = 0, ?int $length = null): int", span_of_script<true>>,
+    fn<"strcspn(string $string, string $characters, int $offset = 0, ?int $length = null): int", span_of_script<false>>,
+    fn<"strpos(string $haystack, string $needle, int $offset = 0): int|false", strpos>,
+    fn<"stripos(string $haystack, string $needle, int $offset = 0): int|false", stripos>,
+    fn<"strrpos(string $haystack, string $needle, int $offset = 0): int|false", strrpos>,
+    fn<"strripos(string $haystack, string $needle, int $offset = 0): int|false", strripos>,
+    fn<"strrchr(string $haystack, string $needle): string|false", strrchr_of_script>,
+    fn<"strpbrk(string $string, string $characters): string|false", strpbrk_of_script>,
+    fn<"substr_count(string $haystack, string $needle, int $offset = 0, ?int $length = null): int", substr_count>,
+    fn<"substr_compare(string $haystack, string $needle, int $offset, ?int $length = null, bool $case_insensitive = false): int", substr_compare>,
+    {},
+};

@@ -1,0 +1,186 @@
+/* How strings compare in people's eyes: natural order, likeness, edit distance, sound. */
+#include <algorithm>
+
+#include "Vorn/api/function.h"
+#include "Vorn/base/convert.h"
+#include "ext/standard/strings/characters.h"
+#include "ext/standard/strings/strings.h"
+
+namespace {
+
+using text = std::string_view;
+
+// --- Natural order
+
+struct natural_cursor {
+    const char *at, *end;
+    char byte() const { return at < end ? *at : 0; }
+    bool on_digit() const { return byte() >= '0' && byte() <= '9'; }
+    void skip_spaces()
+    {
+        while (characters::is(byte(), characters::space)) at++;
+    }
+    void skip_leading_zeros()
+    {
+        while (end - at > 1 && at[0] == '0' && at[1] >= '0' && at[1] <= '9') at++;
+    }
+};
+
+int order(unsigned char a, unsigned char b) { return a < b ? -1 : a > b; }
+
+/// Two runs of digits. Numbers go by their length first. Fractions, which begin with a zero, go by their first different digit.
+int compare_digits(natural_cursor& a, natural_cursor& b)
+{
+    const bool is_fraction = a.byte() == '0' || b.byte() == '0';
+    int first_difference = 0;
+    for (;; a.at++, b.at++) {
+        const bool a_goes_on = a.on_digit(), b_goes_on = b.on_digit();
+        if (!a_goes_on && !b_goes_on) return first_difference;
+        if (a_goes_on != b_goes_on) return a_goes_on ? 1 : -1;
+        if (!first_difference) first_difference = order((unsigned char)a.byte(), (unsigned char)b.byte());
+        if (is_fraction && first_difference) return first_difference;
+    }
+}
+
+int compare_ends(const natural_cursor& a, const natural_cursor& b) { return int(a.at < a.end) - int(b.at < b.end); }
+
+} // namespace
+
+int strnatcmp_ex(const char* a_bytes, size_t a_length, const char* b_bytes, size_t b_length, int fold_case)
+{
+    if (!a_length || !b_length) return int(a_length != 0) - int(b_length != 0);
+    natural_cursor a = { a_bytes, a_bytes + a_length }, b = { b_bytes, b_bytes + b_length };
+    a.skip_leading_zeros();
+    b.skip_leading_zeros();
+    for (;;) {
+        a.skip_spaces();
+        b.skip_spaces();
+        if (a.on_digit() && b.on_digit()) {
+            if (const int result = compare_digits(a, b)) return result;
+            if (a.at == a.end || b.at == b.end) return compare_ends(a, b);
+        }
+        char first = a.byte(), second = b.byte();
+        if (fold_case) {
+            first = characters::to_upper(first);
+            second = characters::to_upper(second);
+        }
+        if (first != second) return order((unsigned char)first, (unsigned char)second);
+        a.at++;
+        b.at++;
+        if (a.at >= a.end || b.at >= b.end) return compare_ends(a, b);
+    }
+}
+
+int string_natural_compare_function_ex(qval* result, qval* a, qval* b, bool fold_case)
+{
+    // Both are held: the second conversion can run script code, which may assign to a variable that the first string is from.
+    vorn_string *first = qval_get_string(a), *second = qval_get_string(b);
+    qval_set_int(result, strnatcmp_ex(first->val, first->len, second->val, second->len, fold_case));
+    vorn_string_release(first);
+    vorn_string_release(second);
+    return 0;
+}
+int string_natural_compare_function(qval* result, qval* a, qval* b) { return string_natural_compare_function_ex(result, a, b, false); }
+int string_natural_case_compare_function(qval* result, qval* a, qval* b) { return string_natural_compare_function_ex(result, a, b, true); }
+
+// --- Likeness
+
+size_t qel_similar_char(const char* a, size_t a_length, const char* b, size_t b_length)
+{
+    size_t similar = 0;
+    while (a_length && b_length) {
+        // The longest part that both have. `improved` counts how often a longer one was found.
+        size_t longest = 0, a_start = 0, b_start = 0, improved = 0;
+        for (size_t i = 0; i + longest < a_length; i++)
+            for (size_t j = 0; j + longest < b_length; j++) {
+                size_t length = 0;
+                while (i + length < a_length && j + length < b_length && a[i + length] == b[j + length]) length++;
+                if (length <= longest) continue;
+                longest = length;
+                a_start = i;
+                b_start = j;
+                improved++;
+            }
+        if (!longest) break;
+        similar += longest;
+        if (a_start && b_start && improved > 1) similar += qel_similar_char(a, a_start, b, b_start);
+        a += a_start + longest;
+        a_length -= a_start + longest;
+        b += b_start + longest;
+        b_length -= b_start + longest;
+    }
+    return similar;
+}
+
+namespace {
+
+int64_t similar_text(text string1, text string2, reference percent)
+{
+    const size_t similar = qel_similar_char(string1.data(), string1.size(), string2.data(), string2.size()), total = string1.size() + string2.size();
+    if (percent) percent.set(total ? double(similar) * 2 * 100 / double(total) : 0.0);
+    return int64_t(similar);
+}
+
+template <bool FoldCase> int64_t natural_compare(text string1, text string2)
+{
+    return strnatcmp_ex(string1.data(), string1.size(), string2.data(), string2.size(), FoldCase);
+}
+
+// --- Edit distance
+
+/// Costs are any integers: sums wrap around.
+int64_t levenshtein(text string1, text string2, int64_t insertion_cost, int64_t replacement_cost, int64_t deletion_cost)
+{
+    const uint64_t insertion = uint64_t(insertion_cost), replacement = uint64_t(replacement_cost), deletion = uint64_t(deletion_cost);
+    if (string1.empty()) return int64_t(string2.size() * insertion);
+    if (string2.empty()) return int64_t(string1.size() * deletion);
+    const size_t columns = string2.size() + 1;
+    auto* row = (int64_t*)_safe_emalloc(columns, sizeof(int64_t), 0);
+    for (size_t i = 0; i < columns; i++) row[i] = int64_t(i * insertion);
+    for (const char byte : string1) {
+        int64_t diagonal = row[0];
+        row[0] = int64_t(uint64_t(diagonal) + deletion);
+        for (size_t i = 1; i < columns; i++) {
+            const auto replaced = int64_t(uint64_t(diagonal) + (byte == string2[i - 1] ? 0 : replacement));
+            const auto deleted = int64_t(uint64_t(row[i]) + deletion), inserted = int64_t(uint64_t(row[i - 1]) + insertion);
+            diagonal = row[i];
+            row[i] = std::min({ replaced, deleted, inserted });
+        }
+    }
+    const int64_t result = row[columns - 1];
+    _efree(row);
+    return result;
+}
+
+// --- Sound
+
+vorn_string* soundex(text string)
+{
+    constexpr char codes[] = "01230120022455012623010202"; // of A to Z; 0: none
+    vorn_string* result = vorn_string_init("0000", 4, false);
+    char last = 0;
+    size_t length = 0;
+    for (char byte : string) {
+        byte = characters::to_upper(byte);
+        if (byte < 'A' || byte > 'Z') continue;
+        const char code = codes[byte - 'A'];
+        if (!length)
+            result->val[length++] = byte;
+        else if (code != last && code != '0')
+            result->val[length++] = code;
+        last = code;
+        if (length == 4) break;
+    }
+    return result;
+}
+
+} // namespace
+
+extern constexpr vorn_function_entry similarity_functions[] = {
+    fn<"similar_text(string $string1, string $string2, &$percent = null): int", similar_text>,
+    fn<"strnatcmp(string $string1, string $string2): int", natural_compare<false>>,
+    fn<"strnatcasecmp(string $string1, string $string2): int", natural_compare<true>>,
+    fn<"levenshtein(string $string1, string $string2, int $insertion_cost = 1, int $replacement_cost = 1, int $deletion_cost = 1): int", levenshtein>,
+    fn<"soundex(string $string): string", soundex>,
+    {},
+};

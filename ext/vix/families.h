@@ -1,0 +1,15 @@
+/* What the files of this module offer to module.cpp, which puts them together. */
+#pragma once
+
+#include "Vorn/api/function.h"
+#include "ext/vix/vix.h"
+
+/* Start-up routines of the class families; 0 or -1. */
+int vix_register_exceptions();
+
+/* The stack of class loaders: from the start of the process, and at the end of each request. */
+void vix_autoload_start();
+void vix_autoload_forget();
+
+extern const vorn_function_entry vix_loader_functions[];
+extern const vorn_function_entry vix_traversal_functions[];

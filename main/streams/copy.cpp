@@ -1,0 +1,114 @@
+/* Whole streams: into memory, to the output, into another stream.
+
+   What a source can map, small files that is, goes in one piece. It is read, not mapped: a file that somebody cuts short meanwhile must
+   not end the process. */
+#include "Vorn/api/globals.h"
+#include "main/output.h"
+#include "main/streams/internal.h"
+
+namespace {
+
+constexpr size_t small_piece = 8192, big_piece = 0x20000;
+
+bool goes_in_one_piece(qel_stream* stream)
+{
+    return !stream->readfilters.head
+        && _qel_stream_set_option(stream, QEL_STREAM_OPTION_MEMORY_MAP, QEL_STREAM_MMAP_SUPPORTED, nullptr) == QEL_STREAM_OPTION_RETURN_OK;
+}
+
+bool write_all(qel_stream* stream, const char* bytes, size_t length, size_t* written)
+{
+    for (size_t done = 0; done < length;) {
+        const ssize_t piece = _qel_stream_write(stream, bytes + done, length - done);
+        if (piece <= 0) return false;
+        done += size_t(piece);
+        *written += size_t(piece);
+    }
+    return true;
+}
+
+} // namespace
+
+vorn_string* _qel_stream_copy_to_mem(qel_stream* stream, size_t maximum, int persistent)
+{
+    if (!maximum) return vorn_empty_string;
+    stream_hold hold(stream);
+    const size_t coming = streams::expected(stream);
+    // One byte more than expected, so that one read finds the end, too.
+    size_t room = coming ? coming + 1 : small_piece, done = 0;
+    if (room > maximum) room = maximum;
+    vorn_string* result = vorn_string_alloc(room, persistent);
+    while (done < maximum) {
+        if (done == room) {
+            room = maximum / 2 < room ? maximum : room * 2;
+            result = vorn_string_resize(result, room);
+        }
+        const ssize_t piece = _qel_stream_read(stream, result->val + done, room - done);
+        if (piece <= 0) break;
+        done += size_t(piece);
+        if (stream->eof && stream->readpos == stream->writepos) break;
+    }
+    if (!done) {
+        vorn_string_free(result);
+        return nullptr;
+    }
+    return streams::cut_to_fit(result, room, done);
+}
+
+ssize_t _qel_stream_passthru(qel_stream* stream)
+{
+    stream_hold hold(stream);
+    if (goes_in_one_piece(stream)) {
+        vorn_string* bytes = _qel_stream_copy_to_mem(stream, QEL_STREAM_COPY_ALL, 0);
+        if (!bytes) return 0;
+        const auto length = ssize_t(bytes->len);
+        qel_output_write(bytes->val, bytes->len);
+        vorn_string_release(bytes);
+        return length;
+    }
+    auto* piece = static_cast<char*>(_emalloc(small_piece));
+    ssize_t sent = 0, got;
+    while ((got = _qel_stream_read(stream, piece, small_piece)) > 0) {
+        qel_output_write(piece, size_t(got));
+        sent += got;
+    }
+    _efree(piece);
+    return sent ? sent : got;
+}
+
+int _qel_stream_copy_to_stream_ex(qel_stream* source, qel_stream* destination, size_t maximum, size_t* copied)
+{
+    size_t ignored;
+    if (!copied) copied = &ignored;
+    *copied = 0;
+    if (!maximum) return 0;
+    stream_hold hold(source), hold_too(destination);
+    if (goes_in_one_piece(source)) {
+        vorn_string* bytes = _qel_stream_copy_to_mem(source, maximum, 0);
+        if (!bytes) return 0;
+        const bool written = write_all(destination, bytes->val, bytes->len, copied);
+        vorn_string_release(bytes);
+        return written ? 0 : -1;
+    }
+    const size_t piece_size = destination->ops == &qel_stream_stdio_ops && streams::fills_requests(source) ? big_piece : small_piece;
+    auto* piece = static_cast<char*>((_emalloc)(piece_size));
+    int status = 0;
+    while (status == 0 && *copied < maximum) {
+        const size_t wanted = maximum - *copied < piece_size ? maximum - *copied : piece_size;
+        const ssize_t got = _qel_stream_read(source, piece, wanted);
+        if (got <= 0) {
+            status = int(got);
+            break;
+        }
+        if (!write_all(destination, piece, size_t(got), copied)) status = -1;
+    }
+    _efree(piece);
+    return status;
+}
+
+size_t _qel_stream_copy_to_stream(qel_stream* source, qel_stream* destination, size_t maximum)
+{
+    size_t copied;
+    const int status = _qel_stream_copy_to_stream_ex(source, destination, maximum, &copied);
+    return status == 0 && !copied && maximum ? 1 : copied; // 0 says that it failed
+}

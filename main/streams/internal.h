@@ -1,0 +1,46 @@
+/* What the files of the stream layer share with each other. */
+#pragma once
+
+#include "main/streams/stream.h"
+
+namespace streams {
+
+/// Registers the resource types of streams.
+void register_types(int module_number);
+
+/// Takes the data through the filters from `first` to the end of the chain and leaves the output in `data`, which is empty unless the
+/// result is PSFS_PASS_ON. `consumed` is what the first filter has used up. The other filters see `flags`, or none with `first_only`.
+int run_filters(qel_stream* stream, qel_stream_filter* first, qel_stream_bucket_brigade* data, size_t* consumed, int flags, bool first_only = false);
+void release_buckets(qel_stream_bucket_brigade* brigade);
+
+void init_filters();
+void shutdown_filters();
+/// A request's own copy of a registry.
+vorn_array* copy_registry(vorn_array* registry);
+/// Under the name itself, else "a.b.*", "a.*" for "a.b.c".
+void* find_by_pattern(vorn_array* table, const char* name);
+
+/// The mode in a form that the C library knows.
+const char* stdio_mode(const char* mode, char (&result)[5]);
+
+/// Adds to the unread bytes of the read buffer.
+void append_to_read_buffer(qel_stream* stream, const char* bytes, size_t length);
+
+/// How much is still to come, if the stream can tell; else 0.
+size_t expected(qel_stream* stream);
+
+/// For a notifier that follows how a transfer goes: its start, `expected` bytes or 0 when unknown, and every piece that has come. Run script code.
+void start_progress(qel_stream_context* context, size_t expected);
+void add_progress(qel_stream_context* context, size_t bytes);
+
+/// A new string with room for `room` bytes of which `length` have come.
+vorn_string* cut_to_fit(vorn_string* string, size_t room, size_t length);
+
+/// Reads until the request is complete, not just what is there at the moment: files and memory never keep anybody waiting.
+inline bool fills_requests(const qel_stream* stream)
+{
+    return (stream->wrapper == &qel_plain_files_wrapper && !(stream->flags & QEL_STREAM_FLAG_IS_PIPE)) || stream->ops == &qel_stream_memory_ops
+        || stream->ops == &qel_stream_temp_ops;
+}
+
+} // namespace streams

@@ -1,0 +1,244 @@
+/* The wrapper of local paths: opening, looking at and changing files and folders. Every path passes open_basedir first.
+
+   errno is that of the failed call when a function returns. */
+#include <dirent.h>
+#include <errno.h>
+#include <fcntl.h>
+#include <string.h>
+#include <strings.h>
+#include <unistd.h>
+#include <utime.h>
+
+#include "Vorn/api/errors.h"
+#include "main/errors.h"
+#include "main/format.h"
+#include "main/paths.h"
+#include "main/services.h"
+#include "main/streams/internal.h"
+
+namespace {
+
+const char* without_scheme(const char* path) { return strncasecmp(path, "file://", 7) == 0 ? path + 7 : path; }
+
+void forget(bool real_paths) { qel_clear_stat_cache(real_paths, nullptr, 0); }
+
+qel_stream* open_file(qel_stream_wrapper*, const char* path, const char* mode, int options, vorn_string** opened_path, qel_stream_context*)
+{
+    if (!(options & QEL_OPEN_DISABLE_OPEN_BASEDIR) && qel_check_open_basedir(path) != 0) return nullptr;
+    return _qel_stream_fopen(path, mode, opened_path, options);
+}
+
+int stat_path(qel_stream_wrapper*, const char* url, int flags, qel_stream_statbuf* buffer, qel_stream_context*)
+{
+    const char* path = without_scheme(url);
+    if (qel_check_open_basedir_ex(path, !(flags & QEL_STREAM_URL_STAT_QUIET)) != 0) return -1;
+    return flags & QEL_STREAM_URL_STAT_LINK ? lstat(path, buffer) : stat(path, buffer);
+}
+
+int delete_file(qel_stream_wrapper*, const char* url, int options, qel_stream_context*)
+{
+    const char* path = without_scheme(url);
+    if (qel_check_open_basedir(path) != 0) return 0;
+    if (unlink(path) != 0) {
+        if (options & QEL_OPEN_REPORT_ERRORS) qel_error_docref1(nullptr, url, E_WARNING, "%s", strerror(errno));
+        return 0;
+    }
+    forget(true);
+    return 1;
+}
+
+/// To another file system: a copy with the owner, group and rights of the original. Nobody else can read it before it has them.
+int move_by_copy(const char* from, const char* to)
+{
+    struct stat status;
+    const auto warn = [&] { qel_error_docref2(nullptr, from, to, E_WARNING, "%s", strerror(errno)); };
+    if (stat(from, &status) != 0) {
+        warn();
+        return 0;
+    }
+    const mode_t mask = umask(077);
+    const bool copied = qel_copy_file(from, to) == 0;
+    umask(mask);
+    if (!copied) return 0;
+    if (chown(to, status.st_uid, status.st_gid) != 0) {
+        const bool forbidden = errno == EPERM;
+        warn();
+        if (!forbidden) return 0;
+    }
+    if (chmod(to, status.st_mode) != 0) {
+        const bool forbidden = errno == EPERM;
+        warn();
+        if (!forbidden) return 0;
+    }
+    if (unlink(from) == 0) return 1;
+    warn();
+    return 0;
+}
+
+int rename_path(qel_stream_wrapper*, const char* url_from, const char* url_to, int, qel_stream_context*)
+{
+    const char *from = without_scheme(url_from), *to = without_scheme(url_to);
+    if (qel_check_open_basedir(from) != 0 || qel_check_open_basedir(to) != 0) return 0;
+    if (rename(from, to) != 0) {
+        if (errno != EXDEV) {
+            qel_error_docref2(nullptr, from, to, E_WARNING, "%s", strerror(errno));
+            return 0;
+        }
+        if (!move_by_copy(from, to)) return 0;
+    }
+    forget(true);
+    return 1;
+}
+
+int make_directories(const char* url, mode_t mode, int options)
+{
+    char path[VORN_MAX_PATH];
+    if (!expand_filepath(url, path)) {
+        qel_error_docref(nullptr, E_WARNING, "Invalid path");
+        return 0;
+    }
+    // Cut back to the first level that is missing, then add one after the other.
+    char* const end = path + strlen(path);
+    char* cut = end;
+    for (;;) {
+        char* slash = static_cast<char*>(memrchr(path, '/', size_t(cut - path)));
+        if (!slash || slash == path) break;
+        *slash = 0;
+        struct stat status;
+        const bool exists = stat(path, &status) == 0;
+        if (exists) {
+            *slash = '/';
+            break;
+        }
+        cut = slash;
+    }
+    if (qel_mkdir(path, int(mode)) != 0) return 0;
+    while (cut < end) {
+        *cut = '/';
+        cut += strlen(cut);
+        if (mkdir(path, mode) == 0) continue;
+        if (options & QEL_OPEN_REPORT_ERRORS) qel_error_docref(nullptr, E_WARNING, "%s", strerror(errno));
+        return 0;
+    }
+    return 1;
+}
+
+int make_directory(qel_stream_wrapper*, const char* url, int mode, int options, qel_stream_context*)
+{
+    const char* path = without_scheme(url);
+    if (options & QEL_STREAM_MKDIR_RECURSIVE) return qel_check_open_basedir(path) == 0 && make_directories(path, mode_t(mode), options);
+    return qel_mkdir(path, mode) == 0;
+}
+
+int remove_directory(qel_stream_wrapper*, const char* url, int, qel_stream_context*)
+{
+    const char* path = without_scheme(url);
+    if (qel_check_open_basedir(path) != 0) return 0;
+    if (rmdir(path) != 0) {
+        qel_error_docref1(nullptr, url, E_WARNING, "%s", strerror(errno));
+        return 0;
+    }
+    forget(true);
+    return 1;
+}
+
+// --- Owner, rights and times
+
+int change_metadata(qel_stream_wrapper*, const char* url, int option, void* value, qel_stream_context*)
+{
+    const char* path = without_scheme(url);
+    if (qel_check_open_basedir(path) != 0) return 0;
+    int status;
+    uid_t owner = uid_t(-1);
+    gid_t group = gid_t(-1);
+    switch (option) {
+    case QEL_STREAM_META_TOUCH:
+        if (access(path, F_OK) != 0) {
+            const int descriptor = open(path, O_WRONLY | O_CREAT, 0666); // not truncated: somebody else may fill it meanwhile
+            if (descriptor < 0) {
+                qel_error_docref1(nullptr, url, E_WARNING, "Unable to create file %s because %s", url, strerror(errno));
+                return 0;
+            }
+            close(descriptor);
+        }
+        status = utime(path, static_cast<utimbuf*>(value));
+        break;
+    case QEL_STREAM_META_OWNER_NAME:
+    case QEL_STREAM_META_OWNER:
+        if (option == QEL_STREAM_META_OWNER) {
+            owner = uid_t(*static_cast<int64_t*>(value));
+        } else if (qel_get_uid_by_name(static_cast<char*>(value), &owner) != 0) {
+            qel_error_docref1(nullptr, url, E_WARNING, "Unable to find uid for %s", static_cast<char*>(value));
+            return 0;
+        }
+        status = chown(path, owner, gid_t(-1));
+        break;
+    case QEL_STREAM_META_GROUP_NAME:
+    case QEL_STREAM_META_GROUP:
+        if (option == QEL_STREAM_META_GROUP) {
+            group = gid_t(*static_cast<int64_t*>(value));
+        } else if (qel_get_gid_by_name(static_cast<char*>(value), &group) != 0) {
+            qel_error_docref1(nullptr, url, E_WARNING, "Unable to find gid for %s", static_cast<char*>(value));
+            return 0;
+        }
+        status = chown(path, uid_t(-1), group);
+        break;
+    case QEL_STREAM_META_ACCESS: status = chmod(path, mode_t(*static_cast<int64_t*>(value))); break;
+    default: vorn_value_error("Unknown option %d for stream_metadata", option); return 0;
+    }
+    if (status != 0) {
+        qel_error_docref1(nullptr, url, E_WARNING, "Operation failed: %s", strerror(errno));
+        return 0;
+    }
+    forget(false);
+    return 1;
+}
+
+// --- Folders, as streams of names
+
+ssize_t read_name(qel_stream* stream, char* buffer, size_t count)
+{
+    auto* entry = reinterpret_cast<qel_stream_dirent*>(buffer);
+    if (count != sizeof *entry) return -1;
+    const dirent* found = readdir(static_cast<DIR*>(stream->abstract));
+    if (!found) return 0;
+    qel_strlcpy(entry->d_name, found->d_name, sizeof entry->d_name);
+    return sizeof *entry;
+}
+
+int close_directory(qel_stream* stream, int) { return closedir(static_cast<DIR*>(stream->abstract)); }
+
+int rewind_directory(qel_stream* stream, int64_t, int, int64_t* new_offset)
+{
+    rewinddir(static_cast<DIR*>(stream->abstract));
+    *new_offset = 0;
+    return 0;
+}
+
+constexpr qel_stream_ops directory_ops = { .read = read_name, .close = close_directory, .label = "dir", .seek = rewind_directory };
+
+qel_stream* open_directory(
+    qel_stream_wrapper*, const char* path, const char* mode, int options, vorn_string** opened_path, qel_stream_context* context)
+{
+    if (options & QEL_OPEN_GLOB_DIR)
+        return qel_glob_stream_wrapper.wops->dir_opener(&qel_glob_stream_wrapper, path, mode, options, opened_path, context);
+    if (qel_check_open_basedir(path) != 0) return nullptr;
+    DIR* directory = opendir(path);
+    return directory ? _qel_stream_alloc(&directory_ops, directory, nullptr, mode) : nullptr;
+}
+
+constexpr qel_stream_wrapper_ops plain_files_ops = {
+    .stream_opener = open_file,
+    .url_stat = stat_path,
+    .dir_opener = open_directory,
+    .label = "plainfile",
+    .unlink = delete_file,
+    .rename = rename_path,
+    .stream_mkdir = make_directory,
+    .stream_rmdir = remove_directory,
+    .stream_metadata = change_metadata,
+};
+
+} // namespace
+
+qel_stream_wrapper qel_plain_files_wrapper = { &plain_files_ops, nullptr, 0 };

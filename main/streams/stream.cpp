@@ -1,0 +1,705 @@
+/* Streams: their life, buffered reading and writing, position and options.
+
+   The end of a stream is entered from many sides, and each of them takes the others along:
+
+   who calls _qel_stream_free          options                      what it finds, and leaves to the others
+   native code, fclose()               CLOSE (fclose: KEEP_RSRC)    closes the resource, whose destructor comes back here and is sent away
+   the resource's destructor           CLOSE | RSRC_DTOR            the resource is gone already; an enclosed stream passes the call on
+                                                                    to the stream around it
+   the stream around it                IGNORE_ENCLOSING             may come while the inner one is waiting for just that (in_free is 1)
+   fclose() of a FILE* made by a cast  CLOSE | KEEP_RSRC            also reached from here: then everything but the record is done
+   the request's end                   CLOSE | RSRC_DTOR            closes all resources; whoever else wants to free a stream then, must not
+
+   While a stream is in use (stream_hold), its end is put off. */
+#include "main/streams/stream.h"
+
+#include <stdlib.h>
+#include <string.h>
+
+#include "Vorn/api/errors.h"
+#include "Vorn/api/globals.h"
+#include "Vorn/api/print.h"
+#include "Vorn/api/resources.h"
+#include "Vorn/objects/exceptions.h"
+#include "main/errors.h"
+#include "main/format.h"
+#include "main/streams/internal.h"
+
+namespace {
+
+int stream_type, persistent_stream_type, filter_type;
+
+size_t buffered(const qel_stream* stream) { return size_t(stream->writepos - stream->readpos); }
+
+void advance(qel_stream* stream, size_t bytes)
+{
+    if (stream->position >= 0) stream->position += int64_t(bytes);
+}
+
+void drop_read_buffer(qel_stream* stream) { stream->readpos = stream->writepos = 0; }
+
+bool can_seek(const qel_stream* stream) { return stream->ops->seek && !(stream->flags & QEL_STREAM_FLAG_NO_SEEK); }
+
+bool reads_directly(const qel_stream* stream)
+{
+    return !stream->readfilters.head && (stream->flags & QEL_STREAM_FLAG_NO_BUFFER || stream->chunk_size == 1);
+}
+
+// --- The end of a stream
+
+/// The request's handle on a persistent stream goes, the stream stays.
+void forget_resource(vorn_resource* resource) { static_cast<qel_stream*>(resource->ptr)->res = nullptr; }
+
+void free_from_resource(vorn_resource* resource)
+{
+    auto* stream = static_cast<qel_stream*>(resource->ptr);
+    const bool nested = stream->in_free;
+    const int result = _qel_stream_free(stream, QEL_STREAM_FREE_CLOSE | QEL_STREAM_FREE_RSRC_DTOR);
+    if (!nested) file_globals.pclose_ret = result;
+}
+
+/// A resource of its own keeps the stream in reach of the request's end, in case a bailout jumps over the last holder.
+int close_later(qel_stream* stream, int options)
+{
+    if (stream->flags & QEL_STREAM_FLAG_CLOSE_LATER) return 0;
+    if (stream->res && !(options & QEL_STREAM_FREE_RSRC_DTOR)) {
+        stream->res->type = -1;
+        stream->res->ptr = nullptr;
+        if (!(options & QEL_STREAM_FREE_KEEP_RSRC)) vorn_list_delete(stream->res);
+    }
+    stream->res = vorn_register_resource(stream, stream->is_persistent ? persistent_stream_type : stream_type);
+    stream->flags |= QEL_STREAM_FLAG_CLOSE_LATER | (options & QEL_STREAM_FREE_PRESERVE_HANDLE ? QEL_STREAM_FLAG_NO_CLOSE : 0);
+    return 0;
+}
+
+/// A script's filter may still want to hold the stream while it gives out what it has kept back.
+void flush_at_end(qel_stream* stream)
+{
+    vorn_resource* resource = stream->writefilters.head && !stream->res ? vorn_register_resource(stream, stream_type) : nullptr;
+    if (resource) stream->res = resource;
+    _qel_stream_flush(stream, 1);
+    if (!resource) return;
+    stream->res = nullptr;
+    resource->type = -1;
+    resource->ptr = nullptr;
+    vorn_list_delete(resource);
+}
+
+void remove_filters(qel_stream_filter_chain& chain)
+{
+    while (qel_stream_filter* filter = chain.head) {
+        if (filter->res) vorn_list_close(filter->res);
+        qel_stream_filter_remove(filter, 1);
+    }
+}
+
+void release_record(qel_stream* stream, int options)
+{
+    remove_filters(stream->readfilters);
+    remove_filters(stream->writefilters);
+    if (qel_stream_wrapper* wrapper = stream->wrapper; wrapper && wrapper->wops->stream_closer) {
+        stream->wrapper = nullptr;
+        wrapper->wops->stream_closer(wrapper, stream);
+    }
+    qval data = stream->wrapperdata;
+    qval_set_undef(&stream->wrapperdata);
+    qval_release(&data);
+    const bool persistent = stream->is_persistent;
+    if (stream->readbuf) vorn_pefree(stream->readbuf, persistent);
+    if (persistent && options & QEL_STREAM_FREE_PERSISTENT)
+        vorn_hash_apply_with_argument(
+            &executor_globals.persistent_list,
+            [](qval* entry, void* freed) -> int { return entry->res->ptr == freed ? VORN_HASH_APPLY_REMOVE : VORN_HASH_APPLY_KEEP; }, stream);
+    if (stream->orig_path) vorn_pefree(stream->orig_path, persistent);
+    vorn_pefree(stream, persistent);
+}
+
+// --- Reading
+
+/// One read of the kind into the free end of the buffer. Script code in it can read from this very stream, so the buffer is not on the
+/// stream meanwhile.
+int fill_unfiltered(qel_stream* stream, size_t size)
+{
+    size_t start = size_t(stream->readpos), end = size_t(stream->writepos), length = stream->readbuflen;
+    const size_t chunk = stream->chunk_size;
+    char* buffer = stream->readbuf;
+    if (end - start >= size) return 0;
+    if (length - end < chunk && start) {
+        memmove(buffer, buffer + start, end - start);
+        end -= start;
+        start = 0;
+    }
+    if (length - end < chunk) {
+        length += length > chunk ? length : chunk;
+        buffer = static_cast<char*>(buffer ? vorn_perealloc(buffer, length, stream->is_persistent) : vorn_pemalloc(length, stream->is_persistent));
+    }
+    stream->readbuf = nullptr;
+    stream->readbuflen = 0;
+    drop_read_buffer(stream);
+    const ssize_t got = stream->ops->read(stream, buffer + end, chunk);
+
+    char* others = stream->readbuf;
+    const size_t others_start = size_t(stream->readpos), others_length = buffered(stream);
+    stream->readbuf = buffer;
+    stream->readbuflen = length;
+    stream->readpos = int64_t(start);
+    stream->writepos = int64_t(end + size_t(got > 0 ? got : 0));
+    if (others) [[unlikely]] {
+        streams::append_to_read_buffer(stream, others + others_start, others_length);
+        vorn_pefree(others, stream->is_persistent);
+    }
+    return got < 0 ? -1 : 0;
+}
+
+int fill_filtered(qel_stream* stream, size_t size)
+{
+    const size_t chunk_size = stream->chunk_size, wanted = size < chunk_size ? size : chunk_size;
+    auto* chunk = static_cast<char*>((_emalloc)(chunk_size));
+    int status = 0;
+    while (!stream->eof && buffered(stream) < wanted) {
+        const ssize_t got = stream->ops->read(stream, chunk, chunk_size);
+        if (got < 0 && !buffered(stream)) {
+            status = -1;
+            break;
+        }
+        qel_stream_bucket_brigade data = {};
+        if (got > 0) qel_stream_bucket_append(&data, qel_stream_bucket_new(stream, chunk, size_t(got), 0, 0));
+        const int flags = stream->eof ? PSFS_FLAG_FLUSH_CLOSE : got > 0 ? PSFS_FLAG_NORMAL : PSFS_FLAG_FLUSH_INC;
+        if (streams::run_filters(stream, stream->readfilters.head, &data, nullptr, flags) == PSFS_ERR_FATAL) {
+            stream->eof = 1;
+            status = -1;
+            break;
+        }
+        while (qel_stream_bucket* bucket = data.head) {
+            streams::append_to_read_buffer(stream, bucket->buf, bucket->buflen);
+            qel_stream_bucket_unlink(bucket);
+            qel_stream_bucket_delref(bucket);
+        }
+        if (got <= 0) break;
+    }
+    _efree(chunk);
+    return status;
+}
+
+size_t take_buffered(qel_stream* stream, char* buffer, size_t size)
+{
+    const size_t taken = buffered(stream) < size ? buffered(stream) : size;
+    if (!taken) return 0;
+    memcpy(buffer, stream->readbuf + stream->readpos, taken);
+    stream->readpos += int64_t(taken);
+    return taken;
+}
+
+/// A line, in `fixed` or, when that is null, in a new block behind `head` free bytes. `limit` is the most it may have.
+char* collect_line(qel_stream* stream, char* fixed, size_t limit, size_t head, size_t* length)
+{
+    stream_hold hold(stream);
+    char* block = fixed;
+    size_t used = 0, room = 0;
+    for (bool complete = false; !complete;) {
+        const size_t available = buffered(stream);
+        if (!available) {
+            if (stream->eof) break;
+            _qel_stream_fill_read_buffer(stream, fixed && limit < stream->chunk_size ? limit : stream->chunk_size);
+            if (!buffered(stream)) break;
+            continue;
+        }
+        const char* start = stream->readbuf + stream->readpos;
+        if (stream->flags & QEL_STREAM_FLAG_DETECT_EOL && start[available - 1] == '\r' && !stream->eof && streams::fills_requests(stream)) {
+            _qel_stream_fill_read_buffer(stream, available + 1); // the next byte decides
+            if (buffered(stream) > available) continue;
+        }
+        const char* end = qel_stream_locate_eol(stream, nullptr);
+        size_t piece = end ? size_t(end - start) + 1 : available;
+        complete = end != nullptr;
+        if (piece >= limit - used) {
+            piece = limit - used;
+            complete = true;
+        }
+        if (!fixed && used + piece >= room) {
+            room = ((used ? (used + piece) * 2 : piece) + 8) & ~size_t(7);
+            block = static_cast<char*>(block ? _erealloc(block, head + room) : (_emalloc)(head + room));
+        }
+        memcpy(block + head + used, start, piece);
+        stream->readpos += int64_t(piece);
+        advance(stream, piece);
+        used += piece;
+        if (complete) break;
+    }
+    if (!used && !(fixed && buffered(stream))) return nullptr;
+    block[head + used] = 0;
+    if (length) *length = used;
+    return block;
+}
+
+// --- Writing
+
+ssize_t write_unfiltered(qel_stream* stream, const char* buffer, size_t count)
+{
+    // What was read ahead lies behind the place where the caller believes to be.
+    if (can_seek(stream) && stream->readpos != stream->writepos) {
+        drop_read_buffer(stream);
+        stream->ops->seek(stream, stream->position, SEEK_SET, &stream->position);
+    }
+    size_t written = 0;
+    while (written < count) {
+        const ssize_t piece = stream->ops->write(stream, buffer + written, count - written);
+        if (piece <= 0) return written ? ssize_t(written) : piece;
+        advance(stream, size_t(piece));
+        written += size_t(piece);
+    }
+    return ssize_t(written);
+}
+
+/// No buffer: only what the filters have kept back.
+ssize_t write_filtered(qel_stream* stream, const char* buffer, size_t count, int flags)
+{
+    qel_stream_bucket_brigade data = {};
+    if (buffer) qel_stream_bucket_append(&data, qel_stream_bucket_new(stream, const_cast<char*>(buffer), count, 0, 0));
+    size_t consumed = 0;
+    if (streams::run_filters(stream, stream->writefilters.head, &data, &consumed, flags) == PSFS_ERR_FATAL) return -1;
+    ssize_t result = ssize_t(consumed);
+    while (qel_stream_bucket* bucket = data.head) {
+        if (write_unfiltered(stream, bucket->buf, bucket->buflen) < 0) result = -1;
+        qel_stream_bucket_unlink(bucket);
+        qel_stream_bucket_delref(bucket);
+    }
+    return result;
+}
+
+// --- Position
+
+bool seek_in_buffer(qel_stream* stream, int64_t offset, int whence)
+{
+    const int64_t distance = whence == SEEK_CUR ? offset : whence == SEEK_SET && stream->position >= 0 ? offset - stream->position : 0;
+    if (stream->flags & QEL_STREAM_FLAG_NO_BUFFER || distance <= 0 || distance > int64_t(buffered(stream))) return false;
+    stream->readpos += distance;
+    advance(stream, size_t(distance));
+    stream->eof = 0;
+    return true;
+}
+
+int skip_forward(qel_stream* stream, int64_t bytes)
+{
+    char skipped[1024];
+    while (bytes > 0) {
+        const ssize_t got = _qel_stream_read(stream, skipped, bytes < int64_t(sizeof skipped) ? size_t(bytes) : sizeof skipped);
+        if (got <= 0) return -1;
+        bytes -= got;
+    }
+    stream->eof = 0;
+    return 0;
+}
+
+} // namespace
+
+void streams::register_types(int module_number)
+{
+    stream_type = vorn_register_list_destructors_ex(free_from_resource, nullptr, "stream", module_number);
+    persistent_stream_type = vorn_register_list_destructors_ex(forget_resource, free_from_resource, "persistent stream", module_number);
+    filter_type = vorn_register_list_destructors_ex(nullptr, nullptr, "stream filter", module_number);
+}
+
+int qel_file_le_stream() { return stream_type; }
+int qel_file_le_pstream() { return persistent_stream_type; }
+int qel_file_le_stream_filter() { return filter_type; }
+
+void streams::append_to_read_buffer(qel_stream* stream, const char* bytes, size_t length)
+{
+    if (stream->readbuflen - size_t(stream->writepos) < length) {
+        const size_t unread = buffered(stream);
+        if (stream->readpos) {
+            memmove(stream->readbuf, stream->readbuf + stream->readpos, unread);
+            stream->readpos = 0;
+            stream->writepos = int64_t(unread);
+        }
+        if (stream->readbuflen - unread < length) {
+            stream->readbuflen += length > stream->readbuflen ? length : stream->readbuflen;
+            stream->readbuf = static_cast<char*>(vorn_perealloc(stream->readbuf, stream->readbuflen, stream->is_persistent));
+        }
+    }
+    if (length) memcpy(stream->readbuf + stream->writepos, bytes, length);
+    stream->writepos += int64_t(length);
+}
+
+qel_stream* _qel_stream_alloc(const qel_stream_ops* ops, void* abstract, const char* persistent_id, const char* mode)
+{
+    const bool persistent = persistent_id != nullptr;
+    auto* stream = static_cast<qel_stream*>(vorn_pecalloc(1, sizeof(qel_stream), persistent));
+    stream->ops = ops;
+    stream->abstract = abstract;
+    stream->readfilters.stream = stream->writefilters.stream = stream;
+    stream->is_persistent = persistent;
+    stream->chunk_size = file_globals.def_chunk_size;
+    if (file_globals.auto_detect_line_endings) stream->flags |= QEL_STREAM_FLAG_DETECT_EOL;
+    if (persistent && !vorn_register_persistent_resource(persistent_id, strlen(persistent_id), stream, persistent_stream_type)) {
+        free(stream);
+        return nullptr;
+    }
+    stream->res = vorn_register_resource(stream, persistent ? persistent_stream_type : stream_type);
+    qel_strlcpy(stream->mode, mode, sizeof stream->mode);
+    return stream;
+}
+
+qel_stream* qel_stream_encloses(qel_stream* enclosing, qel_stream* enclosed)
+{
+    qel_stream* previous = enclosed->enclosing_stream;
+    enclosed->exposed = 1;
+    enclosed->enclosing_stream = enclosing;
+    return previous;
+}
+
+int qel_stream_from_persistent_id(const char* persistent_id, qel_stream** stream)
+{
+    const qval* entry = vorn_hash_str_find(&executor_globals.persistent_list, persistent_id, strlen(persistent_id));
+    if (!entry) return QEL_STREAM_PERSISTENT_NOT_EXIST;
+    if (entry->res->type != persistent_stream_type) return QEL_STREAM_PERSISTENT_FAILURE;
+    if (!stream) return QEL_STREAM_PERSISTENT_SUCCESS;
+    *stream = static_cast<qel_stream*>(entry->res->ptr);
+    if ((*stream)->res) {
+        (*stream)->res->header.refcount++;
+    } else {
+        entry->res->header.refcount++;
+        (*stream)->res = vorn_register_resource(*stream, persistent_stream_type);
+    }
+    return QEL_STREAM_PERSISTENT_SUCCESS;
+}
+
+int qel_streams_request_shutdown(int, int)
+{
+    vorn_hash_apply(&executor_globals.persistent_list, [](qval* entry) -> int {
+        if (entry->res->type != persistent_stream_type) return VORN_HASH_APPLY_KEEP;
+        auto* stream = static_cast<qel_stream*>(entry->res->ptr);
+        stream->res = nullptr;
+        stream->flags &= ~uint32_t(QEL_STREAM_FLAG_IN_USE);
+        if (vorn_resource* context = stream->ctx) {
+            stream->ctx = nullptr;
+            vorn_list_delete(context);
+        }
+        return VORN_HASH_APPLY_KEEP;
+    });
+    return 0;
+}
+
+namespace {
+
+/// Lets script code run although an exception is on its way: a stream that is closed by it must still be written to its end.
+struct despite_exception {
+    const vorn_exception_aside aside = vorn_exception_put_aside();
+    ~despite_exception() { vorn_exception_bring_back(aside); }
+};
+
+} // namespace
+
+int _qel_stream_free(qel_stream* stream, int options)
+{
+    const bool request_ends = executor_globals.flags & VORN_EXECUTOR_IN_RESOURCE_SHUTDOWN;
+    if (request_ends && !(options & (QEL_STREAM_FREE_RSRC_DTOR | QEL_STREAM_FREE_IGNORE_ENCLOSING))) return 1;
+    if (stream->in_free) {
+        if (stream->in_free != 1 || !(options & QEL_STREAM_FREE_IGNORE_ENCLOSING) || stream->enclosing_stream) return 1;
+        options |= QEL_STREAM_FREE_RSRC_DTOR;
+    } else if (stream->flags & QEL_STREAM_FLAG_IN_USE && !request_ends) {
+        return close_later(stream, options);
+    }
+    despite_exception run;
+    stream->in_free++;
+    if (options & QEL_STREAM_FREE_RSRC_DTOR) {
+        stream->res = nullptr; // its record goes when the destructor has returned
+        if (qel_stream* enclosing = stream->enclosing_stream; enclosing && !(options & QEL_STREAM_FREE_IGNORE_ENCLOSING)) {
+            stream->enclosing_stream = nullptr;
+            return _qel_stream_free(enclosing, (options | QEL_STREAM_FREE_CALL_DTOR | QEL_STREAM_FREE_KEEP_RSRC) & ~QEL_STREAM_FREE_RSRC_DTOR);
+        }
+    }
+    const bool keep_handle = options & QEL_STREAM_FREE_PRESERVE_HANDLE || stream->flags & QEL_STREAM_FLAG_NO_CLOSE;
+    if (keep_handle && stream->fclose_stdiocast == QEL_STREAM_FCLOSE_FOPENCOOKIE) {
+        stream->exposed = 1; // it lives on behind the FILE*
+        stream->in_free--;
+        return 0;
+    }
+
+    if (stream->flags & QEL_STREAM_FLAG_WAS_WRITTEN || stream->writefilters.head) flush_at_end(stream);
+
+    if (vorn_resource* resource = stream->res) {
+        vorn_list_close(resource);
+        if (!(options & QEL_STREAM_FREE_KEEP_RSRC)) {
+            stream->res = nullptr;
+            vorn_list_delete(resource);
+        }
+    }
+
+    int result = 0;
+    if (options & QEL_STREAM_FREE_CALL_DTOR) {
+        if (stream->fclose_stdiocast == QEL_STREAM_FCLOSE_FOPENCOOKIE) {
+            stream->in_free = 0;
+            return fclose(stream->stdiocast); // comes back here without the FILE*
+        }
+        FILE* file = stream->fclose_stdiocast == QEL_STREAM_FCLOSE_FDOPEN && !keep_handle ? stream->stdiocast : nullptr;
+        stream->stdiocast = nullptr;
+        result = stream->ops->close(stream, !keep_handle && !file);
+        stream->abstract = nullptr;
+        if (file) fclose(file); // closes the descriptor, too
+    }
+    vorn_resource* context = stream->ctx;
+    if (options & QEL_STREAM_FREE_RELEASE_STREAM)
+        release_record(stream, options);
+    else
+        stream->ctx = nullptr;
+    if (context) vorn_list_delete(context);
+    return result;
+}
+
+int _qel_stream_free_enclosed(qel_stream* stream, int options) { return _qel_stream_free(stream, options | QEL_STREAM_FREE_IGNORE_ENCLOSING); }
+
+int _qel_stream_fill_read_buffer(qel_stream* stream, size_t size)
+{
+    return stream->readfilters.head ? fill_filtered(stream, size) : fill_unfiltered(stream, size);
+}
+
+ssize_t _qel_stream_read(qel_stream* stream, char* buffer, size_t size)
+{
+    if (size && size <= buffered(stream)) {
+        advance(stream, take_buffered(stream, buffer, size));
+        return ssize_t(size);
+    }
+    stream_hold hold(stream);
+    const bool until_full = streams::fills_requests(stream);
+    size_t done = take_buffered(stream, buffer, size);
+    while (done < size && (!done || until_full)) {
+        ssize_t piece;
+        // A file's big pieces need no detour.
+        if (reads_directly(stream) || (until_full && !stream->readfilters.head && size - done >= stream->chunk_size && !buffered(stream))) {
+            piece = stream->ops->read(stream, buffer + done, size - done);
+        } else {
+            piece = _qel_stream_fill_read_buffer(stream, size - done);
+            if (piece == 0) piece = ssize_t(take_buffered(stream, buffer + done, size - done));
+        }
+        if (piece < 0 && !done) return piece;
+        if (piece <= 0) break;
+        done += size_t(piece);
+    }
+    advance(stream, done);
+    return ssize_t(done);
+}
+
+int _qel_stream_getc(qel_stream* stream)
+{
+    char character;
+    return _qel_stream_read(stream, &character, 1) > 0 ? static_cast<unsigned char>(character) : -1;
+}
+
+size_t streams::expected(qel_stream* stream)
+{
+    qel_stream_statbuf status;
+    if (_qel_stream_stat(stream, &status) != 0 || status.st_size <= 0) return 0;
+    const int64_t position = stream->position > 0 ? stream->position : 0;
+    return status.st_size > position ? size_t(status.st_size - position) : 0;
+}
+
+vorn_string* qel_stream_read_to_str(qel_stream* stream, size_t length)
+{
+    stream_hold hold(stream);
+    // The length is a wish: memory is taken for what comes.
+    size_t room = length, done = 0;
+    if (length > 0x10000) {
+        const size_t coming = streams::fills_requests(stream) ? streams::expected(stream) : 0;
+        room = coming > 0x10000 ? (coming < length ? coming : length) : 0x10000;
+    }
+    vorn_string* result = vorn_string_alloc(room, false);
+    for (;;) {
+        const ssize_t piece = _qel_stream_read(stream, result->val + done, room - done);
+        if (piece < 0 && !done) {
+            vorn_string_free(result);
+            return nullptr;
+        }
+        if (piece > 0) done += size_t(piece);
+        if (piece <= 0 || done < room || done == length || !streams::fills_requests(stream)) break;
+        room = length / 4 < room ? length : room * 4;
+        result = vorn_string_resize(result, room);
+    }
+    return streams::cut_to_fit(result, room, done);
+}
+
+vorn_string* streams::cut_to_fit(vorn_string* string, size_t room, size_t length)
+{
+    if (!length) {
+        vorn_string_free(string);
+        return vorn_empty_string;
+    }
+    if (length < room / 2)
+        string = vorn_string_resize(string, length);
+    else
+        string->len = length;
+    string->val[length] = 0;
+    return string;
+}
+
+char* _qel_stream_get_line(qel_stream* stream, char* buffer, size_t maximum, size_t* length)
+{
+    if (buffer) return maximum ? collect_line(stream, buffer, maximum - 1, 0, length) : nullptr;
+    return collect_line(stream, nullptr, SIZE_MAX, 0, length);
+}
+
+vorn_string* qel_stream_get_line_string(qel_stream* stream, size_t maximum)
+{
+    size_t length;
+    auto* line = reinterpret_cast<vorn_string*>(collect_line(stream, nullptr, maximum ? maximum : SIZE_MAX, VORN_STRING_HEAD, &length));
+    if (!line) return nullptr;
+    line->header = { 1, VORN_STRING_INFO };
+    line->h = 0;
+    line->len = length;
+    return line;
+}
+
+const char* qel_stream_locate_eol(qel_stream* stream, vorn_string* text)
+{
+    const char* start = text ? text->val : stream->readbuf + stream->readpos;
+    const size_t length = text ? text->len : buffered(stream);
+    if (!length) return nullptr;
+    if (!(stream->flags & QEL_STREAM_FLAG_DETECT_EOL))
+        return static_cast<const char*>(memchr(start, stream->flags & QEL_STREAM_FLAG_EOL_MAC ? '\r' : '\n', length));
+    auto* cr = static_cast<const char*>(memchr(start, '\r', length));
+    auto* lf = static_cast<const char*>(memchr(start, '\n', length));
+    if (cr && (!lf || lf > cr + 1)) {
+        stream->flags = (stream->flags & ~uint32_t(QEL_STREAM_FLAG_DETECT_EOL)) | QEL_STREAM_FLAG_EOL_MAC;
+        return cr;
+    }
+    if (lf) stream->flags &= ~uint32_t(QEL_STREAM_FLAG_DETECT_EOL);
+    return lf;
+}
+
+vorn_string* qel_stream_get_record(qel_stream* stream, size_t maximum, const char* delimiter, size_t delimiter_length)
+{
+    if (!maximum) return nullptr;
+    stream_hold hold(stream);
+    size_t searched = 0; // an end of the delimiter may follow
+    for (;;) {
+        const size_t available = buffered(stream), limit = available < maximum ? available : maximum;
+        if (delimiter_length && searched < limit) {
+            const char* start = stream->readbuf + stream->readpos;
+            if (auto* found = static_cast<const char*>(memmem(start + searched, limit - searched, delimiter, delimiter_length))) {
+                vorn_string* record = qel_stream_read_to_str(stream, size_t(found - start));
+                stream->readpos += int64_t(delimiter_length);
+                advance(stream, delimiter_length);
+                return record;
+            }
+            if (limit >= delimiter_length) searched = limit - delimiter_length + 1;
+        }
+        if (available >= maximum) break;
+        const size_t more = maximum - available < stream->chunk_size ? maximum - available : stream->chunk_size;
+        _qel_stream_fill_read_buffer(stream, available + more);
+        if (buffered(stream) == available) break;
+    }
+    const size_t available = buffered(stream);
+    if (!available || (available < maximum && !stream->eof)) return nullptr;
+    return qel_stream_read_to_str(stream, available < maximum ? available : maximum);
+}
+
+int _qel_stream_eof(qel_stream* stream)
+{
+    if (buffered(stream)) return 0;
+    stream_hold hold(stream);
+    if (!stream->eof && _qel_stream_set_option(stream, QEL_STREAM_OPTION_LIVENESS, 0, nullptr) == QEL_STREAM_OPTION_RETURN_ERR) stream->eof = 1;
+    return stream->eof;
+}
+
+ssize_t _qel_stream_write(qel_stream* stream, const char* buffer, size_t count)
+{
+    if (!count) return 0;
+    if (!stream->ops->write) {
+        qel_error_docref(nullptr, E_NOTICE, "Stream is not writable");
+        return -1;
+    }
+    stream_hold hold(stream);
+    const ssize_t written
+        = stream->writefilters.head ? write_filtered(stream, buffer, count, PSFS_FLAG_NORMAL) : write_unfiltered(stream, buffer, count);
+    if (written) stream->flags |= QEL_STREAM_FLAG_WAS_WRITTEN;
+    return written;
+}
+
+int _qel_stream_putc(qel_stream* stream, int character)
+{
+    const char byte = char(character);
+    return _qel_stream_write(stream, &byte, 1) > 0 ? 1 : -1;
+}
+
+int _qel_stream_puts(qel_stream* stream, const char* text)
+{
+    stream_hold hold(stream);
+    return _qel_stream_write(stream, text, strlen(text)) > 0 && _qel_stream_write(stream, "\n", 1) > 0;
+}
+
+ssize_t _qel_stream_printf(qel_stream* stream, const char* format, ...)
+{
+    char* text;
+    va_list arguments;
+    va_start(arguments, format);
+    const size_t length = vorn_vspprintf(&text, 0, format, arguments);
+    va_end(arguments);
+    const ssize_t written = _qel_stream_write(stream, text, length);
+    _efree(text);
+    return written;
+}
+
+int _qel_stream_flush(qel_stream* stream, int closing)
+{
+    stream_hold hold(stream);
+    if (stream->writefilters.head) write_filtered(stream, nullptr, 0, closing ? PSFS_FLAG_FLUSH_CLOSE : PSFS_FLAG_FLUSH_INC);
+    stream->flags &= ~QEL_STREAM_FLAG_WAS_WRITTEN;
+    return stream->ops->flush ? stream->ops->flush(stream) : 0;
+}
+
+int _qel_stream_seek(qel_stream* stream, int64_t offset, int whence)
+{
+    stream_hold hold(stream);
+    if (stream->fclose_stdiocast == QEL_STREAM_FCLOSE_FOPENCOOKIE && stream->stdiocast) fflush(stream->stdiocast);
+    if (seek_in_buffer(stream, offset, whence)) return 0;
+    if (can_seek(stream)) {
+        if (stream->writefilters.head) _qel_stream_flush(stream, 0);
+        const bool relative = whence == SEEK_CUR;
+        const int status = stream->ops->seek(stream, relative ? stream->position + offset : offset, relative ? SEEK_SET : whence, &stream->position);
+        if (status == 0) {
+            drop_read_buffer(stream);
+            stream->eof = 0;
+        }
+        // Some kinds find out only here that they cannot.
+        if (status == 0 || !(stream->flags & QEL_STREAM_FLAG_NO_SEEK)) return status;
+    }
+    if (whence == SEEK_CUR && offset >= 0) return skip_forward(stream, offset);
+    qel_error_docref(nullptr, E_WARNING, "Stream does not support seeking");
+    return -1;
+}
+
+int64_t _qel_stream_tell(qel_stream* stream) { return stream->position; }
+
+int _qel_stream_stat(qel_stream* stream, qel_stream_statbuf* buffer)
+{
+    *buffer = {};
+    if (stream->wrapper && stream->wrapper->wops->stream_stat) return stream->wrapper->wops->stream_stat(stream->wrapper, stream, buffer);
+    return stream->ops->stat ? stream->ops->stat(stream, buffer) : -1;
+}
+
+int _qel_stream_set_option(qel_stream* stream, int option, int value, void* parameter)
+{
+    stream_hold hold(stream);
+    const int answer = stream->ops->set_option ? stream->ops->set_option(stream, option, value, parameter) : QEL_STREAM_OPTION_RETURN_NOTIMPL;
+    if (answer != QEL_STREAM_OPTION_RETURN_NOTIMPL) return answer;
+    if (option == QEL_STREAM_OPTION_READ_BUFFER) {
+        if (value == QEL_STREAM_BUFFER_NONE)
+            stream->flags |= QEL_STREAM_FLAG_NO_BUFFER;
+        else
+            stream->flags &= ~uint32_t(QEL_STREAM_FLAG_NO_BUFFER);
+        return QEL_STREAM_OPTION_RETURN_OK;
+    }
+    if (option == QEL_STREAM_OPTION_CHUNK_SIZE) {
+        const size_t old = stream->chunk_size;
+        stream->chunk_size = size_t(value);
+        return old > INT32_MAX ? INT32_MAX : int(old);
+    }
+    return QEL_STREAM_OPTION_RETURN_NOTIMPL;
+}
+
+int _qel_stream_truncate_set_size(qel_stream* stream, size_t size)
+{
+    auto wanted = ptrdiff_t(size);
+    return _qel_stream_set_option(stream, QEL_STREAM_OPTION_TRUNCATE, QEL_STREAM_TRUNCATE_SET_SIZE, &wanted);
+}

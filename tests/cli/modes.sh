@@ -1,0 +1,25 @@
+# Every way to say what is to be run: what the script gets, and the exit status.
+cd "$SCRATCH"
+show='echo implode(" ", $argv), " ", $argc;'
+printf '#!/usr/bin/env qel\n<?qel\n%s exit(3);' "$show" >script.qel
+try() { "$@" </dev/null; echo " [$?]"; }
+try "$QEL" -n script.qel one -n two
+try "$QEL" -n -f script.qel -- -x
+try "$QEL" -n -r "$show" one two
+try "$QEL" -n -r 'throw new Exception("out");'
+echo "<?qel $show" | "$QEL" -n; echo
+echo "<?qel $show" | "$QEL" -n -- -x; echo
+
+lines() { printf 'a\n\nc\r\nlast'; }
+lines | "$QEL" -n -B '$n = 0;' -R '$n++; echo "$argi=$argn ";' -E 'echo "$n lines\n";'
+echo '<?qel echo "[$argn]";' >line.qel
+lines | "$QEL" -n -F line.qel -E 'echo "\n";'
+lines | "$QEL" -n -R 'echo $argn; if ($argi == 2) exit(5);'; echo "[$?]"
+
+echo '<?qel echo (;' >broken.qel
+try "$QEL" -n -l script.qel
+try "$QEL" -n -l broken.qel
+try "$QEL" -n broken.qel
+printf '<?qel\n/* away */ echo 1; // away\n' >comments.qel
+try "$QEL" -n -w comments.qel
+try "$QEL" -n -s comments.qel

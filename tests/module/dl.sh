@@ -1,0 +1,10 @@
+# dl() finds a module in extension_dir, with and without its suffix, and says why not.
+gcc -std=gnu11 -shared -fPIC -I../../include -I../.. sample.c -o "$SCRATCH/sample.so" || exit
+echo 'int answer;' | gcc -shared -fPIC -xc - -o "$SCRATCH/other.so"
+echo 'int vorn_extension_entry;' | gcc -shared -fPIC -xc - -o "$SCRATCH/deep.so"
+run() { "$QEL" -n -d extension_dir="$SCRATCH" "$@" 2>&1 | sed "s|$SCRATCH|DIR|g"; }
+run -r 'var_dump(dl("sample"), dl("sample")); echo sample_repeat("ab", 3), "\n";'
+run -r 'dl("missing"); dl("./sample.so"); dl("other.so"); dl("deep");'
+run -d enable_dl=0 -r 'dl("sample");'
+run -d extension=sample -r 'echo sample_repeat("x", 2), "\n";'
+run -d extension=missing -r 'echo "goes on\n";'

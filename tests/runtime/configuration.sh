@@ -1,0 +1,29 @@
+# Which text wins: the main file, the scan folders in order, then -d. And what a broken file does: nothing but a message.
+cd "$SCRATCH" && mkdir main scan more
+cat > main/qel-cli.ini <<'INI'
+precision = 5
+serialize_precision = 5
+user_ini.cache_ttl = 5
+memory_limit = 64M
+[PATH=/]
+precision = 3
+[HOST=example.org]
+precision = 3
+[any other section]
+include_path = "/one:${SCRATCH}/two"
+INI
+echo 'precision = 1' > main/qel.ini
+printf 'precision = 6\nserialize_precision = 6\n' > scan/a.ini
+echo 'serialize_precision = 7' > scan/b.ini
+printf 'precision = 9\n= broken\n' > scan/0.ini
+echo 'precision = 8' > scan/z.ini.bak
+echo 'memory_limit = 65M' > more/c.ini
+run() { "$QEL" "$@" --ri main 2>&1 | grep -E '^(precision|serialize_precision|user_ini.cache_ttl|memory_limit|include_path) |QEL: ' | sed -E "s,$SCRATCH,SCRATCH,g; s/^([^ ]+) => (.*) => .*/\1 \2/"; echo; }
+export QEL_INI_SCAN_DIR=scan:$SCRATCH/more SCRATCH
+run -c main
+run -c main/qel-cli.ini -d precision=17
+QELRC=$SCRATCH/main run
+QEL_INI_SCAN_DIR= run -c main/qel.ini
+run -n
+"$QEL" -n -d safe_mode=1 -r 'echo "never";'
+"$QEL" -n -d allow_url_include=1 -r 'echo "runs\n";'

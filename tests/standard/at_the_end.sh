@@ -1,0 +1,7 @@
+# Functions that run when the script is over: in order, also those registered meanwhile; exit ends the rest, a missing function does not.
+run() { "$QEL" -n -r "$1"; echo " [$?]"; }
+run 'function f($x, $y = "") { echo "$x$y "; if ($x == 2) register_shutdown_function("f", 4); }
+     register_shutdown_function("f", 1, "a"); register_shutdown_function(fn() => f(2)); register_shutdown_function("f", 3);'
+run 'register_shutdown_function(function () { echo "first"; exit(7); }); register_shutdown_function(function () { echo "never"; });'
+run 'class C { static function __callStatic($name, $a) { echo $name; } } register_shutdown_function("C::any"); nothing();' 2>&1 | tail -1
+run 'register_shutdown_function(function () { throw new Exception("late"); }); register_shutdown_function(function () { echo "never"; });' | grep -o 'Exception: late'

@@ -1,0 +1,12 @@
+# What a script changes in its environment, and how it reads its options.
+export KNOWN=before
+cat > "$SCRATCH/options.qel" <<'SCRIPT'
+<?qel
+var_dump(getopt('ab:c::v1', ['long', 'need:', 'may::'], $rest), $rest);
+SCRIPT
+"$QEL" -n "$SCRATCH/options.qel" -a -b x -cy -v -v -1 --long --need=1 --need 2 --may -x rest -a
+"$QEL" -n -r '
+    var_dump(putenv("KNOWN=1"), putenv("KNOWN=2"), getenv("KNOWN"), putenv("KNOWN"), getenv("KNOWN"), getenv("TERM_NOT_SET"), putenv("NEW=3"), getenv()["NEW"]);
+    try { putenv("=x"); } catch (ValueError $e) { echo $e->getMessage(), "\n"; }
+    putenv("KNOWN=4"); echo shell("echo \$KNOWN");
+    function shell($command) { return file_get_contents("/proc/self/stat") ? getenv("KNOWN") . "\n" : ""; }'
