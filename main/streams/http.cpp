@@ -56,10 +56,10 @@ struct answer {
 
 // --- Options of the context
 
-/// Null without a context or option.
+/// Null without a context or option. An ftp:// URL that a proxy fetches has the options of its own wrapper.
 qval* option(const request& r, const char* name)
 {
-    qval* value = r.context ? qel_stream_context_get_option(r.context, "http", name) : nullptr;
+    qval* value = r.context ? qel_stream_context_get_option(r.context, r.wrapper->wops->label, name) : nullptr;
     return value ? qval_deref(value) : nullptr;
 }
 
