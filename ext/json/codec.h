@@ -23,4 +23,9 @@ enum qel_json_token {
     JSON_TOKEN_END,
     JSON_TOKEN_ERROR, // errcode is set
 };
-int qel_json_scan(qel_json_scanner* scanner);
+/// The keys met so far. Records repeat theirs, so one string can serve them all.
+struct qel_json_keys {
+    vorn_string* strings[64]; // by hash, each held
+};
+/// With `keys` a string is a key.
+int qel_json_scan(qel_json_scanner* scanner, qel_json_keys* keys);
