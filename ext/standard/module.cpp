@@ -80,6 +80,9 @@ basic_globals_record basic_globals;
     X(transforming_functions) \
     X(set_functions) \
     X(mapping_functions) \
+    X(rounding_functions) \
+    X(math_functions) \
+    X(base_functions) \
     X(random_functions) \
     X(secure_random_functions) \
     X(stream_functions) \
