@@ -20,6 +20,8 @@
 #include "main/format.h"
 #include "main/globals.h"
 
+vorn_array* qel_json_serialized_objects;
+
 namespace {
 
 struct level {
@@ -33,10 +35,6 @@ struct level {
     form kind;
     bool has_elements;
 };
-
-/// Serialized objects by handle, those of all encoders; null when there are none. A mark on their tables would not do: collecting cycles and
-/// foreach give objects new ones.
-vorn_array* serialized_objects;
 
 constexpr auto needs_attention = [] {
     std::array<bool, 256> table = {};
@@ -224,10 +222,10 @@ struct writer {
     {
         const level last = levels[--open];
         if (last.kind == level::serialized) {
-            vorn_hash_index_del(serialized_objects, last.object->handle);
-            if (vorn_array_count(serialized_objects) == 0) {
-                vorn_array_release(serialized_objects);
-                serialized_objects = nullptr;
+            vorn_hash_index_del(qel_json_serialized_objects, last.object->handle);
+            if (vorn_array_count(qel_json_serialized_objects) == 0) {
+                vorn_array_release(qel_json_serialized_objects);
+                qel_json_serialized_objects = nullptr;
             }
         } else if (!vorn_array_is_immutable(last.table))
             last.table->header.type_info &= ~uint32_t(VORN_PROTECTED);
@@ -237,9 +235,12 @@ struct writer {
     void pop()
     {
         level last = unmark();
-        qval_release(&last.holder);
+        if (last.kind == level::serialized) {
+            qval_release(&last.holder);
+            return vorn_object_release(last.object);
+        }
+        qval_release_plain(&last.holder); // was only looked at: nothing for the cycle collector to examine
         if (last.kind == level::properties) vorn_release_properties(last.table);
-        if (last.kind == level::serialized) vorn_object_release(last.object);
     }
 
     int begin(qval* value, vorn_array* table, level::form kind)
@@ -267,8 +268,8 @@ struct writer {
     {
         qval returned;
         qval_set_null(&returned);
-        if (!serialized_objects) serialized_objects = vorn_new_array(0);
-        if (!vorn_hash_index_add(serialized_objects, object->handle, &returned)) return fail(JSON_ERROR_RECURSION);
+        if (!qel_json_serialized_objects) qel_json_serialized_objects = vorn_new_array(0);
+        if (!vorn_hash_index_add(qel_json_serialized_objects, object->handle, &returned)) return fail(JSON_ERROR_RECURSION);
         vorn_object_hold(object);
         push({ { .object = object }, returned, 0, level::serialized, false });
 
