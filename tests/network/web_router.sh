@@ -33,6 +33,7 @@ foreach ($clients as $client) $seen[explode("\r\n\r\n", stream_get_contents($cli
 echo count($seen) > 1 ? 'several processes answer' : 'one process answers', "\n";
 END
 serve() {
+    : > log
     "$QEL" -n -S 127.0.0.1:0 -t site "$@" > log 2>&1 &
     server=$!
     until address=$(sed -n 's/.*(http:..\(.*\)) started/\1/p' log | head -1); [ "$address" ]; do sleep 0.05; done

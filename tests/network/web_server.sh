@@ -113,6 +113,7 @@ foreach (["GET /big.bin HTTP/1.1\r\n\r\n", 'GET /', ''] as $text) {
 }
 get('/style.css');
 END
+: > log
 "$QEL" -n -S 127.0.0.1:0 -t site > log 2>&1 &
 until address=$(sed -n 's/.*(http:..\(.*\)) started/\1/p' log); [ "$address" ]; do sleep 0.05; done
 "$QEL" -n client.qel "$address" "$OLDPWD/web_client.part"
