@@ -2,9 +2,10 @@
    comparing.
 
    Callbacks may change the table they are called for: every walk keeps a position, never a pointer, across them. */
-#include "Vorn/api/errors.h"
+#include "Vorn/api/globals.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/nesting.h"
 
 namespace {
 
@@ -491,7 +492,8 @@ void vorn_hash_abandon_comparisons(void)
 int vorn_hash_compare(vorn_array* first, vorn_array* second, vorn_value_compare compare, bool ordered)
 {
     if (first == second) return 0;
-    if (first->header.type_info & VORN_PROTECTED) vorn_error_noreturn(E_ERROR, "Nesting level too deep - recursive dependency?");
+    if (first->header.type_info & VORN_PROTECTED) vorn_nesting_too_deep();
+    vorn_check_nesting();
     if (first->element_count != second->element_count) return first->element_count > second->element_count ? 1 : -1;
     /* Objects among the elements can run script code; holding the tables keeps it from changing them. */
     vorn_array_hold(second);

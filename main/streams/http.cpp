@@ -285,10 +285,9 @@ bool open_tunnel(const request& r, qel_stream* stream)
     char answer[1024];
     while (is_open && _qel_stream_get_line(stream, answer, sizeof answer, nullptr) && *answer && *answer != '\r' && *answer != '\n') { }
     is_open = is_open && qel_stream_xport_crypto_setup(stream, any_tls_client, nullptr) >= 0 && qel_stream_xport_crypto_enable(stream, 1) >= 0;
-    if (names_peer) { // the next request through this context may be for another host
-        qval* options = qval_deref(vorn_hash_str_find(vorn_array_separate(&context->options), "ssl", 3));
-        vorn_hash_str_del(vorn_array_separate(options), "peer_name", 9);
-    }
+    qval* tls_options = vorn_hash_str_find(vorn_array_separate(&context->options), "ssl", 3);
+    if (names_peer && tls_options) // the next request through this context may be for another host
+        vorn_hash_str_del(vorn_array_separate(qval_deref(tls_options)), "peer_name", 9);
     return is_open;
 }
 

@@ -12,6 +12,7 @@
 #include "Vorn/api/parse.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/decimal.h"
+#include "Vorn/base/nesting.h"
 #include "Vorn/objects/store.h"
 #include "Vorn/vm/typed.h"
 #include "Vorn/vm/variables.h"
@@ -423,6 +424,7 @@ bool read(reader* from, qval* place)
     const outcome head = tag == 'a' ? open_array(from, place, &members) : open_object(from, place, &members);
     if (head != outcome::has_members) return head == outcome::finished;
 
+    vorn_check_nesting();
     from->state->depth++;
     bool complete = true;
     for (; complete && members.left; members.left--) {
