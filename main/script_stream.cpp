@@ -6,7 +6,12 @@
 
 namespace {
 
-ptrdiff_t read(void* stream, char* buffer, size_t length) { return _qel_stream_read(static_cast<qel_stream*>(stream), buffer, length); }
+/// A wrapper that says that this was all is not asked again.
+ptrdiff_t read(void* handle, char* buffer, size_t length)
+{
+    auto* stream = static_cast<qel_stream*>(handle);
+    return stream->eof && !qel_stream_has_buffered(stream) ? 0 : _qel_stream_read(stream, buffer, length);
+}
 
 /// 0 when filters change the length on the way, or nobody knows it.
 size_t size(void* handle)

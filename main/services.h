@@ -35,6 +35,7 @@ VORN_API int qel_mail(const char* to, const char* subject, const char* message, 
 /* New strings. */
 VORN_API vorn_string* qel_escape_html_entities_ex(
     const unsigned char* text, size_t length, int all, int flags, const char* charset, bool double_encode, bool quiet);
+VORN_API vorn_string* qel_base64_encode(const unsigned char* bytes, size_t length);
 VORN_API vorn_string* qel_base64_decode_ex(const unsigned char* text, size_t length, bool strict);
 VORN_API vorn_string* qel_format_date(const char* format, size_t length, int64_t time, bool local);
 enum { ENT_HTML_QUOTE_SINGLE = 1, ENT_HTML_QUOTE_DOUBLE = 2, ENT_QUOTES = 3, ENT_IGNORE = 4, ENT_SUBSTITUTE = 8 };

@@ -33,14 +33,11 @@ vorn_string* _qel_stream_copy_to_mem(qel_stream* stream, size_t maximum, int per
 {
     if (!maximum) return vorn_empty_string;
     stream_hold hold(stream);
-    const bool whole_file = streams::fills_requests(stream) && !stream->readfilters.head;
     const size_t coming = streams::expected(stream);
     // One byte more than expected, so that one read finds the end, too.
     size_t room = coming ? coming + 1 : small_piece, done = 0;
     if (room > maximum) room = maximum;
     vorn_string* result = vorn_string_alloc(room, persistent);
-    const uint32_t buffering = stream->flags & QEL_STREAM_FLAG_NO_BUFFER;
-    if (whole_file) stream->flags |= QEL_STREAM_FLAG_NO_BUFFER;
     while (done < maximum) {
         if (done == room) {
             room = maximum / 2 < room ? maximum : room * 2;
@@ -51,7 +48,6 @@ vorn_string* _qel_stream_copy_to_mem(qel_stream* stream, size_t maximum, int per
         done += size_t(piece);
         if (stream->eof && stream->readpos == stream->writepos) break;
     }
-    stream->flags = (stream->flags & ~uint32_t(QEL_STREAM_FLAG_NO_BUFFER)) | buffering;
     if (!done) {
         vorn_string_free(result);
         return nullptr;

@@ -49,6 +49,7 @@ int refresh_status(qel_stdio_stream_data* data, bool force)
     return status;
 }
 
+/// `count` is what the script can know of: how much a buffer takes, not how the layer reads big pieces.
 void report_failure(qel_stream* stream, const char* what, size_t count)
 {
     if (stream->flags & QEL_STREAM_FLAG_SUPPRESS_ERRORS) return;
@@ -73,7 +74,7 @@ ssize_t stdio_read(qel_stream* stream, char* buffer, size_t count)
     if (got > 0) return got;
     if (got < 0) {
         if (errno == EAGAIN) return 0;
-        report_failure(stream, "Read", count);
+        report_failure(stream, "Read", count < stream->chunk_size ? count : stream->chunk_size);
         if (errno != EBADF) stream->eof = 1;
         return -1;
     }
@@ -298,6 +299,12 @@ qel_stream* for_include(qel_stream* stream)
     return stream;
 }
 
+vorn_string* absolute_path(const char* path, int options)
+{
+    char absolute[VORN_MAX_PATH];
+    return vorn_string_from_text(options & QEL_OPEN_ASSUME_REALPATH || !expand_filepath(path, absolute) ? path : absolute);
+}
+
 bool names_a_place(const char* filename)
 {
     const char* name = filename;
@@ -345,24 +352,21 @@ qel_stream* _qel_stream_fopen(const char* path, const char* mode, vorn_string** 
         qel_stream_wrapper_log_error(&qel_plain_files_wrapper, options, "`%s' is not a valid mode for fopen", mode);
         return nullptr;
     }
-    char absolute[VORN_MAX_PATH];
-    if (options & QEL_OPEN_ASSUME_REALPATH)
-        qel_strlcpy(absolute, path, sizeof absolute);
-    else if (!expand_filepath(path, absolute))
-        return nullptr;
-
     char* persistent_id = nullptr;
     qel_stream* stream = nullptr;
     if (options & QEL_OPEN_PERSISTENT) {
-        vorn_spprintf(&persistent_id, 0, "streams_stdio_%d_%s", flags, absolute);
+        vorn_string* absolute = absolute_path(path, options);
+        vorn_spprintf(&persistent_id, 0, "streams_stdio_%d_%s", flags, absolute->val);
         const int status = qel_stream_from_persistent_id(persistent_id, &stream);
+        if (status == QEL_STREAM_PERSISTENT_SUCCESS && opened_path) *opened_path = vorn_string_hold(absolute);
+        vorn_string_release(absolute);
         if (status != QEL_STREAM_PERSISTENT_NOT_EXIST) {
             _efree(persistent_id);
-            if (status == QEL_STREAM_PERSISTENT_SUCCESS && opened_path) *opened_path = vorn_string_from_text(absolute);
             return stream;
         }
     }
-    const int descriptor = open(absolute, flags, 0666);
+    // By the name as it is: the system knows names that have no other form, such as /dev/stdin for a pipe.
+    const int descriptor = open(path, flags, 0666);
     if (descriptor >= 0) {
         stream = stream_over(nullptr, descriptor, mode, persistent_id);
         if (!stream) close(descriptor);
@@ -380,7 +384,7 @@ qel_stream* _qel_stream_fopen(const char* path, const char* mode, vorn_string** 
         find_position(stream);
     }
     if (options & QEL_OPEN_BLOCKING_PIPE) data_of(stream)->is_pipe_blocking = true;
-    if (opened_path) *opened_path = vorn_string_from_text(absolute);
+    if (opened_path) *opened_path = absolute_path(path, options);
     return stream;
 }
 

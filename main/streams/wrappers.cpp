@@ -148,7 +148,8 @@ qel_stream* open_with(
         _qel_stream_free(stream, QEL_STREAM_FREE_CLOSE);
         return nullptr;
     }
-    stream->wrapper = wrapper;
+    const bool has_closer = stream->wrapper && stream->wrapper->wops->stream_closer; // a redirect has led to another wrapper
+    if (!has_closer) stream->wrapper = wrapper;
     return stream;
 }
 

@@ -3,10 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "Vorn/api/call.h"
-#include "Vorn/api/signals.h"
-#include "main/errors.h"
-#include "main/globals.h"
+#include "tests/native/runtime.h"
 
 #ifdef QEL_CHECKED
 extern "C" size_t __sanitizer_get_current_allocated_bytes();
@@ -32,15 +29,12 @@ constexpr const char* scripts[] = {
     "'a'); }",
     "umask(0); setlocale(LC_ALL, 'C.UTF-8'); opendir('/'); stat('/'); strtok('a b', ' '); vix_autoload_extensions('.x'); "
     "vix_autoload_register(function ($class) { vix_autoload_register(); nothing(); }); new Missing;",
+    "class w { function stream_open() { return true; } function stream_read() { nothing(); } function stream_eof() { return true; } }"
+    "class f extends qel_user_filter { } stream_wrapper_register('ww', 'w'); stream_filter_register('f', 'f'); stream_context_get_default();"
+    "$t = fopen('qel://temp/maxmemory:0', 'w+'); fwrite($t, 'x'); stream_filter_append(opendir('/'), 'f'); $g = [fopen('ww://x', 'r')];"
+    "$g[] = &$g; fgets($g[0]);",
     "header('X-A: 1'); header('Content-Type: text/plain'); $GLOBALS['g'] = [&$GLOBALS]; trigger_error('z');",
 };
-
-void run_request(const char* script)
-{
-    sapi_globals.headers.http_response_code = 200;
-    if (qel_request_startup() == 0) guarded([=] { vorn_eval_string_ex(script, nullptr, "script", true); });
-    qel_request_shutdown(nullptr);
-}
 
 mode_t current_umask()
 {
@@ -49,24 +43,25 @@ mode_t current_umask()
     return mask;
 }
 
+/// The lowest number that is free.
+int next_descriptor()
+{
+    const int descriptor = dup(0);
+    close(descriptor);
+    return descriptor;
+}
+
 [[noreturn]] void run_requests()
 {
     const mode_t mask = current_umask();
-    static char settings[] = "memory_limit=8M\nmax_execution_time=0\nlog_errors=0\n";
-    sapi_module_record front_end = {};
-    front_end.name = "test";
-    front_end.write_unbuffered = [](const char*, size_t length) { return length; };
-    front_end.report_error = vorn_error;
-    vorn_signal_startup();
-    sapi_startup(&front_end);
-    front_end.ini_ignore = true;
-    front_end.ini_entries = settings;
-    if (qel_module_startup(&front_end, nullptr, 0) != 0) _exit(1);
+    start_runtime();
     size_t before = 0;
+    const int descriptor = next_descriptor();
     for (int request = 0; request < 1000; request++) {
         if (request == 100) before = memory_in_use();
-        run_request(scripts[request % std::size(scripts)]);
+        run_request([=] { vorn_eval_string_ex(scripts[request % std::size(scripts)], nullptr, "script", true); });
         if (current_umask() != mask) _exit(3);
+        if (next_descriptor() != descriptor) _exit(4);
     }
     const size_t after = memory_in_use();
     if (after > before) fprintf(stderr, "%zu bytes left behind\n", after - before);

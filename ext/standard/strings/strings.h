@@ -46,6 +46,11 @@ VORN_API vorn_string* qel_replace_substring_ci(
 /* --- Backslashes */
 VORN_API vorn_string* qel_addslashes(vorn_string* string); /* null gives the empty string */
 VORN_API void qel_stripslashes(vorn_string* string); /* in place, like the next but two */
+/* Other names that modules know them by. */
+VORN_API vorn_string* qel_addslashes_default(vorn_string* string);
+VORN_API vorn_string* qel_addslashes_sse42(vorn_string* string);
+VORN_API void qel_stripslashes_default(vorn_string* string);
+VORN_API void qel_stripslashes_sse42(vorn_string* string);
 VORN_API vorn_string* qel_addcslashes_str(const char* bytes, size_t length, const char* characters, size_t characters_length);
 VORN_API vorn_string* qel_addcslashes(vorn_string* string, const char* characters, size_t characters_length);
 VORN_API void qel_stripcslashes(vorn_string* string);
@@ -56,6 +61,10 @@ VORN_API int string_natural_compare_function_ex(qval* result, qval* a, qval* b, 
 VORN_API int string_natural_compare_function(qval* result, qval* a, qval* b);
 VORN_API int string_natural_case_compare_function(qval* result, qval* a, qval* b);
 VORN_API size_t qel_similar_char(const char* a, size_t a_length, const char* b, size_t b_length);
+
+/* --- Versions: -1, 0 or 1; and a version's parts with dots between them, in request memory */
+VORN_API int qel_version_compare(const char* first, const char* second);
+VORN_API char* qel_canonicalize_version(const char* version);
 
 /* --- Locale */
 /* The name that is in force then; null when there is no such locale. */

@@ -1,0 +1,62 @@
+/* The "date" module: what scripts do with times. The calendar and the zones are the library's (lib/horlo.h).
+
+   Every zone comes from the request's cache, so that each is read once, and stays until the objects of the request are gone. */
+#pragma once
+
+#include "Vorn/api/module.h"
+#include "ext/date/lib/horlo.h"
+
+typedef struct date_globals_record {
+    char* ini_zone; /* "date.timezone"; null until the module has started */
+    char* runtime_zone; /* date_default_timezone_set(); request memory, or null */
+    vorn_array* zone_cache; /* identifier → horlo_tzinfo; null until the first one */
+    horlo_error_container* last_parse_errors;
+    int32_t ini_zone_checked; /* ini_zone is a valid identifier */
+} date_globals_record;
+VORN_API date_globals_record date_globals;
+
+/* The zone that times without one are in. Null with an exception when it cannot be read. */
+VORN_API horlo_tzinfo* get_timezone_info(void);
+/* Installs another zone database if it is newer than the system's. Returns how the versions compare: -1, 0 or 1. */
+VORN_API int qel_date_set_tzdb(const horlo_tzdb* database);
+
+VORN_API int64_t qel_time(void);
+/* The number that a letter of date() stands for; in UTC or in the default zone. -1: the letter has none. */
+VORN_API int qel_idate(char letter, int64_t time, bool utc);
+/* The functions mktime and strftime, and their forms for UTC: they read the frame's arguments. */
+VORN_API void qel_mktime(vorn_execute_data* frame, qval* return_value, bool utc);
+VORN_API void qel_strftime(vorn_execute_data* frame, qval* return_value, bool utc);
+
+#ifdef __cplusplus
+namespace date {
+
+/// The database in use.
+const horlo_tzdb* zone_database();
+/// A cached zone; null when it cannot be read.
+horlo_tzinfo* find_zone(const char* id, const horlo_tzdb* database);
+/// Never null: "UTC" when nothing else is known. Can warn, and so run script code.
+const char* default_zone_name(const horlo_tzdb* database);
+
+/// A time in the default zone, or in UTC. Null with an exception.
+horlo_time* new_time(int64_t seconds, bool utc);
+/// The time in its own zone or in UTC, by the letters of date().
+vorn_string* format(const char* format, size_t length, const horlo_time* time, bool local);
+
+extern const char *const day_names[7], *const month_names[12];
+
+/// What holds in a time's zone at that time, whatever kind of zone it is.
+struct zone_view {
+    int32_t offset;
+    bool is_dst;
+    const char* abbr;
+    char made_up[16]; // for zones without a name
+    explicit zone_view(const horlo_time* time);
+    zone_view(const zone_view&) = delete;
+};
+
+// Directives and the functions that belong to them (zones.cpp).
+extern const vorn_ini_entry_def directives[];
+void drop_zones();
+
+} // namespace date
+#endif

@@ -1,0 +1,172 @@
+/* Which zone times are in, and the request's cache of zones. */
+#include <string.h>
+#include <time.h>
+
+#include "Vorn/api/errors.h"
+#include "Vorn/api/function.h"
+#include "Vorn/api/ini.h"
+#include "Vorn/base/hash.h"
+#include "ext/date/date.h"
+#include "ext/standard/strings/strings.h"
+#include "main/errors.h"
+#include "main/globals.h"
+
+namespace {
+
+const horlo_tzdb* installed_database;
+
+void warn_about_setting(const char* value)
+{
+    qel_error_docref(nullptr, E_WARNING, "Invalid date.timezone value '%s', we selected the timezone 'UTC' for now.", value);
+}
+
+int change_zone(vorn_ini_entry* entry, vorn_string* value, void* arg1, void* arg2, void* arg3, int stage)
+{
+    if (OnUpdateString(entry, value, arg1, arg2, arg3, stage) != 0) return -1;
+    date_globals.ini_zone_checked = 0;
+    // Earlier than at run time a script may still choose another zone, so the first use decides whether to complain.
+    if (stage == VORN_INI_STAGE_RUNTIME && value && value->len) {
+        date_globals.ini_zone_checked = horlo_zone_id_exists(value->val, date::zone_database());
+        if (!date_globals.ini_zone_checked) warn_about_setting(value->val);
+    }
+    return 0;
+}
+
+/// The computer's own zone, as far as its abbreviation tells.
+const char* system_zone()
+{
+    static struct {
+        char abbreviation[16];
+        long offset;
+        int is_dst;
+        const char* id;
+    } last;
+    const time_t now = time(nullptr);
+    struct tm local;
+    if (!localtime_r(&now, &local) || strlen(local.tm_zone) >= sizeof last.abbreviation) return "UTC";
+    if (!last.id || last.offset != local.tm_gmtoff || last.is_dst != local.tm_isdst || strcmp(last.abbreviation, local.tm_zone) != 0) {
+        strcpy(last.abbreviation, local.tm_zone);
+        last.offset = local.tm_gmtoff;
+        last.is_dst = local.tm_isdst;
+        last.id = horlo_zone_id_for_abbr(local.tm_zone, local.tm_gmtoff, local.tm_isdst);
+        if (!last.id) last.id = "UTC";
+    }
+    return last.id;
+}
+
+} // namespace
+
+const vorn_ini_entry_def date::directives[] = {
+    VORN_INI_FIELD("date.timezone", "", VORN_INI_ALL, change_zone, ini_zone, date_globals),
+    VORN_INI_ROW("date.default_latitude", "31.7667", VORN_INI_ALL, nullptr, nullptr),
+    VORN_INI_ROW("date.default_longitude", "35.2333", VORN_INI_ALL, nullptr, nullptr),
+    VORN_INI_ROW("date.sunset_zenith", "90.833333", VORN_INI_ALL, nullptr, nullptr),
+    VORN_INI_ROW("date.sunrise_zenith", "90.833333", VORN_INI_ALL, nullptr, nullptr),
+    {},
+};
+
+const horlo_tzdb* date::zone_database() { return installed_database ? installed_database : horlo_system_zone_db(); }
+
+const char* date::default_zone_name(const horlo_tzdb* database)
+{
+    if (date_globals.runtime_zone && *date_globals.runtime_zone) return date_globals.runtime_zone;
+    const char* setting = date_globals.ini_zone;
+    if (!setting) {
+        // The module has not started; the configuration may be there.
+        const qval* entry = cfg_get_entry("date.timezone", strlen("date.timezone"));
+        if (entry && entry->type == QVAL_TYPE_STRING && entry->str->len && horlo_zone_id_exists(entry->str->val, database)) return entry->str->val;
+    } else if (*setting) {
+        if (!date_globals.ini_zone_checked && !horlo_zone_id_exists(setting, database)) {
+            warn_about_setting(setting);
+            return "UTC";
+        }
+        date_globals.ini_zone_checked = 1;
+        return setting;
+    }
+    return system_zone();
+}
+
+horlo_tzinfo* date::find_zone(const char* id, const horlo_tzdb* database)
+{
+    vorn_array*& cache = date_globals.zone_cache;
+    const size_t length = strlen(id);
+    if (cache)
+        if (void* known = vorn_hash_str_find_ptr(cache, id, length)) return static_cast<horlo_tzinfo*>(known);
+    int error;
+    horlo_tzinfo* zone = horlo_read_zone(id, database, &error);
+    if (!zone) return nullptr;
+    if (!cache) {
+        auto table = static_cast<vorn_array*>(_emalloc(sizeof(vorn_array)));
+        _vorn_hash_init(
+            table, 4, [](qval* slot) { horlo_tzinfo_dtor(static_cast<horlo_tzinfo*>(slot->ptr)); }, false);
+        cache = table;
+    }
+    qval slot;
+    qval_set_ptr(&slot, zone);
+    vorn_hash_str_update(cache, id, length, &slot);
+    return zone;
+}
+
+void date::drop_zones()
+{
+    if (!date_globals.zone_cache) return;
+    vorn_hash_destroy(date_globals.zone_cache);
+    _efree(date_globals.zone_cache);
+    date_globals.zone_cache = nullptr;
+}
+
+horlo_tzinfo* get_timezone_info()
+{
+    const horlo_tzdb* database = date::zone_database();
+    horlo_tzinfo* zone = date::find_zone(date::default_zone_name(database), database);
+    if (!zone) vorn_throw_error(nullptr, "Timezone database is corrupt. Please file a bug report as this should never happen");
+    return zone;
+}
+
+int qel_date_set_tzdb(const horlo_tzdb* database)
+{
+    const int order = qel_version_compare(database->version, horlo_system_zone_db()->version);
+    if (order > 0) installed_database = database;
+    return order;
+}
+
+// --- Functions of scripts
+
+namespace {
+
+bool set_default_zone(vorn_string* id)
+{
+    if (strlen(id->val) != id->len || !horlo_zone_id_exists(id->val, date::zone_database())) {
+        qel_error_docref(nullptr, E_NOTICE, "Timezone ID '%s' is invalid", id->val);
+        return false;
+    }
+    char* previous = date_globals.runtime_zone;
+    date_globals.runtime_zone = _estrdup(id->val);
+    if (previous) _efree(previous);
+    return true;
+}
+
+vorn_string* get_default_zone()
+{
+    const horlo_tzinfo* zone = get_timezone_info();
+    return zone ? vorn_string_from_text(zone->name) : nullptr;
+}
+
+std::optional<std::string_view> zone_of_abbreviation(vorn_string* abbreviation, int64_t offset, int64_t is_dst)
+{
+    const char* id = horlo_zone_id_for_abbr(abbreviation->val, offset, int(is_dst));
+    if (!id) return {};
+    return id;
+}
+
+const char* database_version() { return date::zone_database()->version; }
+
+} // namespace
+
+extern constexpr vorn_function_entry zone_functions[] = {
+    fn<"date_default_timezone_set(string $timezoneId): bool", set_default_zone>,
+    fn<"date_default_timezone_get(): string", get_default_zone>,
+    fn<"timezone_name_from_abbr(string $abbr, int $utcOffset = -1, int $isDST = -1): string|false", zone_of_abbreviation>,
+    fn<"timezone_version_get(): string", database_version>,
+    {},
+};

@@ -1,0 +1,606 @@
+/* The http:// and https:// wrapper: one request, its answer's headers, and the stream that stands at the beginning of the body.
+
+   An exchange follows redirects by itself: each step is a connection of its own, and all of them add their status line and headers to one
+   array, which scripts find as $http_response_header and in the stream's meta data. */
+#include <math.h>
+#include <string.h>
+#include <strings.h>
+
+#include "Vorn/api/classes.h"
+#include "Vorn/api/print.h"
+#include "Vorn/api/resources.h"
+#include "Vorn/base/convert.h"
+#include "Vorn/base/operators.h"
+#include "ext/standard/strings/strings.h"
+#include "ext/standard/strings/url.h"
+#include "main/errors.h"
+#include "main/format.h"
+#include "main/services.h"
+#include "main/streams/internal.h"
+
+namespace {
+
+constexpr size_t longest_head = 0x100000;
+constexpr size_t longest_location = 8192;
+constexpr int any_tls_client = 57; // the cryptography module's code for every version it knows
+
+struct request {
+    qel_stream_wrapper* wrapper;
+    int options;
+    qel_stream_context* context;
+    const char* mode;
+    int redirects_left;
+    bool is_redirected; // not the one that the script asked for
+    vorn_array* headers; // of all answers so far; null until a request has been sent
+    const qel_url* first_url; // null: this is it
+
+    const char* path;
+    qel_url* url;
+    bool use_tls;
+    bool use_proxy;
+    bool full_path; // for the proxy
+
+    bool wants_only_headers() const { return options & QEL_OPEN_ONLY_GET_HEADERS; }
+};
+
+struct answer {
+    vorn_string* status_line;
+    int code;
+    bool is_good;
+    bool follows;
+    vorn_string* location;
+    int64_t length; // 0: unknown
+    qel_stream_filter* decoder; // of a chunked body
+    size_t head; // bytes read so far
+};
+
+// --- Options of the context
+
+/// Null without a context or option. An ftp:// URL that a proxy fetches has the options of its own wrapper.
+qval* option(const request& r, const char* name)
+{
+    qval* value = r.context ? qel_stream_context_get_option(r.context, r.wrapper->wops->label, name) : nullptr;
+    return value ? qval_deref(value) : nullptr;
+}
+
+const vorn_string* text_option(const request& r, const char* name)
+{
+    const qval* value = option(r, name);
+    return value && value->type == QVAL_TYPE_STRING && value->str->len ? value->str : nullptr;
+}
+
+bool flag(const request& r, const char* name, bool otherwise)
+{
+    qval* value = option(r, name);
+    return value ? qval_is_true(value) : otherwise;
+}
+
+timeval time_limit(const request& r)
+{
+    qval* value = option(r, "timeout");
+    if (!value) return { file_globals.default_socket_timeout, 0 };
+    const double seconds = qval_get_double(value);
+    if (seconds < 0 || seconds > 1e9) return { -1, 0 };
+    if (!(seconds > 0)) return { 0, 0 };
+    return { time_t(seconds), suseconds_t((seconds - floor(seconds)) * 1000000) };
+}
+
+int default_port(const request& r) { return r.use_tls ? 443 : 80; }
+
+// --- The script's own headers, lines in one string
+
+bool begins_with(const char* line, const char* end, const char* start)
+{
+    return size_t(end - line) >= strlen(start) && strncasecmp(line, start, strlen(start)) == 0;
+}
+
+const char* next_line(const char* line, const char* end)
+{
+    const auto* feed = static_cast<const char*>(memchr(line, '\n', size_t(end - line)));
+    return feed ? feed + 1 : end;
+}
+
+/// `name` ends with its colon.
+bool has_header(const vorn_string* headers, const char* name)
+{
+    const char* end = headers->val + headers->len;
+    for (const char* line = headers->val; line < end; line = next_line(line, end))
+        if (begins_with(line, end, name)) return true;
+    return false;
+}
+
+/// Takes out all lines of that name, with those that continue them. The string is the caller's alone.
+void remove_header(vorn_string* headers, const char* name)
+{
+    char *kept = headers->val, *end = headers->val + headers->len;
+    bool removes = false;
+    for (char *line = headers->val, *next; line < end; line = next) {
+        next = const_cast<char*>(next_line(line, end));
+        if (*line != ' ' && *line != '\t') removes = begins_with(line, end, name);
+        if (removes) continue;
+        memmove(kept, line, size_t(next - line));
+        kept += next - line;
+    }
+    while (kept > headers->val && (kept[-1] == '\r' || kept[-1] == '\n')) kept--;
+    *kept = 0;
+    headers->len = size_t(kept - headers->val);
+}
+
+bool same_origin(const qel_url* a, const qel_url* b)
+{
+    const auto port = [](const qel_url* url) { return url->port ? url->port : vorn_string_equals_literal_ci(url->scheme, "https") ? 443 : 80; };
+    return vorn_string_equals_ci(a->scheme, b->scheme) && vorn_string_equals_ci(a->host, b->host) && port(a) == port(b);
+}
+
+/// What of the "header" option belongs to this request, trimmed.
+vorn_string* own_headers(const request& r)
+{
+    smart_str lines = {};
+    const qval* given = option(r, "header");
+    if (given && given->type == QVAL_TYPE_STRING) smart_str_append(&lines, given->str);
+    if (given && given->type == QVAL_TYPE_ARRAY)
+        for (auto [h, key, line] : followed_elements(given->arr)) {
+            if (qval_deref(line)->type != QVAL_TYPE_STRING) continue;
+            smart_str_append(&lines, qval_deref(line)->str);
+            smart_str_appends(&lines, "\r\n");
+        }
+    vorn_string* all = smart_str_extract(&lines);
+    vorn_string* trimmed = qel_trim(all, nullptr, 0, 3);
+    vorn_string* headers = vorn_string_init(trimmed->val, trimmed->len, false);
+    vorn_string_release(trimmed);
+    vorn_string_release(all);
+    if (r.is_redirected) { // there is no body
+        remove_header(headers, "content-length:");
+        remove_header(headers, "content-type:");
+    }
+    if (r.first_url && !same_origin(r.first_url, r.url)) // these were meant for somebody else
+        for (const char* name : { "host:", "authorization:", "cookie:" }) remove_header(headers, name);
+    if (r.use_proxy && r.use_tls) remove_header(headers, "proxy-authorization:");
+    return headers;
+}
+
+// --- The request
+
+void append_request_line(const request& r, smart_str* text)
+{
+    const vorn_string* method = text_option(r, "method");
+    const bool may_choose = !r.is_redirected || (method && (vorn_string_equals_literal(method, "GET") || vorn_string_equals_literal(method, "HEAD")));
+    smart_str_appends(text, method && may_choose ? method->val : "GET");
+    smart_str_appendc(text, ' ');
+    if (r.full_path || flag(r, "request_fulluri", false)) {
+        char* path = qel_replace_controlchars(_estrdup(r.path)); // a line end would begin a header
+        smart_str_appends(text, path);
+        _efree(path);
+    } else {
+        const vorn_string *path = r.url->path, *query = r.url->query;
+        smart_str_appends(text, path && path->len ? path->val : "/");
+        if (query) {
+            smart_str_appendc(text, '?');
+            smart_str_append(text, query);
+        }
+    }
+    qval* version = option(r, "protocol_version");
+    smart_str_append_printf(text, " HTTP/%.1F\r\n", version ? qval_get_double(version) : 1.1);
+}
+
+/// For the user that the URL names.
+void append_authorization(const request& r, smart_str* text)
+{
+    smart_str pair = {};
+    smart_str_append(&pair, r.url->user);
+    smart_str_0(&pair);
+    pair.s->len = qel_url_decode(pair.s->val, pair.s->len);
+    smart_str_appendc(&pair, ':');
+    if (const vorn_string* password = r.url->pass) {
+        const size_t start = pair.s->len;
+        smart_str_append(&pair, password);
+        smart_str_0(&pair);
+        pair.s->len = start + qel_url_decode(pair.s->val + start, pair.s->len - start);
+    }
+    vorn_string* encoded = qel_base64_encode(reinterpret_cast<const unsigned char*>(pair.s->val), pair.s->len);
+    smart_str_appends(text, "Authorization: Basic ");
+    smart_str_append(text, encoded);
+    smart_str_appends(text, "\r\n");
+    vorn_string_release(encoded);
+    smart_str_free(&pair);
+}
+
+void append_headers(const request& r, const vorn_string* own, smart_str* text)
+{
+    if (r.url->user && !has_header(own, "authorization:")) {
+        append_authorization(r, text);
+        qel_stream_notification_notify(r.context, STREAM_NOTIFY_AUTH_REQUIRED, STREAM_NOTIFY_SEVERITY_INFO, nullptr, 0, 0, 0, nullptr);
+    }
+    if (file_globals.from_address && !has_header(own, "from:")) smart_str_append_printf(text, "From: %s\r\n", file_globals.from_address);
+    if (!has_header(own, "host:")) {
+        smart_str_append_printf(text, "Host: %s", r.url->host->val);
+        if (r.url->port != default_port(r)) smart_str_append_printf(text, ":%d", r.url->port);
+        smart_str_appends(text, "\r\n");
+    }
+    if (!has_header(own, "connection:")) smart_str_appends(text, "Connection: close\r\n");
+    const qval* chosen = option(r, "user_agent");
+    const char* agent = chosen && chosen->type == QVAL_TYPE_STRING ? chosen->str->val : file_globals.user_agent;
+    if (agent && *agent && !has_header(own, "user-agent:")) smart_str_append_printf(text, "User-Agent: %s\r\n", agent);
+}
+
+void send_request(request& r, qel_stream* stream)
+{
+    smart_str text = {};
+    vorn_string* own = own_headers(r);
+    const vorn_string* content = r.is_redirected ? nullptr : text_option(r, "content");
+    append_request_line(r, &text);
+    append_headers(r, own, &text);
+    if (own->len) {
+        smart_str_append(&text, own);
+        smart_str_appends(&text, "\r\n");
+    }
+    if (content) {
+        if (!has_header(own, "content-length:")) smart_str_append_printf(&text, "Content-Length: %zu\r\n", content->len);
+        if (!has_header(own, "content-type:")) {
+            smart_str_appends(&text, "Content-Type: application/x-www-form-urlencoded\r\n");
+            qel_error_docref(nullptr, E_NOTICE, "Content-type not specified assuming application/x-www-form-urlencoded");
+        }
+    }
+    smart_str_appends(&text, "\r\n");
+    if (content) smart_str_append(&text, content);
+    _qel_stream_write(stream, text.s->val, text.s->len);
+    smart_str_free(&text);
+    vorn_string_release(own);
+    if (!r.headers) r.headers = vorn_new_array(0);
+}
+
+// --- Connecting
+
+/// Asks the proxy for a way through, and starts the encryption behind it.
+bool open_tunnel(const request& r, qel_stream* stream)
+{
+    qel_stream_context* context = qel_stream_get_context(stream);
+    if (!context) {
+        context = qel_stream_context_alloc();
+        qel_stream_context_set(stream, context);
+        vorn_list_delete(context->res);
+    }
+    const bool names_peer = !qel_stream_context_get_option(context, "ssl", "peer_name");
+    if (names_peer) {
+        qval host;
+        qval_set_string(&host, r.url->host);
+        qel_stream_context_set_option(context, "ssl", "peer_name", &host);
+    }
+    smart_str text = {};
+    smart_str_append_printf(&text, "CONNECT %s:%d HTTP/1.0\r\n", r.url->host->val, r.url->port);
+    request plain = r;
+    plain.use_tls = false; // the proxy's own header is still there
+    vorn_string* own = own_headers(plain);
+    const char *end = own->val + own->len, *line = own->val;
+    while (line < end && !begins_with(line, end, "proxy-authorization:")) line = next_line(line, end);
+    if (line < end) {
+        smart_str_appendl(&text, line, strcspn(line, "\r\n"));
+        smart_str_appends(&text, "\r\n");
+    }
+    vorn_string_release(own);
+    smart_str_appends(&text, "\r\n");
+    bool is_open = _qel_stream_write(stream, text.s->val, text.s->len) == ssize_t(text.s->len);
+    smart_str_free(&text);
+
+    char answer[1024];
+    while (is_open && _qel_stream_get_line(stream, answer, sizeof answer, nullptr) && *answer && *answer != '\r' && *answer != '\n') { }
+    is_open = is_open && qel_stream_xport_crypto_setup(stream, any_tls_client, nullptr) >= 0 && qel_stream_xport_crypto_enable(stream, 1) >= 0;
+    qval* tls_options = vorn_hash_str_find(vorn_array_separate(&context->options), "ssl", 3);
+    if (names_peer && tls_options) // the next request through this context may be for another host
+        vorn_hash_str_del(vorn_array_separate(qval_deref(tls_options)), "peer_name", 9);
+    return is_open;
+}
+
+/// Null after logging the reason.
+qel_stream* connect(request& r)
+{
+    const vorn_string* proxy = text_option(r, "proxy");
+    r.use_proxy = proxy != nullptr;
+    if (!r.url->port) r.url->port = uint16_t(default_port(r));
+    char* target;
+    if (proxy)
+        target = _estrndup(proxy->val, proxy->len);
+    else
+        vorn_spprintf(&target, 0, "%s://%s:%d", r.use_tls ? "ssl" : "tcp", r.url->host->val, r.url->port);
+    timeval timeout = time_limit(r);
+    vorn_string* error = nullptr;
+    qel_stream* stream
+        = _qel_stream_xport_create(target, strlen(target), r.options, STREAM_XPORT_CONNECT, nullptr, &timeout, r.context, &error, nullptr);
+    if (stream) _qel_stream_set_option(stream, QEL_STREAM_OPTION_READ_TIMEOUT, 0, &timeout);
+    if (error) {
+        qel_stream_wrapper_log_error(r.wrapper, r.options, "%s", error->val);
+        vorn_string_release(error);
+    }
+    _efree(target);
+    if (!stream || !r.use_proxy || !r.use_tls || open_tunnel(r, stream)) return stream;
+    qel_stream_wrapper_log_error(r.wrapper, r.options, "Cannot connect to HTTPS server through proxy");
+    _qel_stream_free(stream, QEL_STREAM_FREE_CLOSE);
+    return nullptr;
+}
+
+// --- The answer
+
+/// Null at the end, and when the head grows beyond all measure.
+vorn_string* read_line(qel_stream* stream, answer* a)
+{
+    if (a->head >= longest_head || _qel_stream_eof(stream)) return nullptr;
+    vorn_string* line = qel_stream_get_line_string(stream, longest_head - a->head);
+    if (line) a->head += line->len;
+    return line;
+}
+
+void cut(vorn_string* line, const char* characters)
+{
+    while (line->len && strchr(characters, line->val[line->len - 1])) line->len--;
+    line->val[line->len] = 0;
+}
+
+void record(const request& r, vorn_string* line)
+{
+    qval text;
+    qval_set_string(&text, line);
+    vorn_hash_next_index_insert(r.headers, &text);
+}
+
+/// False when there is none.
+bool read_status(const request& r, qel_stream* stream, answer* a)
+{
+    for (;;) {
+        vorn_string* line = read_line(stream, a);
+        if (!line) return a->status_line != nullptr;
+        const bool is_status = !a->status_line || begins_with(line->val, line->val + line->len, "HTTP/1");
+        if (!is_status) { // a header of a preliminary answer
+            vorn_string_release(line);
+            continue;
+        }
+        if (a->status_line) vorn_string_release(a->status_line);
+        a->status_line = line;
+        a->code = line->len > 9 ? atoi(line->val + 9) : 0;
+        if (a->code < 100 || a->code > 199 || a->code == 101) break;
+    }
+    cut(a->status_line, "\n");
+    cut(a->status_line, "\r");
+    if (a->code >= 200 && a->code < 400)
+        a->is_good = true;
+    else
+        qel_stream_notification_notify(r.context, a->code == 403 ? STREAM_NOTIFY_AUTH_RESULT : STREAM_NOTIFY_FAILURE, STREAM_NOTIFY_SEVERITY_ERR,
+            a->status_line->val, a->code, 0, 0, nullptr);
+    record(r, vorn_string_hold(a->status_line));
+    return true;
+}
+
+/// Takes over the line, which is whole.
+void take_header(const request& r, qel_stream* stream, answer* a, vorn_string* line)
+{
+    const char *end = line->val + line->len, *value = strchr(line->val, ':');
+    value = value ? value + 1 + strspn(value + 1, " \t") : end;
+    if (begins_with(line->val, end, "Location:")) {
+        const bool redirects = (a->code >= 300 && a->code <= 303) || a->code == 307 || a->code == 308;
+        a->follows = flag(r, "follow_location", a->follows && redirects);
+        if (a->location) vorn_string_release(a->location);
+        a->location = vorn_string_init(value, size_t(end - value), false);
+    } else if (begins_with(line->val, end, "Content-Type:")) {
+        qel_stream_notification_notify(r.context, STREAM_NOTIFY_MIME_TYPE_IS, STREAM_NOTIFY_SEVERITY_INFO, value, 0, 0, 0, nullptr);
+    } else if (begins_with(line->val, end, "Content-Length:")) {
+        a->length = atoll(value);
+        qel_stream_notification_notify(
+            r.context, STREAM_NOTIFY_FILE_SIZE_IS, STREAM_NOTIFY_SEVERITY_INFO, line->val, 0, 0, size_t(a->length), nullptr);
+    } else if (begins_with(line->val, end, "Transfer-Encoding:") && begins_with(value, end, "chunked") && !r.wants_only_headers() && !a->decoder
+        && flag(r, "auto_decode", true)) {
+        a->decoder = qel_stream_filter_create("dechunk", nullptr, stream->is_persistent);
+        if (a->decoder) return vorn_string_release(line);
+    }
+    record(r, line);
+}
+
+/// False when there is no end of them.
+bool read_headers(const request& r, qel_stream* stream, answer* a)
+{
+    vorn_string* header = nullptr; // may go on in the next line
+    while (vorn_string* line = read_line(stream, a)) {
+        const char first = *line->val;
+        const bool is_last = first == '\r' || first == '\n';
+        cut(line, "\r\n");
+        cut(line, " \t");
+        if (header && (first == ' ' || first == '\t')) {
+            const char* rest = line->val + strspn(line->val, " \t");
+            vorn_string* joined = vorn_string_concat3(header->val, header->len, " ", 1, rest, size_t(line->val + line->len - rest));
+            vorn_string_release(header);
+            vorn_string_release(line);
+            header = joined;
+            continue;
+        }
+        if (header) take_header(r, stream, a, header);
+        header = line;
+        if (is_last) break;
+    }
+    // At the end of the head this is the empty line.
+    if (header && header->len)
+        take_header(r, stream, a, header);
+    else if (header)
+        vorn_string_release(header);
+    return a->head < longest_head;
+}
+
+// --- Redirects
+
+bool is_absolute(const char* location)
+{
+    for (const char* scheme : { "http://", "https://", "ftp://", "ftps://" })
+        if (strncasecmp(location, scheme, strlen(scheme)) == 0) return true;
+    return false;
+}
+
+/// Where the location leads from the request's own address.
+char* resolve(const request& r, const char* location)
+{
+    char* target;
+    if (is_absolute(location)) return _estrdup(location);
+    if (location[0] == '/' && location[1] == '/') {
+        vorn_spprintf(&target, 0, "%s:%s", r.url->scheme->val, location);
+        return target;
+    }
+    const char* path = r.url->path ? r.url->path->val : "/";
+    const char* slash = strrchr(path, '/');
+    const size_t kept = *location == '/' ? 0 : *location == '?' ? strlen(path) : slash ? size_t(slash - path) + 1 : 0;
+    const char* start = kept || *location == '/' ? "" : "/";
+    char port[8] = "";
+    if (r.url->port != default_port(r)) ap_qel_snprintf(port, sizeof port, ":%d", r.url->port);
+    vorn_spprintf(&target, 0, "%s://%s%s%s%.*s%s", r.url->scheme->val, r.url->host->val, port, start, int(kept), path, location);
+    return target;
+}
+
+bool is_clean(const vorn_string* part)
+{
+    if (!part) return true;
+    char* decoded = _estrndup(part->val, part->len);
+    const size_t length = qel_url_decode(decoded, part->len);
+    bool clean = true;
+    for (size_t i = 0; i < length; i++) clean &= static_cast<unsigned char>(decoded[i]) >= ' ' && decoded[i] != 0x7f;
+    _efree(decoded);
+    return clean;
+}
+
+/// Turns to the new address, which it takes over. False after logging that it is none.
+bool redirect(request& r, char* target)
+{
+    qel_url* url = strlen(target) <= longest_location ? qel_url_parse(target) : nullptr;
+    if (!url || !url->host || !is_clean(url->user) || !is_clean(url->pass) || !is_clean(url->path)) {
+        qel_stream_wrapper_log_error(r.wrapper, r.options, "Invalid redirect URL! %s", target);
+        if (url) qel_url_free(url);
+        _efree(target);
+        return false;
+    }
+    if (r.first_url)
+        qel_url_free(r.url);
+    else
+        r.first_url = r.url;
+    if (r.is_redirected) _efree(const_cast<char*>(r.path));
+    r.url = url;
+    r.path = target;
+    r.is_redirected = true;
+    r.redirects_left--;
+    return true;
+}
+
+// --- One step
+
+enum class outcome { failed, redirected, opened };
+
+/// Makes a stream of the connection that stands behind the head.
+void prepare_body(const request& r, qel_stream* stream, answer* a)
+{
+    streams::start_progress(r.context, size_t(a->length > 0 ? a->length : 0));
+    stream->position = 0;
+    qel_strlcpy(stream->mode, r.mode, sizeof stream->mode);
+    if (!a->decoder) return;
+    _qel_stream_filter_append(&stream->readfilters, a->decoder);
+    a->decoder = nullptr;
+}
+
+/// Sends the request and reads the answer's head.
+outcome exchange(request& r, qel_stream* stream, answer* a)
+{
+    const bool takes_all = r.wants_only_headers() || flag(r, "ignore_errors", false);
+    a->is_good = takes_all;
+    a->follows = true;
+    send_request(r, stream);
+    if (!read_status(r, stream, a) || !read_headers(r, stream, a)) {
+        qel_stream_wrapper_log_error(r.wrapper, r.options, "HTTP request failed!");
+        return outcome::failed;
+    }
+    const bool has_location = a->location && a->location->len;
+    if ((a->is_good && !has_location) || !a->follows || (takes_all && r.redirects_left <= 1)) return outcome::opened;
+    if (has_location) {
+        qel_stream_notification_notify(r.context, STREAM_NOTIFY_REDIRECTED, STREAM_NOTIFY_SEVERITY_INFO, a->location->val, 0, 0, 0, nullptr);
+        return outcome::redirected;
+    }
+    qel_stream_wrapper_log_error(r.wrapper, r.options, "HTTP request failed! %s", a->status_line->val);
+    return outcome::failed;
+}
+
+/// The stream, ready for the body, in `result`.
+outcome perform(request& r, qel_stream** result)
+{
+    qel_stream* stream = connect(r);
+    if (!stream) return outcome::failed;
+    constexpr uint32_t line_ends = QEL_STREAM_FLAG_DETECT_EOL | QEL_STREAM_FLAG_EOL_MAC;
+    const uint32_t saved_flags = stream->flags & line_ends;
+    stream->flags &= ~line_ends;
+    int saved_chunk_size = 0;
+    if (r.options & QEL_OPEN_WILL_CAST) saved_chunk_size = _qel_stream_set_option(stream, QEL_STREAM_OPTION_CHUNK_SIZE, 1, nullptr);
+    qel_stream_notification_notify(r.context, STREAM_NOTIFY_CONNECT, STREAM_NOTIFY_SEVERITY_INFO, nullptr, 0, 0, 0, nullptr);
+    if (qval* limit = r.is_redirected ? nullptr : option(r, "max_redirects")) r.redirects_left = int(qval_get_long(limit));
+
+    answer a = {};
+    outcome done = exchange(r, stream, &a);
+    if (done == outcome::opened) {
+        if (r.options & QEL_OPEN_WILL_CAST) _qel_stream_set_option(stream, QEL_STREAM_OPTION_CHUNK_SIZE, saved_chunk_size, nullptr);
+        stream->flags |= saved_flags;
+        prepare_body(r, stream, &a);
+        *result = stream;
+    } else
+        _qel_stream_free(stream, QEL_STREAM_FREE_CLOSE);
+    if (done == outcome::redirected && !redirect(r, resolve(r, a.location->val))) done = outcome::failed;
+    if (a.decoder) qel_stream_filter_free(a.decoder);
+    for (vorn_string* text : { a.location, a.status_line })
+        if (text) vorn_string_release(text);
+    return done;
+}
+
+qel_stream* open(request& r)
+{
+    qel_stream* stream = nullptr;
+    for (outcome done = outcome::redirected; done == outcome::redirected;) {
+        if (r.redirects_left < 1) {
+            qel_stream_wrapper_log_error(r.wrapper, r.options, "Redirection limit reached, aborting");
+            return nullptr;
+        }
+        const vorn_string* scheme = r.url->scheme;
+        const bool is_http = scheme && (vorn_string_equals_literal_ci(scheme, "http") || vorn_string_equals_literal_ci(scheme, "https"));
+        if (!is_http && !text_option(r, "proxy")) // which could fetch it for us
+            return _qel_stream_open_wrapper_ex(r.path, r.mode, QEL_OPEN_REPORT_ERRORS, nullptr, r.context);
+        r.full_path = !is_http;
+        r.use_tls = is_http && scheme->len == 5;
+        if (is_http && strpbrk(r.mode, "awx+")) {
+            qel_stream_wrapper_log_error(r.wrapper, r.options, "HTTP wrapper does not support writeable connections");
+            return nullptr;
+        }
+        done = perform(r, &stream);
+    }
+    return stream;
+}
+
+int stat_stream(qel_stream_wrapper*, qel_stream*, qel_stream_statbuf*) { return -1; }
+
+constexpr qel_stream_wrapper_ops operations = {
+    .stream_opener = qel_stream_http_open,
+    .stream_stat = stat_stream,
+    .label = "http",
+};
+
+} // namespace
+
+qel_stream_wrapper qel_stream_http_wrapper = { .wops = &operations, .is_url = 1 };
+
+qel_stream* qel_stream_http_open(
+    qel_stream_wrapper* wrapper, const char* path, const char* mode, int options, vorn_string**, qel_stream_context* context)
+{
+    request r = { .wrapper = wrapper, .options = options, .context = context, .mode = mode, .redirects_left = 20, .path = path };
+    r.url = qel_url_parse(path);
+    if (!r.url) return nullptr;
+    qel_stream* stream = r.url->host ? open(r) : nullptr;
+    if (r.first_url) qel_url_free(const_cast<qel_url*>(r.first_url));
+    qel_url_free(r.url);
+    if (r.is_redirected) _efree(const_cast<char*>(r.path));
+
+    if (!r.headers) return stream;
+    qval headers;
+    qval_set_array(&headers, r.headers);
+    if (stream && stream->wrapperdata.type == QVAL_TYPE_UNDEF) {
+        qval_hold(&headers);
+        stream->wrapperdata = headers;
+    }
+    if (vorn_set_local_var_str("http_response_header", 20, &headers, false) != 0) qval_release(&headers);
+    return stream;
+}

@@ -1,0 +1,30 @@
+# The process's own streams, and what is still open when a script ends.
+qel() { timeout 20 "$QEL" -n "$@" 2>&1; }
+
+echo "standard input, twice, and a descriptor:"
+printf 'one\ntwo\nthree\n' | qel -r '
+    echo fgets(STDIN), fgets(fopen("qel://stdin", "r")) ?: "(the first one has read ahead)\n";
+    $h = fopen("qel://fd/1", "w"); fwrite($h, "to descriptor 1\n"); var_dump(stream_get_meta_data(STDIN)["seekable"], ftell(STDIN));'
+
+echo "a script closes its output:"
+qel -r 'fclose(STDOUT); $log = fopen("/dev/stderr", "w"); echo "goes where descriptor 1 leads now\n"; fwrite(STDERR, "still here\n");'
+
+echo "the body of no request:"
+qel -r 'var_dump(file_get_contents("qel://input"));' < /dev/null
+
+echo "left open at the end:"
+cd "$SCRATCH"
+qel -r '
+    $p = popen("cat > piped", "w"); fwrite($p, "text");
+    $f = fopen("filtered", "w"); stream_filter_append($f, "convert.base64-encode"); fwrite($f, "text");
+    $t = fopen("qel://temp/maxmemory:0", "w+"); fwrite($t, "text"); $GLOBALS["cycle"] = [$t, &$GLOBALS["cycle"]];
+    exit("exit\n");'
+echo "$(cat piped) $(cat filtered)"
+
+echo "after a fatal error in the middle of a read:"
+qel -r '
+    class w { function stream_open($p, $m) { return true; } function stream_read($n) { nothing(); } function stream_eof() { return true; }
+        function stream_close() { echo "closed\n"; } }
+    stream_wrapper_register("ww", "w");
+    register_shutdown_function(function () use (&$h) { var_dump(fclose($h)); });
+    $h = fopen("ww://x", "r"); fgets($h);' | grep -v '^$\|^#\|^Stack\|thrown'
