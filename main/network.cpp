@@ -1,6 +1,6 @@
 /* Sockets below the stream layer: looking up hosts, connecting and binding within a time limit, and addresses as text.
 
-   Nothing here raises an error while it holds a descriptor or an address list of the C library: a fatal error would leave them open. */
+   Nothing here warns while it holds a descriptor or an address list of the C library: script code could end the request in between. */
 #include "main/network.h"
 
 #include <arpa/inet.h>
@@ -46,6 +46,16 @@ void set_port(sockaddr* address, uint16_t port)
         reinterpret_cast<sockaddr_in6*>(address)->sin6_port = htons(port);
     else
         reinterpret_cast<sockaddr_in*>(address)->sin_port = htons(port);
+}
+
+bool knows_ipv6()
+{
+    static const bool known = [] {
+        const int socket = ::socket(AF_INET6, SOCK_DGRAM, 0);
+        if (socket >= 0) close(socket);
+        return socket >= 0;
+    }();
+    return known;
 }
 
 /// Connects, and waits within the limit. An error number; EINPROGRESS for a connection that `asynchronous` does not wait for.
@@ -97,6 +107,27 @@ int socket_for(const sockaddr* address, int socktype, long options)
     return socket;
 }
 
+/// Tries the host's addresses in turn: a socket for the first one at which `attempt` succeeds, which returns an error number; or -1.
+template <typename Attempt>
+int first_socket(const char* host, uint16_t port, int socktype, long options, vorn_string** error_text, int* error_code, Attempt attempt)
+{
+    if (error_code) *error_code = 0;
+    sockaddr** addresses;
+    if (!qel_network_getaddresses(host, socktype, &addresses, error_text)) return -1;
+    int socket = -1, error = 0;
+    for (sockaddr** address = addresses; *address && socket < 0; address++) {
+        set_port(*address, port);
+        socket = socket_for(*address, socktype, options);
+        error = socket < 0 ? errno : attempt(socket, *address);
+        if (socket < 0 || !error || error == EINPROGRESS) continue;
+        close(socket);
+        socket = -1;
+    }
+    qel_network_freeaddresses(addresses);
+    set_error(error, socket < 0 ? error_text : nullptr, error_code);
+    return socket;
+}
+
 int name_of(int (*get)(int, sockaddr*, socklen_t*), int socket, vorn_string** text, sockaddr** address, socklen_t* length)
 {
     sockaddr_storage name;
@@ -138,7 +169,7 @@ int qel_network_getaddresses(const char* host, int socktype, sockaddr*** list, v
 {
     *list = nullptr;
     if (error_text) *error_text = nullptr;
-    const addrinfo hints = { .ai_family = AF_UNSPEC, .ai_socktype = socktype };
+    const addrinfo hints = { .ai_family = knows_ipv6() ? AF_UNSPEC : AF_INET, .ai_socktype = socktype };
     addrinfo* found = nullptr;
     int status = getaddrinfo(host, nullptr, &hints, &found);
     // In memory of the request, so that nobody has to give back what the C library allocated.
@@ -199,47 +230,20 @@ int qel_network_connect_socket(
 int qel_network_connect_socket_to_host(const char* host, unsigned short port, int socktype, int asynchronous, const timeval* timeout,
     vorn_string** error_text, int* error_code, const char* bindto, unsigned short bindport, long options)
 {
-    if (error_code) *error_code = 0;
     const network::time_limit limit(timeout); // looking up the name takes time, too
-    sockaddr** addresses;
-    if (!qel_network_getaddresses(host, socktype, &addresses, error_text)) return -1;
-    int socket = -1, error = 0;
-    for (sockaddr** address = addresses; *address && socket < 0; address++) {
-        set_port(*address, port);
-        socket = socket_for(*address, socktype, options);
-        if (socket < 0 || (bindto && !bind_local_address(socket, (*address)->sa_family, bindto, bindport)))
-            error = errno;
-        else
-            error = connect_within(socket, *address, length_of(*address), asynchronous, limit);
-        if (socket >= 0 && error && !(asynchronous && error == EINPROGRESS)) {
-            close(socket);
-            socket = -1;
-        }
-    }
-    qel_network_freeaddresses(addresses);
-    set_error(error, socket < 0 ? error_text : nullptr, error_code);
-    return socket;
+    return first_socket(host, port, socktype, options, error_text, error_code, [&](int socket, const sockaddr* address) {
+        if (bindto && !bind_local_address(socket, address->sa_family, bindto, bindport)) return errno;
+        return connect_within(socket, address, length_of(address), asynchronous, limit);
+    });
 }
 
 int qel_network_bind_socket_to_local_addr(
     const char* host, unsigned short port, int socktype, long options, vorn_string** error_text, int* error_code)
 {
-    if (error_code) *error_code = 0;
-    sockaddr** addresses;
-    if (!qel_network_getaddresses(host, socktype, &addresses, error_text)) return -1;
-    int socket = -1, error = 0;
-    for (sockaddr** address = addresses; *address && socket < 0; address++) {
-        set_port(*address, port);
-        socket = socket_for(*address, socktype, options);
-        if (socket >= 0 && socktype == SOCK_STREAM) switch_on(socket, SOL_SOCKET, SO_REUSEADDR);
-        if (socket >= 0 && bind(socket, *address, length_of(*address)) == 0) continue;
-        error = errno;
-        if (socket >= 0) close(socket);
-        socket = -1;
-    }
-    qel_network_freeaddresses(addresses);
-    if (socket < 0) set_error(error, error_text, error_code);
-    return socket;
+    return first_socket(host, port, socktype, options, error_text, error_code, [=](int socket, const sockaddr* address) {
+        if (socktype == SOCK_STREAM) switch_on(socket, SOL_SOCKET, SO_REUSEADDR);
+        return bind(socket, address, length_of(address)) == 0 ? 0 : errno;
+    });
 }
 
 int qel_network_accept_incoming(int listener, vorn_string** text, sockaddr** address, socklen_t* length, const timeval* timeout,

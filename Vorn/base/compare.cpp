@@ -9,6 +9,7 @@
 
 #include "Vorn/api/errors.h"
 #include "Vorn/api/parse.h"
+#include "Vorn/base/nesting.h"
 #include "Vorn/base/operators.h"
 
 namespace {
@@ -64,11 +65,24 @@ qval number_for_comparison(const qval* value)
     return result;
 }
 
+/* Leaves it to the object that is one of the operands. Both are held: a __toString may take the variables away that they come from. */
+int compare_with_object(const vorn_object* object, const qval* a, const qval* b)
+{
+    vorn_check_nesting();
+    qval first, second;
+    qval_copy(&first, a);
+    qval_copy(&second, b);
+    int result = object->handlers->compare(&first, &second);
+    qval_release(&first);
+    qval_release(&second);
+    return result;
+}
+
 int compare_mixed(qval* a, qval* b, bool converted)
 {
     if (a->type == QVAL_TYPE_OBJECT && b->type == QVAL_TYPE_OBJECT && a->obj == b->obj) return 0;
-    if (a->type == QVAL_TYPE_OBJECT) return a->obj->handlers->compare(a, b);
-    if (b->type == QVAL_TYPE_OBJECT) return b->obj->handlers->compare(a, b);
+    if (a->type == QVAL_TYPE_OBJECT) return compare_with_object(a->obj, a, b);
+    if (b->type == QVAL_TYPE_OBJECT) return compare_with_object(b->obj, a, b);
     if (converted) return a->type == QVAL_TYPE_ARRAY ? 1 : -1;
     if (a->type <= QVAL_TYPE_TRUE || b->type <= QVAL_TYPE_TRUE) return order<int>(qval_is_true(a), qval_is_true(b));
     qval number = number_for_comparison(a), other = number_for_comparison(b);

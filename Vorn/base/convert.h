@@ -99,6 +99,14 @@ VORN_API char* vorn_print_ulong_to_buf(char* end, uint64_t number);
 VORN_API int vorn_atoi(const char* text, size_t length);
 VORN_API int64_t vorn_atol(const char* text, size_t length);
 
+/* The value of a hexadecimal digit, -1 for any other character. */
+static inline int vorn_hex_digit(char character)
+{
+    if (character >= '0' && character <= '9') return character - '0';
+    character |= 0x20;
+    return character >= 'a' && character <= 'f' ? character - 'a' + 10 : -1;
+}
+
 /* --- Letter case, ASCII only and independent of the locale */
 VORN_API const unsigned char vorn_tolower_map[256];
 VORN_API const unsigned char vorn_toupper_map[256];

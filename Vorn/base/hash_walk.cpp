@@ -2,9 +2,10 @@
    comparing.
 
    Callbacks may change the table they are called for: every walk keeps a position, never a pointer, across them. */
-#include "Vorn/api/errors.h"
+#include "Vorn/api/globals.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/nesting.h"
 
 namespace {
 
@@ -491,15 +492,24 @@ void vorn_hash_abandon_comparisons(void)
 int vorn_hash_compare(vorn_array* first, vorn_array* second, vorn_value_compare compare, bool ordered)
 {
     if (first == second) return 0;
-    if (first->header.type_info & VORN_PROTECTED) vorn_error_noreturn(E_ERROR, "Nesting level too deep - recursive dependency?");
+    if (first->header.type_info & VORN_PROTECTED) vorn_nesting_too_deep();
+    vorn_check_nesting();
     if (first->element_count != second->element_count) return first->element_count > second->element_count ? 1 : -1;
-    if (vorn_array_is_immutable(first)) return compare_elements(first, second, compare, ordered);
-    comparison here = { first, comparisons };
-    comparisons = &here;
-    first->header.type_info |= VORN_PROTECTED;
-    int result = compare_elements(first, second, compare, ordered);
-    first->header.type_info &= ~(uint32_t)VORN_PROTECTED;
-    comparisons = here.outer;
+    /* Objects among the elements can run script code; holding the tables keeps it from changing them. */
+    vorn_array_hold(second);
+    int result;
+    if (vorn_array_is_immutable(first)) {
+        result = compare_elements(first, second, compare, ordered);
+    } else {
+        comparison here = { vorn_array_hold(first), comparisons };
+        comparisons = &here;
+        first->header.type_info |= VORN_PROTECTED;
+        result = compare_elements(first, second, compare, ordered);
+        first->header.type_info &= ~(uint32_t)VORN_PROTECTED;
+        comparisons = here.outer;
+        vorn_array_release(first);
+    }
+    vorn_array_release(second);
     return result;
 }
 

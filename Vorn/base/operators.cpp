@@ -28,11 +28,11 @@ int fail(qval* result, bool in_place)
     if (!in_place) qval_set_undef(result);
     return -1;
 }
-[[gnu::cold]] int refuse(qval* result, bool in_place, const qval* first, const qval* second, const char* symbol)
+[[gnu::cold]] void refuse(qval* result, bool in_place, const qval* first, const qval* second, const char* symbol)
 {
     if (!executor_globals.exception)
         vorn_type_error("Unsupported operand types: %s %s %s", vorn_qval_type_name(first), symbol, vorn_qval_type_name(second));
-    return fail(result, in_place);
+    fail(result, in_place);
 }
 
 /* Objects may do the operation themselves. */
@@ -40,6 +40,10 @@ bool object_does(uint8_t opcode, const qval* object, qval* result, qval* first, 
 {
     return object->type == QVAL_TYPE_OBJECT && object->obj->handlers->do_operation
         && object->obj->handlers->do_operation(opcode, result, first, second) == 0;
+}
+bool one_of_them_does(uint8_t opcode, qval* result, qval* first, qval* second)
+{
+    return object_does(opcode, first, result, first, second) || object_does(opcode, second, result, first, second);
 }
 
 /* The number that a string stands for: 0 when it is none, and when a warning about what follows the number threw. */
@@ -104,6 +108,21 @@ bool to_integer(const qval* operand, int64_t* result)
     }
     default: return false;
     }
+}
+
+/* Converts both operands; false after the exception. They are held meanwhile: a warning can run script code, which may take the variables away
+   that they come from. */
+template <class Number> bool convert(
+    qval* result, bool in_place, const qval* first, const qval* second, const char* symbol, bool (*to)(const qval*, Number*), Number* a, Number* b)
+{
+    qval left, right;
+    qval_copy(&left, first);
+    qval_copy(&right, second);
+    bool converted = to(&left, a) && !executor_globals.exception && to(&right, b) && !executor_globals.exception;
+    if (!converted) refuse(result, in_place, &left, &right, symbol);
+    qval_release(&left);
+    qval_release(&right);
+    return converted;
 }
 
 /* --- +, -, *, /, ** */
@@ -196,9 +215,8 @@ template <class Operator> [[gnu::noinline]] int slow_number_operator(qval* resul
     if (what == outcome::other_types) {
         if constexpr (Operator::opcode == operators::add::opcode)
             if (first->type == QVAL_TYPE_ARRAY && second->type == QVAL_TYPE_ARRAY) return add_arrays(result, first, second, in_place);
-        if (object_does(Operator::opcode, first, result, first, second) || object_does(Operator::opcode, second, result, first, second)) return 0;
-        if (!to_number(first, &a) || executor_globals.exception || !to_number(second, &b) || executor_globals.exception)
-            return refuse(result, in_place, first, second, Operator::symbol);
+        if (one_of_them_does(Operator::opcode, result, first, second)) return 0;
+        if (!convert(result, in_place, first, second, Operator::symbol, to_number, &a, &b)) return -1;
         what = compute<Operator>(&value, &a, &b);
     }
     return what == outcome::done ? finish(result, &value, in_place) : fail(result, in_place);
@@ -209,21 +227,6 @@ template <class Operator> int number_operator(qval* result, qval* first, qval* s
 }
 
 /* --- %, <<, >>, |, &, ^ */
-
-/* Both operands as integers, or the result of an object that did the operation: `done` then. False: refused. */
-struct integer_operands {
-    int64_t a, b;
-    bool done, refused;
-};
-integer_operands read_integers(uint8_t opcode, qval* result, qval* first, qval* second)
-{
-    integer_operands operands{};
-    if (object_does(opcode, first, result, first, second)) return { 0, 0, true, false };
-    if (!to_integer(first, &operands.a)) return { 0, 0, false, true };
-    if (object_does(opcode, second, result, first, second)) return { 0, 0, true, false };
-    if (!to_integer(second, &operands.b)) return { 0, 0, false, true };
-    return operands;
-}
 
 /* Constant folding has nobody to catch an exception. */
 bool must_be_fatal() { return !executor_globals.current_execute_data || compiler_globals.in_compilation; }
@@ -273,11 +276,10 @@ template <class Operator> int integer_operator(qval* result, qval* first, qval* 
     bool in_place = result == first;
     first = qval_deref(first);
     second = qval_deref(second);
-    integer_operands operands = read_integers(Operator::opcode, result, first, second);
-    if (operands.done) return 0;
-    if (operands.refused) return refuse(result, in_place, first, second, Operator::symbol);
-    int64_t integer;
-    if (!Operator::apply(operands.a, operands.b, &integer)) return fail(result, in_place);
+    if (one_of_them_does(Operator::opcode, result, first, second)) return 0;
+    int64_t a, b, integer;
+    if (!convert(result, in_place, first, second, Operator::symbol, to_integer, &a, &b)) return -1;
+    if (!Operator::apply(a, b, &integer)) return fail(result, in_place);
     qval value;
     qval_set_int(&value, integer);
     return finish(result, &value, in_place);
@@ -386,23 +388,17 @@ static int join(qval* result, bool in_place, operand_text left, operand_text rig
     return finish(result, &value, in_place);
 }
 
-/* Operands that script code has a part in. */
+/* Operands that script code has a part in: converting the first one may take the second one's variable away. */
 [[gnu::noinline]] static int convert_and_join(qval* result, bool in_place, qval* a, qval* b)
 {
-    if (object_does(8, a, result, a, b) || object_does(8, b, result, a, b)) return 0;
-    vorn_string* left = qval_get_string(a);
-    if (executor_globals.exception) {
-        vorn_string_release(left);
-        return fail(result, in_place);
-    }
-    vorn_string* right = qval_get_string(b);
-    if (a->type == QVAL_TYPE_STRING && a->str != left) { /* what the operand holds by now counts */
-        vorn_string_release(left);
-        left = vorn_string_hold(a->str);
-    }
+    if (one_of_them_does(8, result, a, b)) return 0;
+    qval second;
+    qval_copy(&second, b);
+    vorn_string *left = qval_get_string(a), *right = executor_globals.exception ? vorn_empty_string : qval_get_string(&second);
     int status = executor_globals.exception ? fail(result, in_place) : join(result, in_place, text_of(left), text_of(right));
     vorn_string_release(left);
     vorn_string_release(right);
+    qval_release(&second);
     return status;
 }
 

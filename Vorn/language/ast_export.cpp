@@ -33,13 +33,13 @@ constexpr binary_form binary_operators[] = {
     { VORN_IS_NOT_IDENTICAL, "!==", 170, 171, 171 },
     { VORN_IS_EQUAL, "==", 170, 171, 171 },
     { VORN_IS_NOT_EQUAL, "!=", 170, 171, 171 },
-    { VORN_IS_SMALLER, "<", 180, 180, 181 },
-    { VORN_IS_SMALLER_OR_EQUAL, "<=", 180, 180, 181 },
-    { VORN_SPACESHIP, "<=>", 180, 180, 181 },
+    { VORN_IS_SMALLER, "<", 180, 181, 181 },
+    { VORN_IS_SMALLER_OR_EQUAL, "<=", 180, 181, 181 },
+    { VORN_SPACESHIP, "<=>", 180, 181, 181 },
 };
 constexpr binary_form binary_nodes[] = {
-    { VORN_AST_GREATER, ">", 180, 180, 181 },
-    { VORN_AST_GREATER_EQUAL, ">=", 180, 180, 181 },
+    { VORN_AST_GREATER, ">", 180, 181, 181 },
+    { VORN_AST_GREATER_EQUAL, ">=", 180, 181, 181 },
     { VORN_AST_AND, "&&", 130, 130, 131 },
     { VORN_AST_OR, "||", 120, 120, 121 },
     { VORN_AST_COALESCE, "??", 110, 111, 110 },

@@ -95,10 +95,11 @@ void vorn_highlight(const vorn_highlight_colours* colours)
 }
 
 /* Blanks shrink to one space. A dropped comment may have been all that kept two tokens apart, so it leaves a space as well,
-   unless one stands beside it. */
+   unless one stands beside it. What follows "__halt_compiler();" is data and stays as it is. */
 void vorn_strip(void)
 {
     bool after_space = false, comment_dropped = false;
+    int tokens_before_data = 0;
     qval value;
     while (int token = lex_scan(&value, nullptr)) {
         if (token == T_COMMENT || token == T_DOC_COMMENT) {
@@ -112,6 +113,12 @@ void vorn_strip(void)
         if (space) continue;
         write_token();
         qval_release_plain(&value);
+        if (token == T_HALT_COMPILER) {
+            tokens_before_data = 3;
+        } else if (tokens_before_data && --tokens_before_data == 0) {
+            vorn_write(scanner.cursor, scanner.limit - scanner.cursor);
+            break;
+        }
         if (token == T_HEREDOC_END) {
             /* Nothing but the end of the expression shares a line with the marker. */
             int next = lex_scan(&value, nullptr);

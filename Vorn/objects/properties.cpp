@@ -515,7 +515,21 @@ void vorn_separate_object_properties(vorn_object* object)
 {
     vorn_array* properties = object->properties;
     if (!properties || properties->header.refcount == 1) return;
-    object->properties = vorn_array_dup(properties);
+    vorn_array* copy = vorn_array_dup_positions(properties);
+    /* Entries that stand for declared slots still do so in the object's own table. */
+    for (uint32_t i = 0; i < copy->used; i++) {
+        const vorn_bucket* entry = properties->buckets + i;
+        if (entry->val.type != QVAL_TYPE_INDIRECT) continue;
+        qval* copied = &copy->buckets[i].val;
+        if (copied->type == QVAL_TYPE_UNDEF) {
+            copy->element_count++;
+            vorn_string_hold(entry->key);
+        }
+        qval_release_plain(copied);
+        qval_set_indirect(copied, entry->val.indirect);
+    }
+    copy->flags |= properties->flags & VORN_ARRAY_HAS_EMPTY_INDIRECT;
+    object->properties = copy;
     if (!vorn_array_is_immutable(properties)) properties->header.refcount--;
 }
 

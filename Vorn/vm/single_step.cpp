@@ -86,6 +86,8 @@ struct running_step {
 };
 running_step* current;
 
+vm_handler own_handler(const vorn_op* op);
+
 vm_step stop(vorn_execute_data* frame, const vorn_op* op)
 {
     if (current->step.stops(frame)) {
@@ -93,16 +95,21 @@ vm_step stop(vorn_execute_data* frame, const vorn_op* op)
         current->step.reached = op;
         VM_HALT(frame);
     }
-    const void* handler = nullptr;
+    VM_BECOME(own_handler(op));
+}
+
+vm_handler own_handler(const vorn_op* op)
+{
+    const void* handler = op->handler;
     for (const running_step* step = current; !handler || handler == reinterpret_cast<const void*>(stop); step = step->outer)
         handler = step->places.handler_of(op);
-    VM_BECOME((vm_handler)handler);
+    return (vm_handler)handler;
 }
 
 void run(single_step& step)
 {
     running_step running = { step, current, {} };
-    const auto handler = (vm_handler)step.frame->opline->handler;
+    const vm_handler handler = own_handler(step.frame->opline);
     running.places.add(step.frame);
     running.places.add(step.caller);
     running.places.add(executor_globals.exception_op, 3);

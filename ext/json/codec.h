@@ -9,6 +9,9 @@ struct qel_json_encoder {
     int32_t max_depth;
     int32_t error_code; // the last error
 };
+/// Objects whose jsonSerialize was called and whose text is not complete, by handle, for all runs; null when there are none. A mark on their
+/// property tables would not do: foreach and the cycle collector give objects new ones.
+extern vorn_array* qel_json_serialized_objects;
 int qel_json_encode_value(smart_str* text, qval* value, int options, qel_json_encoder* encoder);
 
 /// Other tokens are their own character.
@@ -23,4 +26,9 @@ enum qel_json_token {
     JSON_TOKEN_END,
     JSON_TOKEN_ERROR, // errcode is set
 };
-int qel_json_scan(qel_json_scanner* scanner);
+/// The keys met so far. Records repeat theirs, so one string can serve them all.
+struct qel_json_keys {
+    vorn_string* strings[64]; // by hash, each held
+};
+/// With `keys` a string is a key.
+int qel_json_scan(qel_json_scanner* scanner, qel_json_keys* keys);

@@ -2,13 +2,14 @@
 
    Containers are walked with a list of open levels, not by recursion: data may nest as deeply as memory allows, and the depth is measured when
    a container closes.
-   Invariant: every table on the list is marked, so that what contains itself is noticed, also by an encoder that a jsonSerialize method
-   starts; and everything on it is held, because those methods can drop or change what is being walked.
+   Invariant: every table on the list is marked and every object whose jsonSerialize was called is known, so that what contains itself is noticed,
+   also by an encoder that such a method starts. Everything on the list is held, because the methods can drop or change what is being walked.
    Trap: the list moves when a level is added. */
 #include <array>
 #include <string_view>
 
 #include "Vorn/api/call.h"
+#include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/objects/exceptions.h"
@@ -19,12 +20,17 @@
 #include "main/format.h"
 #include "main/globals.h"
 
+vorn_array* qel_json_serialized_objects;
+
 namespace {
 
 struct level {
-    enum form : uint8_t { list, object, properties, serialized };
-    vorn_array* table; // what is walked; of a serialized object only its mark
-    qval holder; // the array or object itself; of a serialized object the value that stands for it
+    enum form : uint8_t { list, map, properties, serialized };
+    union {
+        vorn_array* table; // what is walked
+        vorn_object* object; // serialized
+    };
+    qval holder; // the array or object itself; of a serialized one the value that stands for it
     uint32_t position;
     form kind;
     bool has_elements;
@@ -194,7 +200,7 @@ struct writer {
         case QVAL_TYPE_STRING:
             if (has(JSON_NUMERIC_CHECK) && write_as_number(value->str->val, value->str->len)) return 0;
             return write_string(value->str->val, value->str->len);
-        case QVAL_TYPE_ARRAY: return begin(value, value->arr, !has(JSON_FORCE_OBJECT) && is_list(value->arr) ? level::list : level::object);
+        case QVAL_TYPE_ARRAY: return begin(value, value->arr, !has(JSON_FORCE_OBJECT) && is_list(value->arr) ? level::list : level::map);
         case QVAL_TYPE_OBJECT:
             return instanceof_function(value->obj->ce, qel_json_serializable_ce) ? begin_serialized(value->obj) : begin_properties(value);
         default: return fail(JSON_ERROR_UNSUPPORTED_TYPE);
@@ -203,29 +209,46 @@ struct writer {
 
     // --- Containers
 
-    void push(vorn_array* table, const qval* holder, level::form kind)
+    void push(const level& added)
     {
         if (open == room) {
             room = room ? room * 2 : 8;
             levels = static_cast<level*>(_safe_erealloc(levels, room, sizeof(level), 0));
         }
-        levels[open++] = { table, *holder, 0, kind, false };
-        if (!vorn_array_is_immutable(table)) table->header.type_info |= VORN_PROTECTED;
+        levels[open++] = added;
     }
-    /// Lets go of the innermost level. Can run destructors.
+    /// Takes the innermost level off the list; it is still held.
+    level unmark()
+    {
+        const level last = levels[--open];
+        if (last.kind == level::serialized) {
+            vorn_hash_index_del(qel_json_serialized_objects, last.object->handle);
+            if (vorn_array_count(qel_json_serialized_objects) == 0) {
+                vorn_array_release(qel_json_serialized_objects);
+                qel_json_serialized_objects = nullptr;
+            }
+        } else if (!vorn_array_is_immutable(last.table))
+            last.table->header.type_info &= ~uint32_t(VORN_PROTECTED);
+        return last;
+    }
+    /// Can run destructors.
     void pop()
     {
-        level last = levels[--open];
-        if (!vorn_array_is_immutable(last.table)) last.table->header.type_info &= ~uint32_t(VORN_PROTECTED);
-        if (last.kind >= level::properties) vorn_release_properties(last.table);
-        qval_release(&last.holder);
+        level last = unmark();
+        if (last.kind == level::serialized) {
+            qval_release(&last.holder);
+            return vorn_object_release(last.object);
+        }
+        qval_release_plain(&last.holder); // was only looked at: nothing for the cycle collector to examine
+        if (last.kind == level::properties) vorn_release_properties(last.table);
     }
 
     int begin(qval* value, vorn_array* table, level::form kind)
     {
         if (table->header.type_info & VORN_PROTECTED) return fail(JSON_ERROR_RECURSION);
         qval_hold(value);
-        push(table, value, kind);
+        push({ { .table = table }, *value, 0, kind, false });
+        if (!vorn_array_is_immutable(table)) table->header.type_info |= VORN_PROTECTED;
         smart_str_appendc(text, kind == level::list ? '[' : '{');
         encoder->depth++;
         return 0;
@@ -240,36 +263,25 @@ struct writer {
         return result;
     }
 
-    /// What jsonSerialize returns is written by the next step; until then and while it is being written the object is marked.
+    /// Calls jsonSerialize; the next step writes what it has returned.
     int begin_serialized(vorn_object* object)
     {
-        vorn_array* table = object->handlers->get_properties(object);
-        if (!table) table = VORN_EMPTY_ARRAY;
-        if (table->header.type_info & VORN_PROTECTED) return fail(JSON_ERROR_RECURSION);
+        qval returned;
+        qval_set_null(&returned);
+        if (!qel_json_serialized_objects) qel_json_serialized_objects = vorn_new_array(0);
+        if (!vorn_hash_index_add(qel_json_serialized_objects, object->handle, &returned)) return fail(JSON_ERROR_RECURSION);
+        vorn_object_hold(object);
+        push({ { .object = object }, returned, 0, level::serialized, false });
 
-        qval self, returned;
-        qval_set_object(&self, object);
-        qval_hold(&self);
-        push(vorn_array_hold(table), &self, level::serialized);
         vorn_fcall_info info = { .size = sizeof info, .retval = &returned, .object = object };
         vorn_fcall_info_cache cache = { .called_scope = object->ce, .object = object };
         cache.function_handler = static_cast<vorn_function*>(vorn_hash_str_find_ptr(&object->ce->function_table, "jsonserialize", 13));
         if (vorn_call_function(&info, &cache) != 0 && !executor_globals.exception)
             vorn_throw_exception_ex(nullptr, 0, "Failed calling %s::jsonSerialize()", object->ce->name->val);
-        if (executor_globals.exception) {
-            qval_release(&returned);
-            pop();
-            return fail(JSON_ERROR_NONE); // the exception is the report
-        }
-        if (const qval* value = qval_deref(&returned); value->type == QVAL_TYPE_OBJECT && value->obj == object) {
-            pop();
-            const int result = begin_properties(qval_deref(&returned));
-            qval_release(&returned);
-            return result;
-        }
         levels[open - 1].holder = returned;
-        qval_release(&self);
-        return 0;
+        if (!executor_globals.exception) return 0;
+        pop();
+        return fail(JSON_ERROR_NONE); // the exception is the report
     }
 
     void begin_line()
@@ -303,7 +315,10 @@ struct writer {
     {
         level& current = levels[open - 1];
         if (current.kind == level::serialized) {
-            if (current.position++ == 0) return write(&current.holder);
+            if (current.position++ == 0) {
+                qval* value = qval_deref(&current.holder);
+                return value->type == QVAL_TYPE_OBJECT && value->obj == current.object ? begin_properties(value) : write(value);
+            }
             pop();
             return result;
         }
@@ -344,9 +359,17 @@ struct writer {
 int qel_json_encode_value(smart_str* text, qval* value, int options, qel_json_encoder* encoder)
 {
     writer run = { .text = text, .options = options, .encoder = encoder };
-    int result = run.write(value);
-    while (run.open && (result == 0 || options & JSON_PARTIAL_OUTPUT_ON_ERROR)) result = run.advance(result);
-    while (run.open) run.pop();
+    int result;
+    const auto write_all = [&] {
+        result = run.write(value);
+        while (run.open && (result == 0 || options & JSON_PARTIAL_OUTPUT_ON_ERROR)) result = run.advance(result);
+        while (run.open) run.pop();
+    };
+    if (!guarded(write_all)) {
+        // Shutdown functions may encode the same data.
+        while (run.open) run.unmark();
+        vorn_bailout();
+    }
     if (run.levels) _efree(run.levels);
     return result;
 }

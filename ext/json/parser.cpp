@@ -74,8 +74,11 @@ struct builder {
     container* containers;
     uint32_t open, room;
     bool is_exhausted;
+    qel_json_keys keys;
 
-    int scan() { return qel_json_scan(&parser->scanner); }
+    int scan() { return qel_json_scan(&parser->scanner, nullptr); }
+    /// The token that can begin an element or member of the innermost container.
+    int scan_element() { return qel_json_scan(&parser->scanner, containers[open - 1].is_object ? &keys : nullptr); }
 
     bool fail(int error = JSON_ERROR_SYNTAX)
     {
@@ -182,7 +185,7 @@ struct builder {
         for (;;) {
             if (token == '[' || token == '{') {
                 if (!begin(token == '{')) return false;
-                token = scan();
+                token = scan_element();
                 if (token != ']' && token != '}') {
                     token = begin_element(token);
                     continue;
@@ -203,7 +206,7 @@ struct builder {
                 if (token == ',') break;
                 if (!end(token, value)) return false;
             }
-            token = begin_element(scan());
+            token = begin_element(scan_element());
         }
     }
 
@@ -247,7 +250,11 @@ int qel_json_parse(qel_json_parser* parser)
         qval_copy_value(parser->return_value, &value);
     else
         run.release();
-    if (run.containers) _efree(run.containers);
+    if (run.containers) {
+        _efree(run.containers);
+        for (vorn_string* key : run.keys.strings)
+            if (key) vorn_string_release(key);
+    }
     return is_complete ? 0 : run.is_exhausted ? 2 : 1;
 }
 

@@ -126,7 +126,20 @@ void decode_string(qel_json_scanner* scanner, bytes at)
     copy_up_to(at);
 }
 
-int finish_string(qel_json_scanner* scanner, bytes end)
+/// The same string for the same bytes, as long as its place is not taken by another one.
+vorn_string* remember_key(qel_json_keys* keys, const char* key, size_t length)
+{
+    const uint64_t h = vorn_hash_func(key, length);
+    vorn_string*& known = keys->strings[h % std::size(keys->strings)];
+    if (!known || known->h != h || !vorn_string_equals_bytes(known, key, length)) {
+        if (known) vorn_string_release(known);
+        known = vorn_string_init(key, length, false);
+        known->h = h;
+    }
+    return vorn_string_hold(known);
+}
+
+int finish_string(qel_json_scanner* scanner, bytes end, qel_json_keys* keys)
 {
     const size_t length = size_t(end - scanner->str_start - scanner->str_esc + scanner->utf8_invalid_count);
     scanner->cursor = end + 1;
@@ -134,10 +147,15 @@ int finish_string(qel_json_scanner* scanner, bytes end)
         qval_set_string(&scanner->value, vorn_empty_string);
         return JSON_TOKEN_EMPTY_STRING;
     }
+    const bool is_copy = !scanner->str_esc && !scanner->utf8_invalid;
+    if (keys && is_copy) {
+        qval_set_new_string(&scanner->value, remember_key(keys, reinterpret_cast<const char*>(scanner->str_start), length));
+        return JSON_TOKEN_STRING;
+    }
     vorn_string* string = vorn_string_alloc(length, false);
     qval_set_new_string(&scanner->value, string);
     string->val[length] = 0;
-    if (scanner->str_esc || scanner->utf8_invalid) {
+    if (!is_copy) {
         scanner->pstr = reinterpret_cast<unsigned char*>(string->val);
         decode_string(scanner, scanner->str_start);
     } else
@@ -145,14 +163,14 @@ int finish_string(qel_json_scanner* scanner, bytes end)
     return JSON_TOKEN_STRING;
 }
 
-int scan_string(qel_json_scanner* scanner, bytes at)
+int scan_string(qel_json_scanner* scanner, bytes at, qel_json_keys* keys)
 {
     scanner->str_start = at;
     scanner->str_esc = scanner->utf8_invalid_count = 0;
     scanner->utf8_invalid = 0;
     for (;;) {
         while (is_plain[*at]) at++;
-        if (*at == '"') return finish_string(scanner, at);
+        if (*at == '"') return finish_string(scanner, at, keys);
         if (*at < 0x20) return fail(scanner, at, JSON_ERROR_CTRL_CHAR); // also the end of the text
         if (*at == '\\') {
             const escape sequence = read_escape(at);
@@ -226,7 +244,7 @@ int scan_word(qel_json_scanner* scanner, std::string_view word, int token, uint3
 
 } // namespace
 
-int qel_json_scan(qel_json_scanner* scanner)
+int qel_json_scan(qel_json_scanner* scanner, qel_json_keys* keys)
 {
     bytes at = scanner->cursor;
     qval_set_null(&scanner->value);
@@ -239,7 +257,7 @@ int qel_json_scan(qel_json_scanner* scanner)
     case ']':
     case ':':
     case ',': scanner->cursor = at + 1; return *at;
-    case '"': return scan_string(scanner, at + 1);
+    case '"': return scan_string(scanner, at + 1, keys);
     case 'n': return scan_word(scanner, "null", JSON_TOKEN_NULL, QVAL_TYPE_NULL);
     case 't': return scan_word(scanner, "true", JSON_TOKEN_TRUE, QVAL_TYPE_TRUE);
     case 'f': return scan_word(scanner, "false", JSON_TOKEN_FALSE, QVAL_TYPE_FALSE);

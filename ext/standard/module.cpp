@@ -16,11 +16,15 @@
 #include "Vorn/api/function.h"
 #include "Vorn/api/ini.h"
 #include "ext/standard/arrays/arrays.h"
+#include "ext/standard/commands/commands.h"
 #include "ext/standard/core/core.h"
 #include "ext/standard/core/info.h"
 #include "ext/standard/core/load_module.h"
 #include "ext/standard/files/files.h"
+#include "ext/standard/http/browsers.h"
+#include "ext/standard/http/url_rewriter.h"
 #include "ext/standard/random/random.h"
+#include "ext/standard/strings/html.h"
 #include "ext/standard/strings/strings.h"
 #include "ext/standard/variables/variables.h"
 #include "main/errors.h"
@@ -61,6 +65,11 @@ basic_globals_record basic_globals;
     X(locale_functions) \
     X(format_functions) \
     X(version_functions) \
+    X(command_functions) \
+    X(mail_functions) \
+    X(browser_functions) \
+    X(html_functions) \
+    X(base64_functions) \
     X(sort_functions) \
     X(inspecting_functions) \
     X(walking_functions) \
@@ -71,6 +80,9 @@ basic_globals_record basic_globals;
     X(transforming_functions) \
     X(set_functions) \
     X(mapping_functions) \
+    X(rounding_functions) \
+    X(math_functions) \
+    X(base_functions) \
     X(random_functions) \
     X(secure_random_functions) \
     X(stream_functions) \
@@ -158,6 +170,7 @@ int register_wrappers(int, int)
     qel_register_url_stream_wrapper("glob", &qel_glob_stream_wrapper);
     qel_register_url_stream_wrapper("data", &qel_stream_rfc2397_wrapper);
     qel_register_url_stream_wrapper("http", &qel_stream_http_wrapper);
+    qel_register_url_stream_wrapper("ftp", &qel_stream_ftp_wrapper);
     return 0;
 }
 
@@ -195,9 +208,11 @@ constexpr hook start_hooks[] = {
     register_unknown_class,
     register_own_constants,
     info_minit,
+    html_minit,
     string_minit,
     var_minit,
     qel_file_module_startup,
+    browscap_minit,
     qel_std_filters_module_startup,
     qel_user_filters_module_startup,
     mt_rand_minit,
@@ -205,6 +220,8 @@ constexpr hook start_hooks[] = {
     qel_dir_module_startup,
     array_minit,
     assert_minit,
+    url_rewriter_minit,
+    qel_exec_module_startup,
     qel_user_streams_module_startup,
     register_wrappers,
 };
@@ -216,6 +233,7 @@ constexpr hook request_start_hooks[] = {
     shutdown_rinit,
     qel_filestat_request_startup,
     qel_dir_request_startup,
+    url_rewriter_rinit,
     qel_file_request_startup,
 };
 
@@ -227,14 +245,17 @@ constexpr hook request_stop_hooks[] = {
     qel_filestat_request_shutdown,
     qel_dir_request_shutdown,
     assert_rshutdown,
+    url_rewriter_rshutdown,
     qel_streams_request_shutdown,
     shutdown_rshutdown,
     qel_user_filters_request_shutdown,
+    browscap_rshutdown,
     process_rinit,
 };
 
 constexpr hook stop_hooks[] = {
     unregister_wrappers,
+    browscap_mshutdown,
     assert_mshutdown,
     qel_file_module_shutdown,
     qel_std_filters_module_shutdown,
@@ -259,7 +280,7 @@ void print_info(vorn_module_entry* module)
 {
     qel_info_print_table_start();
     dl_minfo(module);
-    qel_info_print_table_row(2, "Path to sendmail", vorn_ini_string("sendmail_path", strlen("sendmail_path"), 0));
+    mail_minfo(module);
     qel_info_print_table_end();
     display_ini_entries(module);
 }

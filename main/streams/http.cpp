@@ -31,7 +31,7 @@ struct request {
     const char* mode;
     int redirects_left;
     bool is_redirected; // not the one that the script asked for
-    vorn_array* headers; // of all answers so far
+    vorn_array* headers; // of all answers so far; null until a request has been sent
     const qel_url* first_url; // null: this is it
 
     const char* path;
@@ -56,10 +56,10 @@ struct answer {
 
 // --- Options of the context
 
-/// Null without a context or option.
+/// Null without a context or option. An ftp:// URL that a proxy fetches has the options of its own wrapper.
 qval* option(const request& r, const char* name)
 {
-    qval* value = r.context ? qel_stream_context_get_option(r.context, "http", name) : nullptr;
+    qval* value = r.context ? qel_stream_context_get_option(r.context, r.wrapper->wops->label, name) : nullptr;
     return value ? qval_deref(value) : nullptr;
 }
 
@@ -223,7 +223,7 @@ void append_headers(const request& r, const vorn_string* own, smart_str* text)
     if (agent && *agent && !has_header(own, "user-agent:")) smart_str_append_printf(text, "User-Agent: %s\r\n", agent);
 }
 
-void send_request(const request& r, qel_stream* stream)
+void send_request(request& r, qel_stream* stream)
 {
     smart_str text = {};
     vorn_string* own = own_headers(r);
@@ -246,6 +246,7 @@ void send_request(const request& r, qel_stream* stream)
     _qel_stream_write(stream, text.s->val, text.s->len);
     smart_str_free(&text);
     vorn_string_release(own);
+    if (!r.headers) r.headers = vorn_new_array(0);
 }
 
 // --- Connecting
@@ -284,10 +285,9 @@ bool open_tunnel(const request& r, qel_stream* stream)
     char answer[1024];
     while (is_open && _qel_stream_get_line(stream, answer, sizeof answer, nullptr) && *answer && *answer != '\r' && *answer != '\n') { }
     is_open = is_open && qel_stream_xport_crypto_setup(stream, any_tls_client, nullptr) >= 0 && qel_stream_xport_crypto_enable(stream, 1) >= 0;
-    if (names_peer) { // the next request through this context may be for another host
-        qval* options = qval_deref(vorn_hash_str_find(vorn_array_separate(&context->options), "ssl", 3));
-        vorn_hash_str_del(vorn_array_separate(options), "peer_name", 9);
-    }
+    qval* tls_options = vorn_hash_str_find(vorn_array_separate(&context->options), "ssl", 3);
+    if (names_peer && tls_options) // the next request through this context may be for another host
+        vorn_hash_str_del(vorn_array_separate(qval_deref(tls_options)), "peer_name", 9);
     return is_open;
 }
 
@@ -589,18 +589,18 @@ qel_stream* qel_stream_http_open(
     request r = { .wrapper = wrapper, .options = options, .context = context, .mode = mode, .redirects_left = 20, .path = path };
     r.url = qel_url_parse(path);
     if (!r.url) return nullptr;
-    r.headers = vorn_new_array(0);
     qel_stream* stream = r.url->host ? open(r) : nullptr;
     if (r.first_url) qel_url_free(const_cast<qel_url*>(r.first_url));
     qel_url_free(r.url);
     if (r.is_redirected) _efree(const_cast<char*>(r.path));
 
+    if (!r.headers) return stream;
     qval headers;
     qval_set_array(&headers, r.headers);
-    if (stream && r.headers->element_count && stream->wrapperdata.type == QVAL_TYPE_UNDEF) {
+    if (stream && stream->wrapperdata.type == QVAL_TYPE_UNDEF) {
         qval_hold(&headers);
         stream->wrapperdata = headers;
     }
-    if (!r.headers->element_count || vorn_set_local_var_str("http_response_header", 20, &headers, false) != 0) qval_release(&headers);
+    if (vorn_set_local_var_str("http_response_header", 20, &headers, false) != 0) qval_release(&headers);
     return stream;
 }

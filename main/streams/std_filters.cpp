@@ -104,13 +104,6 @@ struct chunk_decoder {
     int digits;
 };
 
-int hex_digit(char character)
-{
-    if (character >= '0' && character <= '9') return character - '0';
-    const char letter = character | 0x20;
-    return letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : -1;
-}
-
 /// Moves the content to the front of the buffer; its length. What is not chunked after all passes unchanged.
 size_t decode_chunks(chunk_decoder* decoder, char* buffer, size_t length)
 {
@@ -118,7 +111,7 @@ size_t decode_chunks(chunk_decoder* decoder, char* buffer, size_t length)
     while (in < end) {
         switch (decoder->state) {
         case chunk_state::length: {
-            const int digit = hex_digit(*in);
+            const int digit = vorn_hex_digit(*in);
             if (digit >= 0 && decoder->digits < 15) {
                 decoder->left = decoder->left * 16 + size_t(digit);
                 decoder->digits++;
@@ -424,7 +417,7 @@ conversion decode_quoted(converter* state, const char* bytes, size_t length, sma
             if (state->break_length && byte == state->line_break[state->matched]) {
                 bytes++;
                 if (++state->matched == state->break_length) state->pending = 0;
-            } else if (hex_digit(byte) >= 0 && !state->matched) {
+            } else if (vorn_hex_digit(byte) >= 0 && !state->matched) {
                 state->kept[0] = byte;
                 state->pending = 2;
                 bytes++;
@@ -438,8 +431,8 @@ conversion decode_quoted(converter* state, const char* bytes, size_t length, sma
             }
             break;
         case 2:
-            if (hex_digit(byte) < 0) return conversion::invalid;
-            smart_string_appendc(out, char(hex_digit(state->kept[0]) << 4 | hex_digit(byte)));
+            if (vorn_hex_digit(byte) < 0) return conversion::invalid;
+            smart_string_appendc(out, char(vorn_hex_digit(state->kept[0]) << 4 | vorn_hex_digit(byte)));
             state->pending = 0;
             bytes++;
             break;

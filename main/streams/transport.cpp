@@ -2,6 +2,7 @@
 
    A scheme's factory makes the stream, which then binds, connects, accepts … by being handed a qel_stream_xport_param as an option. So
    whatever stands between (TLS, for instance) can take part. */
+#include <errno.h>
 #include <string.h>
 
 #include "Vorn/api/errors.h"
@@ -157,10 +158,11 @@ qel_stream* _qel_stream_xport_create(const char* name, size_t length, int option
     if (error_code) *error_code = how.error_code;
     if (error_string) {
         *error_string = how.error_text;
-        return nullptr;
+    } else {
+        qel_error_docref(nullptr, E_WARNING, "%s() failed: %s", failed, how.error_text ? how.error_text->val : "Unspecified error");
+        if (how.error_text) vorn_string_release(how.error_text);
     }
-    qel_error_docref(nullptr, E_WARNING, "%s() failed: %s", failed, how.error_text ? how.error_text->val : "Unspecified error");
-    if (how.error_text) vorn_string_release(how.error_text);
+    errno = how.error_code;
     return nullptr;
 }
 

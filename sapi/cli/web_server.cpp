@@ -41,67 +41,13 @@
 #include "main/services.h"
 #include "sapi/cli/cli.h"
 #include "sapi/cli/http_parser.h"
+#include "sapi/cli/http_texts.h"
 
 namespace {
 
 constexpr size_t longest_held_answer = 0x100000;
 
-// --- Tables
-
-struct status_text {
-    int code;
-    const char* text;
-};
-constexpr status_text status_texts[] = {
-    { 100, "Continue" },
-    { 101, "Switching Protocols" },
-    { 200, "OK" },
-    { 201, "Created" },
-    { 202, "Accepted" },
-    { 203, "Non-Authoritative Information" },
-    { 204, "No Content" },
-    { 205, "Reset Content" },
-    { 206, "Partial Content" },
-    { 300, "Multiple Choices" },
-    { 301, "Moved Permanently" },
-    { 302, "Found" },
-    { 303, "See Other" },
-    { 304, "Not Modified" },
-    { 305, "Use Proxy" },
-    { 307, "Temporary Redirect" },
-    { 308, "Permanent Redirect" },
-    { 400, "Bad Request" },
-    { 401, "Unauthorized" },
-    { 402, "Payment Required" },
-    { 403, "Forbidden" },
-    { 404, "Not Found" },
-    { 405, "Method Not Allowed" },
-    { 406, "Not Acceptable" },
-    { 407, "Proxy Authentication Required" },
-    { 408, "Request Timeout" },
-    { 409, "Conflict" },
-    { 410, "Gone" },
-    { 411, "Length Required" },
-    { 412, "Precondition Failed" },
-    { 413, "Request Entity Too Large" },
-    { 414, "Request-URI Too Long" },
-    { 415, "Unsupported Media Type" },
-    { 416, "Requested Range Not Satisfiable" },
-    { 417, "Expectation Failed" },
-    { 426, "Upgrade Required" },
-    { 428, "Precondition Required" },
-    { 429, "Too Many Requests" },
-    { 431, "Request Header Fields Too Large" },
-    { 451, "Unavailable For Legal Reasons" },
-    { 500, "Internal Server Error" },
-    { 501, "Not Implemented" },
-    { 502, "Bad Gateway" },
-    { 503, "Service Unavailable" },
-    { 504, "Gateway Timeout" },
-    { 505, "HTTP Version Not Supported" },
-    { 506, "Variant Also Negotiates" },
-    { 511, "Network Authentication Required" },
-};
+// --- Error pages
 
 /// The parameters are the status text and the address asked for.
 const char* error_page_format(int status)
@@ -121,31 +67,6 @@ constexpr char error_page_style[]
       "p { padding: 0 1.5em; }\n"
       "code.url { background-color: #eeeeee; padding: 0 0.2em; }\n"
       "</style>";
-
-struct mime_type {
-    std::string_view extension;
-    const char* type;
-};
-constexpr mime_type mime_types[] = {
-#include "sapi/cli/mime_types.inc"
-};
-constexpr bool by_extension(const mime_type& a, const mime_type& b) { return a.extension < b.extension; }
-static_assert(std::is_sorted(std::begin(mime_types), std::end(mime_types), by_extension));
-
-const char* status_text_of(int code)
-{
-    const auto* found = std::lower_bound(
-        std::begin(status_texts), std::end(status_texts), code, [](const status_text& row, int wanted) { return row.code < wanted; });
-    return found != std::end(status_texts) && found->code == code ? found->text : "Unknown Status Code";
-}
-
-/// Null for an unknown extension.
-const char* mime_type_of(std::string extension)
-{
-    vorn_str_tolower(extension.data(), extension.size());
-    const auto* found = std::lower_bound(std::begin(mime_types), std::end(mime_types), mime_type{ extension, nullptr }, by_extension);
-    return found != std::end(mime_types) && found->extension == extension ? found->type : nullptr;
-}
 
 // --- State
 
@@ -400,7 +321,7 @@ void append_status_line(client* c, int status)
     if (!status) status = 200;
     char line[128];
     c->out.append(
-        line, size_t(snprintf(line, sizeof line, "HTTP/%d.%d %d %s\r\n", c->parser.major, c->parser.minor, status, status_text_of(status))));
+        line, size_t(snprintf(line, sizeof line, "HTTP/%d.%d %d %s\r\n", c->parser.major, c->parser.minor, status, http_status_text(status))));
 }
 
 /// The headers of every answer.
@@ -431,15 +352,14 @@ void send_rest(client* c)
     if (sent < 0 || (c->out_sent == c->out.size() && c->file_offset == c->file_size)) close_client(c);
 }
 
-void send_error_page(client* c, int status)
+void send_error_page(client* c, int status, const char* reason = "?")
 {
-    const std::string error = errno ? strerror(errno) : "?";
     const auto* uri = reinterpret_cast<const unsigned char*>(c->uri.data());
     vorn_string* escaped = qel_escape_html_entities_ex(uri, c->uri.size(), 0, ENT_QUOTES, nullptr, false, true);
     char* page;
-    const size_t length = vorn_spprintf_unchecked(&page, 0, error_page_format(status), status_text_of(status), escaped->val);
+    const size_t length = vorn_spprintf_unchecked(&page, 0, error_page_format(status), http_status_text(status), escaped->val);
     vorn_string_release(escaped);
-    const std::string title = std::to_string(status) + " " + status_text_of(status);
+    const std::string title = std::to_string(status) + " " + http_status_text(status);
     const std::string start = "<!doctype html><html><head><title>" + title + "</title>" + error_page_style + "</head><body>";
     constexpr std::string_view end = "</body></html>";
     append_status_line(c, status);
@@ -447,7 +367,7 @@ void send_error_page(client* c, int status)
     c->out += "Content-Type: text/html; charset=UTF-8\r\nContent-Length: " + std::to_string(start.size() + length + end.size()) + "\r\n\r\n";
     if (c->parser.method != QEL_HTTP_HEAD) c->out.append(start).append(page, length).append(end);
     _efree(page);
-    log_request(c, status, error.c_str());
+    log_request(c, status, reason);
     send_rest(c);
 }
 
@@ -459,14 +379,13 @@ std::string_view extension_of(const std::string& path)
 
 void send_file(client* c)
 {
-    errno = ENOENT;
     if (c->file.find('\0') != std::string::npos) return send_error_page(c, 400);
-    if (!c->file.empty()) c->static_file = open(c->file.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+    c->static_file = open(c->file.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
     struct stat status;
-    if (c->static_file < 0 || fstat(c->static_file, &status) != 0) return send_error_page(c, 404);
+    if (c->static_file < 0 || fstat(c->static_file, &status) != 0) return send_error_page(c, 404, strerror(errno));
     append_status_line(c, 200);
     append_common_headers(c);
-    if (const char* type = mime_type_of(std::string(extension_of(c->path)))) {
+    if (const char* type = http_mime_type(extension_of(c->path))) {
         c->out.append("Content-Type: ").append(type);
         c->out += strncmp(type, "text/", 5) == 0 ? "; charset=UTF-8\r\n" : "\r\n";
     }
@@ -700,10 +619,7 @@ bool run_request(client* c, bool is_script)
 
 void answer_request(client* c)
 {
-    if (c->parser.method == QEL_HTTP_NOTIMPLEMENTED) {
-        errno = 0;
-        return send_error_page(c, 501);
-    }
+    if (c->parser.method == QEL_HTTP_NOTIMPLEMENTED) return send_error_page(c, 501);
     const std::string_view extension = extension_of(c->path);
     const bool is_script
         = !c->file.empty() && c->file.find('\0') == std::string::npos && extension.size() == 3 && strncasecmp(extension.data(), "qel", 3) == 0;

@@ -10,12 +10,15 @@ class Item
     function __toString() { return 's'; }
 }
 function id($x) { return $x; }
+function fails($item) { throw new LengthError("no $item"); }
+class LengthError extends Exception { }
 function work()
 {
     $total = '';
     foreach ([new Item(1), new Item(2)] as $k => $item) {
         $total .= "$k{$item->value}" . id(new Item(3)) . "x{$item->next(id(5))}y" . ($item ? id($item) : 'never');
         try { $total = @id($total . new Item(4)); } finally { $total .= id('f'); }
+        try { fails(new Item(6)); } catch (LengthError $e) { $total .= $e->getMessage(); }
         $list = [id(1), 'a' => new Item(5), ...[id(2)]];
         if ($k && id(0) || !id($item)) continue;
         switch (id($k)) { case 0: $total .= 'zero'; break; default: $total .= 'other'; }

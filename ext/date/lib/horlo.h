@@ -192,6 +192,7 @@ enum {
 VORN_API const char* horlo_error_text(int code);
 
 VORN_API const horlo_tzdb* horlo_system_zone_db(void);
+/* All zones. That of the system is made now, by looking through the folders: read `index` and `data` only after this. */
 VORN_API const horlo_tzdb_index_entry* horlo_zone_index(const horlo_tzdb* database, int* count);
 VORN_API int horlo_zone_id_exists(const char* id, const horlo_tzdb* database);
 /* Null with one of the codes above. */

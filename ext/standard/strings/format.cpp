@@ -299,8 +299,11 @@ bool formatter::run()
         specification spec;
         int64_t index = -1;
         const bool is_plain = at < end && characters::is(*at, characters::letter);
-        qval* value = is_plain || read_specification(&spec, &index) ? (at += at < end && *at == 'l', take(index)) : nullptr;
-        if (value && !convert(spec, value)) return false;
+        if (is_plain || read_specification(&spec, &index)) {
+            if (at < end && *at == 'l') at++;
+            qval* value = take(index);
+            if (value && !convert(spec, value)) return false;
+        }
         if (executor_globals.exception) return false;
     }
     return true;

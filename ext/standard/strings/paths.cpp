@@ -4,6 +4,7 @@
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/builders.h"
 #include "Vorn/api/function.h"
+#include "Vorn/base/convert.h"
 #include "Vorn/compiler/compile.h"
 #include "ext/standard/strings/strings.h"
 #include "main/errors.h"
@@ -108,13 +109,6 @@ vorn_string* bin2hex(vorn_string* string)
     return result;
 }
 
-int hex_digit(char byte)
-{
-    if (byte >= '0' && byte <= '9') return byte - '0';
-    byte |= 0x20;
-    return byte >= 'a' && byte <= 'f' ? byte - 'a' + 10 : -1;
-}
-
 vorn_string* hex2bin(vorn_string* string)
 {
     if (string->len % 2) {
@@ -123,7 +117,7 @@ vorn_string* hex2bin(vorn_string* string)
     }
     vorn_string* result = vorn_string_alloc(string->len / 2, false);
     for (size_t i = 0; i < result->len; i++) {
-        const int high = hex_digit(string->val[2 * i]), low = hex_digit(string->val[2 * i + 1]);
+        const int high = vorn_hex_digit(string->val[2 * i]), low = vorn_hex_digit(string->val[2 * i + 1]);
         if (high < 0 || low < 0) {
             vorn_string_release(result);
             qel_error_docref(nullptr, E_WARNING, "Input string must be hexadecimal string");

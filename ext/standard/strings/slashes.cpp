@@ -1,5 +1,6 @@
 /* Backslashes before characters, and taking them away again; and the lists of characters that scripts write as "a..z". */
 #include "Vorn/api/function.h"
+#include "Vorn/base/convert.h"
 #include "ext/standard/strings/strings.h"
 #include "main/errors.h"
 
@@ -54,13 +55,6 @@ void finish(vorn_string* string, const char* end)
 
 bool needs_slash(char byte) { return byte == '\'' || byte == '"' || byte == '\\' || !byte; }
 
-int hex_digit(char byte)
-{
-    if (byte >= '0' && byte <= '9') return byte - '0';
-    byte |= 0x20;
-    return byte >= 'a' && byte <= 'f' ? byte - 'a' + 10 : -1;
-}
-
 } // namespace
 
 vorn_string* qel_addslashes(vorn_string* string)
@@ -95,6 +89,11 @@ void qel_stripslashes(vorn_string* string)
     }
     finish(string, to);
 }
+
+vorn_string* qel_addslashes_default(vorn_string* string) __attribute__((alias("qel_addslashes")));
+vorn_string* qel_addslashes_sse42(vorn_string* string) __attribute__((alias("qel_addslashes")));
+void qel_stripslashes_default(vorn_string* string) __attribute__((alias("qel_stripslashes")));
+void qel_stripslashes_sse42(vorn_string* string) __attribute__((alias("qel_stripslashes")));
 
 vorn_string* qel_addcslashes_str(const char* bytes, size_t length, const char* characters, size_t characters_length)
 {
@@ -135,9 +134,9 @@ void qel_stripcslashes(vorn_string* string)
         constexpr std::string_view letters = "nratvbf\\", meanings = "\n\r\a\t\v\b\f\\";
         if (const size_t which = letters.find(byte); which != letters.npos)
             *to++ = meanings[which];
-        else if (byte == 'x' && at < end && hex_digit(*at) >= 0) {
-            int code = hex_digit(*at++);
-            if (at < end && hex_digit(*at) >= 0) code = code * 16 + hex_digit(*at++);
+        else if (byte == 'x' && at < end && vorn_hex_digit(*at) >= 0) {
+            int code = vorn_hex_digit(*at++);
+            if (at < end && vorn_hex_digit(*at) >= 0) code = code * 16 + vorn_hex_digit(*at++);
             *to++ = char(code);
         } else if (byte >= '0' && byte <= '7') {
             int code = byte - '0';

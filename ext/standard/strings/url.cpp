@@ -229,20 +229,13 @@ template <form Form> vorn_string* encode(const char* bytes, size_t length)
     return vorn_string_resize(result, size_t(to - result->val));
 }
 
-int hex_digit(char c)
-{
-    if (c >= '0' && c <= '9') return c - '0';
-    c |= 0x20;
-    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
-
 template <form Form> size_t decode(char* bytes, size_t length)
 {
     char* to = bytes;
     const char* end = bytes + length;
     for (const char* from = bytes; from < end; from++) {
-        if (*from == '%' && end - from > 2 && hex_digit(from[1]) >= 0 && hex_digit(from[2]) >= 0) {
-            *to++ = char(hex_digit(from[1]) << 4 | hex_digit(from[2]));
+        if (*from == '%' && end - from > 2 && vorn_hex_digit(from[1]) >= 0 && vorn_hex_digit(from[2]) >= 0) {
+            *to++ = char(vorn_hex_digit(from[1]) << 4 | vorn_hex_digit(from[2]));
             from += 2;
         } else
             *to++ = Form == form::plain && *from == '+' ? ' ' : *from;

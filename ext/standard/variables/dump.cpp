@@ -8,6 +8,7 @@
 #include "Vorn/api/resources.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/nesting.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/store.h"
@@ -41,34 +42,49 @@ struct piece {
     }
 };
 
-/// Prints `indent` blanks and the pieces, in one write when they are short.
-void print_pieces(int indent, const piece* pieces, size_t count)
-{
-    char line[512];
+/// One dump on its way out. Lines are gathered, and written before script code can run.
+struct dumper {
+    const bool with_counts;
     size_t length = 0;
-    auto put = [&](const char* bytes, size_t size) {
-        if (size > sizeof line - length) {
-            if (length) vorn_write(line, length);
-            length = 0;
-        }
-        if (size > sizeof line)
-            vorn_write(bytes, size);
-        else {
-            memcpy(line + length, bytes, size);
-            length += size;
-        }
-    };
-    for (; indent > 0; indent--) put(" ", 1);
-    for (; count; count--, pieces++) put(pieces->text.data(), pieces->text.size());
-    if (length) vorn_write(line, length);
-}
-template <typename... Pieces> [[gnu::noinline]] void print(int indent, const Pieces&... pieces)
-{
-    const piece list[] = { pieces... };
-    print_pieces(indent, list, sizeof...(pieces));
-}
+    char gathered[4000];
 
-[[gnu::noinline]] void print_scalar(const qval* value, int indent, const char* mark, bool with_counts)
+    explicit dumper(bool with_counts)
+        : with_counts(with_counts)
+    {
+    }
+    void flush()
+    {
+        const size_t size = length;
+        length = 0;
+        if (size) vorn_write(gathered, size);
+    }
+    void put(std::string_view text)
+    {
+        if (text.size() > sizeof gathered - length) flush();
+        if (text.size() > sizeof gathered) {
+            vorn_write(text.data(), text.size());
+            return;
+        }
+        memcpy(gathered + length, text.data(), text.size());
+        length += text.size();
+    }
+    /// `indent` blanks and the pieces.
+    template <typename... Pieces> [[gnu::noinline]] void print(int indent, const Pieces&... pieces)
+    {
+        for (; indent > 0; indent--) put(" ");
+        (put(piece(pieces).text), ...);
+    }
+
+    void dump(qval* value, int level);
+
+private:
+    void print_scalar(const qval* value, int indent, const char* mark);
+    void print_head(const qval* value, vorn_array* table, int indent, const char* mark, uint32_t count);
+    void print_key(const vorn_bucket& element, int indent, bool is_property);
+    void print_uninitialized(const vorn_property_info* property, int indent);
+};
+
+void dumper::print_scalar(const qval* value, int indent, const char* mark)
 {
     switch (value->type) {
     case QVAL_TYPE_NULL: return print(indent, mark, "NULL\n");
@@ -101,7 +117,7 @@ template <typename... Pieces> [[gnu::noinline]] void print(int indent, const Pie
     }
 }
 
-[[gnu::noinline]] void print_head(const qval* value, vorn_array* table, int indent, const char* mark, bool with_counts, uint32_t count)
+void dumper::print_head(const qval* value, vorn_array* table, int indent, const char* mark, uint32_t count)
 {
     const uint32_t size = table ? vorn_array_count(table) : 0;
     if (value->type == QVAL_TYPE_ARRAY) {
@@ -116,7 +132,7 @@ template <typename... Pieces> [[gnu::noinline]] void print(int indent, const Pie
     vorn_string_release(name);
 }
 
-[[gnu::noinline]] void print_key(const vorn_bucket& element, int indent, bool is_property)
+void dumper::print_key(const vorn_bucket& element, int indent, bool is_property)
 {
     if (!element.key) return print(indent, "[", int64_t(element.h), "]=>\n");
     const char *class_name = nullptr, *property = nullptr;
@@ -128,14 +144,14 @@ template <typename... Pieces> [[gnu::noinline]] void print(int indent, const Pie
     print(indent, "[\"", name, "\":\"", class_name, "\":private]=>\n");
 }
 
-[[gnu::noinline]] void print_uninitialized(const vorn_property_info* property, int indent)
+void dumper::print_uninitialized(const vorn_property_info* property, int indent)
 {
     vorn_string* type = vorn_type_to_string(property->type);
     print(indent, "uninitialized(", type, ")\n");
     vorn_string_release(type);
 }
 
-void dump(qval* value, int level, bool with_counts)
+void dumper::dump(qval* value, int level)
 {
     const char* mark = "";
     if (value->type == QVAL_TYPE_REFERENCE) {
@@ -143,8 +159,9 @@ void dump(qval* value, int level, bool with_counts)
         value = &value->ref->val;
     }
     const int indent = level - 1;
-    if (value->type != QVAL_TYPE_ARRAY && value->type != QVAL_TYPE_OBJECT) return print_scalar(value, indent, mark, with_counts);
+    if (value->type != QVAL_TYPE_ARRAY && value->type != QVAL_TYPE_OBJECT) return print_scalar(value, indent, mark);
 
+    vorn_check_nesting();
     // The cell itself may change under the walk. The table of global variables does not look counted, and contains itself.
     qval walked;
     qval_copy_value(&walked, value);
@@ -156,11 +173,12 @@ void dump(qval* value, int level, bool with_counts)
         walked.counted->type_info |= VORN_PROTECTED;
     }
     const bool is_object = walked.type == QVAL_TYPE_OBJECT;
+    if (is_object && walked.obj->ce->debuginfo) flush();
     vorn_array* table = is_object ? vorn_get_properties_for(&walked, VORN_PROPERTIES_FOR_DEBUG) : walked.arr;
     // Script code adds variables to it at any time, whoever holds it.
     const bool is_globals = table == &executor_globals.symbol_table;
     if (is_globals) table = vorn_array_dup(table);
-    print_head(&walked, table, indent, mark, with_counts, counted ? walked.counted->refcount - 1 : 1);
+    print_head(&walked, table, indent, mark, counted ? walked.counted->refcount - 1 : 1);
     if (table) {
         for (const vorn_bucket& element : elements(table)) {
             qval* member = const_cast<qval*>(&element.val);
@@ -174,13 +192,15 @@ void dump(qval* value, int level, bool with_counts)
             if (typed)
                 print_uninitialized(typed, level + 1);
             else
-                dump(member, level + 2, with_counts);
+                dump(member, level + 2);
         }
+        if (is_object && table->header.refcount == 1) flush();
         if (is_object || is_globals) vorn_release_properties(table);
     }
     print(indent, "}\n");
     if (counted) {
         walked.counted->type_info &= ~VORN_PROTECTED;
+        if (walked.counted->refcount == 1) flush();
         qval_release(&walked);
     }
 }
@@ -254,6 +274,7 @@ void append_quoted(smart_str* text, std::string_view bytes, bool escape_zero = t
 
 bool begin_walk(vorn_refcounted* payload)
 {
+    vorn_check_nesting();
     if (payload->type_info & VORN_IMMUTABLE) return true;
     if (payload->type_info & VORN_PROTECTED) return false;
     payload->type_info |= VORN_PROTECTED;
@@ -266,8 +287,18 @@ void end_walk(vorn_refcounted* payload)
 
 } // namespace
 
-void qel_var_dump(qval* value, int level) { dump(value, level, false); }
-void qel_debug_qval_dump(qval* value, int level) { dump(value, level, true); }
+void qel_var_dump(qval* value, int level)
+{
+    dumper out(false);
+    out.dump(value, level);
+    out.flush();
+}
+void qel_debug_qval_dump(qval* value, int level)
+{
+    dumper out(true);
+    out.dump(value, level);
+    out.flush();
+}
 
 void qel_var_export_ex(qval* value, int level, smart_str* text)
 {
@@ -310,10 +341,10 @@ void qel_var_export(qval* value, int level)
 
 namespace {
 
-template <bool WithCounts> void dump_all(qval* value, std::span<qval> values)
+template <void (*Dump)(qval*, int)> void dump_all(qval* value, std::span<qval> values)
 {
-    dump(value, 1, WithCounts);
-    for (qval& each : values) dump(&each, 1, WithCounts);
+    Dump(value, 1);
+    for (qval& each : values) Dump(&each, 1);
 }
 
 vorn_string* var_export(qval* value, bool give_back)
@@ -333,8 +364,8 @@ int64_t memory_get_peak_usage(bool real_usage) { return int64_t(vorn_memory_peak
 } // namespace
 
 extern constexpr vorn_function_entry dump_functions[] = {
-    fn<"var_dump(mixed $value, mixed ...$values): void", dump_all<false>>,
-    fn<"debug_qval_dump(mixed $value, mixed ...$values): void", dump_all<true>>,
+    fn<"var_dump(mixed $value, mixed ...$values): void", dump_all<qel_var_dump>>,
+    fn<"debug_qval_dump(mixed $value, mixed ...$values): void", dump_all<qel_debug_qval_dump>>,
     fn<"var_export(mixed $value, bool $return = false): ?string", var_export>,
     fn<"memory_get_usage(bool $real_usage = false): int", memory_get_usage>,
     fn<"memory_get_peak_usage(bool $real_usage = false): int", memory_get_peak_usage>,

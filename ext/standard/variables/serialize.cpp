@@ -13,6 +13,7 @@
 #include "Vorn/api/function.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/nesting.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/properties.h"
@@ -39,6 +40,7 @@ struct qel_var_serialize_state {
     address_map seen; // payloads of objects and references -> their numbers
     int64_t counter; // the number of the last value
     const open_reference* innermost;
+    bool has_run_methods; // which can have left cycles that only `seen` still leads to
 };
 
 namespace {
@@ -268,13 +270,14 @@ bool has_declared_properties_only(vorn_object* object, member_list* members)
     vorn_class_entry* ce = object->ce;
     qval cell;
     qval_set_object(&cell, object);
+    const bool is_incomplete = ce == qel_ce_incomplete_class, has_sleep = !is_incomplete && vorn_hash_str_find(&ce->function_table, "__sleep", 7);
+    state->has_run_methods |= has_sleep || ce->serialize_func || ce->serialize;
     if (ce->serialize_func) return open_with_serialize(text, object, members);
     if (ce->serialize) {
         write_custom(text, &cell, state);
         return false;
     }
-    const bool is_incomplete = ce == qel_ce_incomplete_class;
-    if (!is_incomplete && vorn_hash_str_find(&ce->function_table, "__sleep", 7)) return open_with_sleep(text, object, members);
+    if (has_sleep) return open_with_sleep(text, object, members);
     vorn_string* stored_name = is_incomplete ? qel_lookup_class_name(object) : nullptr;
     append_class(text, 'O', stored_name ? stored_name : ce->name);
     if (has_declared_properties_only(object, members)) return true;
@@ -324,6 +327,7 @@ qval* member_value(const member_list& members, const vorn_bucket& element)
 void write(smart_str* text, qval* value, qel_var_serialize_state* state)
 {
     if (executor_globals.exception) return;
+    vorn_check_nesting();
     state->counter++;
     if (value->type == QVAL_TYPE_OBJECT || value->type == QVAL_TYPE_REFERENCE) {
         if (!is_first_meeting(text, value, state)) return;
@@ -410,7 +414,11 @@ void qel_var_serialize_destroy(qel_var_serialize_state* state)
     }
     for (uint32_t i = 0; i < state->seen.size; i++) {
         auto* payload = (vorn_refcounted*)state->seen.entries[i].address;
-        if (payload && --payload->refcount == 0) rc_dtor_func(payload);
+        if (!payload) continue;
+        if (--payload->refcount == 0)
+            rc_dtor_func(payload);
+        else if (state->has_run_methods)
+            vorn_check_possible_root(payload);
     }
     state->seen.free();
     _efree(state);

@@ -12,6 +12,7 @@
 #include "Vorn/api/parse.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/decimal.h"
+#include "Vorn/base/nesting.h"
 #include "Vorn/objects/store.h"
 #include "Vorn/vm/typed.h"
 #include "Vorn/vm/variables.h"
@@ -32,37 +33,13 @@ void report(int type, const char* format, ...)
 
 // --- The state's memory
 
-template <typename T> void grow_list(T*** list, size_t* capacity)
-{
-    *capacity = *capacity ? *capacity * 2 : 32;
-    *list = (T**)_safe_erealloc(*list, *capacity, sizeof(T*), 0);
-}
-
 void add_slot(qel_var_unserialize_state* state, qval* place)
 {
-    if (state->slot_count == state->slot_capacity) grow_list(&state->slots, &state->slot_capacity);
-    state->slots[state->slot_count++] = place;
-}
-
-void hold_container(qel_var_unserialize_state* state, vorn_refcounted* payload)
-{
-    if (payload->type_info & VORN_IMMUTABLE) return;
-    if (state->held_count == state->held_capacity) grow_list(&state->held, &state->held_capacity);
-    payload->refcount++;
-    state->held[state->held_count++] = payload;
-}
-
-/// Called before the first class that reads its own record.
-void hold_all_containers(qel_var_unserialize_state* state)
-{
-    if (state->holds_containers) return;
-    state->holds_containers = true;
-    for (size_t i = 0; i < state->slot_count; i++) {
-        const qval* value = state->slots[i] ? qval_deref(state->slots[i]) : nullptr;
-        if (!value || (value->type != QVAL_TYPE_ARRAY && value->type != QVAL_TYPE_OBJECT)) continue;
-        hold_container(state, value->counted);
-        if (value->type == QVAL_TYPE_OBJECT && value->obj->properties) hold_container(state, &value->obj->properties->header);
+    if (state->slot_count == state->slot_capacity) {
+        state->slot_capacity = state->slot_capacity ? state->slot_capacity * 2 : 32;
+        state->slots = (qval**)_safe_erealloc(state->slots, state->slot_capacity, sizeof(qval*), 0);
     }
+    state->slots[state->slot_count++] = place;
 }
 
 /// `count` new cells in a row.
@@ -83,6 +60,31 @@ qval* take_cells(qel_var_unserialize_state* state, uint32_t count)
     }
     block->used += count;
     return cells;
+}
+
+void hold(qel_var_unserialize_state* state, const qval* value)
+{
+    if (qval_is_counted(value)) qval_copy(take_cells(state, 1), value);
+}
+
+void hold_properties(qel_var_unserialize_state* state, vorn_array* table)
+{
+    qval* cell = take_cells(state, 1);
+    qval_set_array(cell, vorn_array_hold(table));
+    cell->u2 = property_table;
+}
+
+/// Called before the first class that reads its own record.
+void hold_all_containers(qel_var_unserialize_state* state)
+{
+    if (state->holds_containers) return;
+    state->holds_containers = true;
+    for (size_t i = 0; i < state->slot_count; i++) {
+        const qval* value = state->slots[i] ? qval_deref(state->slots[i]) : nullptr;
+        if (!value || (value->type != QVAL_TYPE_ARRAY && value->type != QVAL_TYPE_OBJECT)) continue;
+        hold(state, value);
+        if (value->type == QVAL_TYPE_OBJECT && value->obj->properties) hold_properties(state, value->obj->properties);
+    }
 }
 
 known_key* find_key(qel_var_unserialize_state* state, const char* bytes, size_t length)
@@ -195,13 +197,6 @@ bool close_string(reader* from, const unsigned char* at)
     return true;
 }
 
-int hex_digit(unsigned char byte)
-{
-    if (is_digit(byte)) return byte - '0';
-    byte |= 0x20;
-    return byte >= 'a' && byte <= 'f' ? byte - 'a' + 10 : -1;
-}
-
 /// Bytes of which some are written as a backslash and two hexadecimal digits. A new string, or null.
 vorn_string* read_escaped(reader* from)
 {
@@ -212,7 +207,7 @@ vorn_string* read_escaped(reader* from)
     for (uint64_t i = 0; i < length; i++) {
         int byte = at < end ? *at++ : -1;
         if (byte == '\\') {
-            const int high = end - at >= 2 ? hex_digit(at[0]) : -1, low = high >= 0 ? hex_digit(at[1]) : -1;
+            const int high = end - at >= 2 ? vorn_hex_digit(at[0]) : -1, low = high >= 0 ? vorn_hex_digit(at[1]) : -1;
             byte = low < 0 ? -1 : high * 16 + low;
             at += 2;
         }
@@ -347,7 +342,7 @@ outcome open_array(reader* from, qval* place, container* members)
     vorn_array* table = vorn_new_array(uint32_t(count));
     vorn_hash_real_init_mixed(table);
     qval_set_array(place, table);
-    if (from->state->holds_containers) hold_container(from->state, &table->header);
+    if (from->state->holds_containers) hold(from->state, place);
     *members = { container::array, false, uint32_t(count), table, nullptr, nullptr };
     return may_go_deeper(from->state) ? outcome::has_members : outcome::failed;
 }
@@ -429,6 +424,7 @@ bool read(reader* from, qval* place)
     const outcome head = tag == 'a' ? open_array(from, place, &members) : open_object(from, place, &members);
     if (head != outcome::has_members) return head == outcome::finished;
 
+    vorn_check_nesting();
     from->state->depth++;
     bool complete = true;
     for (; complete && members.left; members.left--) {
@@ -486,7 +482,7 @@ qval* var_tmp_var(qel_var_unserialize_state** state) { return state && *state ? 
 
 void var_push_dtor(qel_var_unserialize_state** state, qval* value)
 {
-    if (state && *state && qval_is_counted(value)) qval_copy(take_cells(*state, 1), value);
+    if (state && *state) hold(*state, value);
 }
 
 void var_replace(qel_var_unserialize_state** state, qval* old_place, qval* new_place)
@@ -533,24 +529,21 @@ void var_destroy(qel_var_unserialize_state** shared)
     qel_var_unserialize_state* state = *shared;
     bool failed = false;
     each_cell(state->first_cells, [&](qval* cell) {
-        if (cell->type != QVAL_TYPE_OBJECT || cell->u2 == only_held) return;
+        if (cell->u2 != needs_wakeup && cell->u2 != needs_unserialize) return;
         if (failed || !complete_object(cell)) {
             failed = true;
             cell->obj->header.type_info |= VORN_DESTRUCTOR_CALLED;
         }
     });
-    each_cell(state->first_cells, [](qval* cell) { qval_release(cell); });
+    each_cell(state->first_cells, [](qval* cell) { cell->u2 == property_table ? qval_release_plain(cell) : qval_release(cell); });
     for (cell_block* block = state->first_cells; block;) {
         cell_block* next = block->next;
         _efree(block);
         block = next;
     }
-    for (size_t i = 0; i < state->held_count; i++)
-        if (--state->held[i]->refcount == 0) rc_dtor_func(state->held[i]);
     for (known_key& key : state->keys)
         if (key.string) vorn_string_release(key.string);
     if (state->class_name) vorn_string_release(state->class_name);
-    if (state->held) _efree(state->held);
     if (state->slots) _efree(state->slots);
     state->typed_slots.free();
     *state = { .allowed_classes = state->allowed_classes, .depth = state->depth, .max_depth = state->max_depth };

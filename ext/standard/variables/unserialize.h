@@ -14,8 +14,8 @@
 
 namespace unserializer {
 
-/// Cells that live as long as the state. Their spare word says what is still to be done with an object.
-enum { only_held, needs_wakeup, needs_unserialize /* with the data in the next cell */ };
+/// Cells that live as long as the state. Their spare word says what they are. A property table is no possible root of a cycle: its object is.
+enum { only_held, property_table, needs_wakeup, needs_unserialize /* with the data in the next cell */ };
 struct cell_block {
     cell_block* next;
     uint32_t used;
@@ -37,9 +37,6 @@ struct qel_var_unserialize_state {
     size_t slot_capacity;
     unserializer::cell_block *first_cells, *last_cells;
     bool holds_containers;
-    vorn_refcounted** held;
-    size_t held_count;
-    size_t held_capacity;
     vorn_array* allowed_classes; // null: all
     address_map typed_slots; // slots of typed properties -> vorn_property_info*, or 0
     int64_t depth;
@@ -71,7 +68,9 @@ enum class outcome { failed, finished, has_members };
 
 /// Script code that these run does not share the state.
 void report(int type, const char* format, ...) VORN_FORMAT(2, 3);
-void hold_container(qel_var_unserialize_state* state, vorn_refcounted* payload);
+void hold(qel_var_unserialize_state* state, const qval* value);
+void hold_properties(qel_var_unserialize_state* state, vorn_array* table);
+void hold_all_containers(qel_var_unserialize_state* state);
 qval* take_cells(qel_var_unserialize_state* state, uint32_t count);
 
 /// Digits up to the first other byte. Null when there are none, or too many: that is reported.

@@ -14,8 +14,6 @@
 
 namespace unserializer {
 
-void hold_all_containers(qel_var_unserialize_state* state);
-
 namespace {
 
 // --- The class
@@ -136,7 +134,7 @@ outcome read_custom(reader* from, qval* place, vorn_class_entry* ce)
     }
     from->cursor += length + 1;
     if (ce == qel_ce_incomplete_class) qel_store_class_name(place->obj, state->class_name);
-    if (state->holds_containers && place->type == QVAL_TYPE_OBJECT) hold_container(state, place->counted);
+    if (state->holds_containers && place->type == QVAL_TYPE_OBJECT) hold(state, place);
     return outcome::finished;
 }
 
@@ -151,7 +149,7 @@ bool create(reader* from, qval* place, vorn_class_entry* ce)
     basic_globals.serialize_lock--;
     if (!made) return false;
     if (ce == qel_ce_incomplete_class) qel_store_class_name(place->obj, state->class_name);
-    if (state->holds_containers) hold_container(state, place->counted);
+    if (state->holds_containers) hold(state, place);
     return true;
 }
 
@@ -192,7 +190,7 @@ vorn_array* table_with_room(qel_var_unserialize_state* state, container* members
     }
     if (vorn_hash_is_packed(table)) vorn_hash_packed_to_hash(table);
     vorn_hash_extend(table, table->used + members->left, false);
-    if (state->holds_containers || object->handlers->get_properties != vorn_std_get_properties) hold_container(state, &table->header);
+    if (state->holds_containers || object->handlers->get_properties != vorn_std_get_properties) hold_properties(state, table);
     return members->table = table;
 }
 

@@ -1,0 +1,57 @@
+# Routers, several processes on one address, and what the command line may say.
+cd "$SCRATCH"
+mkdir site
+echo 'a { }' > site/style.css
+cat > site/page.qel <<'END'
+<?qel echo 'page after ', $seen ?? 'nothing';
+END
+cat > site/pid.qel <<'END'
+<?qel usleep(20000); echo getmypid();
+END
+cat > router.qel <<'END'
+<?qel
+switch ($path = $_SERVER['REQUEST_URI']) {
+case '/own': echo 'own answer in ', getcwd() === getenv('SCRATCH') ? 'the first folder' : getcwd(); return;
+case '/large.css': for ($i = 0; $i < 30; $i++) echo str_repeat('x', 100000); return 0;
+case '/flushed.css': echo 'on its way'; flush(); return false;
+case '/exit.css': echo 'left'; exit;
+case '/fatal.css': ini_set('html_errors', 0); echo 'before'; undefined();
+case '/page.qel': case '/style.css': case '/none.css': $seen = 'the router'; header('X-Seen: yes'); echo 'printed '; return false;
+}
+END
+cat > client.qel <<'END'
+<?qel
+require $argv[2];
+foreach (['/own', '/page.qel', '/style.css', '/none.css', '/flushed.css', '/exit.css', '/fatal.css'] as $path) get($path);
+echo 'large: ', strlen(explode("\r\n\r\n", talk("GET /large.css HTTP/1.1\r\n\r\n"))[1]), "\n";
+END
+cat > crowd.qel <<'END'
+<?qel
+$clients = $seen = [];
+for ($i = 0; $i < 30; $i++) fwrite($clients[] = stream_socket_client("tcp://$argv[1]"), "GET /pid.qel HTTP/1.1\r\n\r\n");
+foreach ($clients as $client) $seen[explode("\r\n\r\n", stream_get_contents($client))[1]] = true;
+echo count($seen) > 1 ? 'several processes answer' : 'one process answers', "\n";
+END
+serve() {
+    : > log
+    "$QEL" -n -S 127.0.0.1:0 -t site "$@" > log 2>&1 &
+    server=$!
+    until address=$(sed -n 's/.*(http:..\(.*\)) started/\1/p' log | head -1); [ "$address" ]; do sleep 0.05; done
+}
+serve router.qel
+"$QEL" -n client.qel "$address" "$OLDPWD/web_client.part" | sed 's/ in [^ ]*router.qel:.*//'
+kill -INT $server; wait $server; echo "stopped with $?"
+
+export QEL_CLI_SERVER_WORKERS=3
+serve
+"$QEL" -n crowd.qel "$address"
+"$QEL" -n -S "$address" 2>&1 | sed 's/.*\] //; s/:[0-9]* / /'
+workers=$(pgrep -P $server | wc -l)
+kill $server; wait $server; echo "$workers workers, stopped with $?"
+"$QEL" -n -S "$address" > /dev/null 2>&1 & sleep 0.3; kill -0 $! && echo 'the address is free again'; kill $!; wait $!
+
+export QEL_CLI_SERVER_WORKERS=1
+serve; sed 's/.*\] //; s/:[0-9]*)/)/' log; kill $server; wait $server
+for address in 127.0.0.1 127.0.0.1: 127.0.0.1:65536 127.0.0.1:80x '[::1:80'; do "$QEL" -n -S "$address"; echo $?; done
+"$QEL" -n -S 127.0.0.1:0 -t nowhere; echo $?
+"$QEL" -n -S 127.0.0.1:0 -t router.qel; echo $?

@@ -1,0 +1,122 @@
+# Serving a site: files, scripts, odd requests, clients that vanish.
+cd "$SCRATCH"
+mkdir -p site/folder site/v1.2 site/scripts
+echo 'a { }' > site/style.css
+echo 'folder page' > site/folder/index.html
+echo 'version page' > site/v1.2/index.html
+printf 'plain' > 'site/a+b c.txt'
+head -c 3000000 /dev/zero > site/big.bin
+cat > site/index.qel <<'END'
+<?qel echo $_SERVER['SCRIPT_NAME'], ' ', $_SERVER['PATH_INFO'] ?? 'no path info', ' ', $_SERVER['QEL_SELF'], ' ', $_SERVER['QUERY_STRING'] ?? 'no query';
+END
+cat > site/post.qel <<'END'
+<?qel
+$body = file_get_contents('qel://input');
+foreach ($_FILES as $name => $file) $body .= "$name={$file['name']}:" . file_get_contents($file['tmp_name']);
+echo $_SERVER['REQUEST_METHOD'], ' ', $_SERVER['SERVER_PROTOCOL'], ' ', $body, ' ', json($_POST), json($_COOKIE), ' ', getallheaders()['X-Long'] ?? '-', ' ', $_SERVER['HTTP_X_LONG'] ?? '-';
+function json($array) { return '[' . implode(',', array_map(fn($key, $value) => "$key=$value", array_keys($array), $array)) . ']'; }
+END
+cat > site/answer.qel <<'END'
+<?qel
+header('X-Set:  by script');
+switch ($_GET['how']) {
+case 'status': http_response_code(404); break;
+case 'line': header('HTTP/1.1 299 My Own'); break;
+case 'redirect': header('Location: /'); break;
+case 'unchanged': http_response_code(304); exit;
+case 'exit': echo 'left'; exit(3);
+case 'headers': echo implode('|', apache_response_headers()); break;
+}
+END
+cat > site/dirty.qel <<'END'
+<?qel
+if ($_GET['how'] == 'look') {
+    echo ini_get('precision'), ' ', basename(getcwd()), ' ', var_export(getenv('DIRT'), true), ' ', umask(), ' ', http_response_code(), ' ', (int)class_exists('Dirt'), ob_get_level(),
+        ' ', var_export(error_get_last(), true);
+    exit;
+}
+ini_set('precision', '5'); ini_set('display_errors', '0'); chdir('/'); putenv('DIRT=1'); umask(0); http_response_code(418); if (true) { class Dirt {} } ob_start();
+pcntl_signal(SIGTERM, fn() => 1); pcntl_alarm(1);
+register_shutdown_function(function () { chdir('/'); });
+if ($_GET['how'] == 'fatal') undefined();
+if ($_GET['how'] == 'memory') { ini_set('memory_limit', '8M'); str_repeat('x', 100000000); }
+if ($_GET['how'] == 'fork' && !pcntl_fork()) { ob_end_clean(); exit; }
+echo 'dirty';
+END
+cat > site/endless.qel <<'END'
+<?qel
+if (isset($_GET['alone'])) ignore_user_abort(true);
+for ($i = 0; $i < 200; $i++) { echo str_repeat('x', 100000); if (connection_aborted()) break; }
+file_put_contents($_GET['file'], 'went on to ' . ($i < 200 ? 'the abort' : 'the end'));
+END
+cat > client.qel <<'END'
+<?qel
+require $argv[2];
+echo "--- files\n";
+foreach (['/style.css', '/folder', '/folder/', '/v1.2/', '/a+b%20c.txt', '/folder/../../style.css', '/%2e%2e/%2e%2e/style.css', '/none.css', '/style.css%00', '/style.css%00.qel'] as $path) get($path);
+get('/big.bin', '', 'HEAD');
+get('/none.css', '', 'HEAD');
+echo 'big: ', strlen(talk("GET /big.bin HTTP/1.0\r\n\r\n")) > 3000000 ? 'all of it' : 'cut', "\n";
+
+echo "--- scripts\n";
+foreach (['/', '/news/today?a', '/index.qel/x/y.z?', '/answer.qel?how=status', '/answer.qel?how=line', '/answer.qel?how=redirect', '/answer.qel?how=unchanged', '/answer.qel?how=exit',
+    '/answer.qel?how=headers'] as $path) get($path);
+get('/', '', 'HEAD');
+
+echo "--- requests\n";
+$upload = "--B\r\nContent-Disposition: form-data; name=\"f\"; filename=\"n.txt\"\r\n\r\nbytes\r\n--B--\r\n";
+$head = "POST /post.qel HTTP/1.1\r\n";
+$requests = [
+    'form' => $head . "Cookie: c=1\r\nContent-Type: application/x-www-form-urlencoded\r\nContent-Length: 7\r\n\r\na=b&c=d",
+    'upload' => $head . "Content-Type: multipart/form-data; boundary=B\r\nContent-Length: " . strlen($upload) . "\r\n\r\n$upload",
+    'folded header' => $head . "X-Long: one\r\n\ttwo \r\nx-long: second\r\nContent-Length: 5\r\n\r\nhello",
+    'chunks' => $head . "Transfer-Encoding: gzip, Chunked\r\nContent-Length: 99\r\n\r\n5\r\nhello\r\n6;x=y\r\n world\r\n0\r\nTrailer: 1\r\n\r\n",
+    'line feeds' => "\r\n\nPUT /post.qel HTTP/1.0\nContent-Length: 2\nContent-Length: 2\n\nhi",
+    'no version' => "GET /post.qel\r\n",
+    'with host' => "GET http://else.where/post.qel?a#b HTTP/1.1\r\n\r\n",
+    'one behind the other' => "GET /post.qel HTTP/1.1\r\n\r\nGET /style.css HTTP/1.1\r\n\r\nnonsense",
+];
+foreach ($requests as $what => $request) {
+    $answer = talk($request);
+    show($what, $answer);
+    foreach ([1, 7] as $piece) if (explode("\r\n\r\n", talk($request, $piece), 2)[1] !== explode("\r\n\r\n", $answer, 2)[1]) echo "  differs in pieces of $piece\n";
+}
+show('unknown method', talk("BREW /post.qel HTTP/1.1\r\n\r\n"));
+$refused = [
+    'lower case' => "get / HTTP/1.1\r\n\r\n", 'no path' => "GET x HTTP/1.1\r\n\r\n", 'blank in path' => "GET /a b HTTP/1.1\r\n\r\n", 'version' => "GET / HTTP/x\r\n\r\n",
+    'blank before colon' => "GET / HTTP/1.1\r\nA : b\r\n\r\n", 'no colon' => "GET / HTTP/1.1\r\nA\r\n\r\n", 'continues nothing' => "GET / HTTP/1.1\r\n A: b\r\n\r\n",
+    'NUL' => "GET / HTTP/1.1\r\nA: \0\r\n\r\n", 'two lengths' => "POST / HTTP/1.1\r\nContent-Length: 1\r\nContent-Length: 2\r\n\r\nab",
+    'length' => "POST / HTTP/1.1\r\nContent-Length: 1x\r\n\r\n", 'no length' => "POST / HTTP/1.1\r\nContent-Length:\r\n\r\n",
+    'huge length' => "POST / HTTP/1.1\r\nContent-Length: 99999999999999999999\r\n\r\n", 'chunk' => "POST / HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\nx\r\n",
+    'endless head' => "GET / HTTP/1.1\r\nA: " . str_repeat('x', 100000), 'encrypted' => "\x16\x03\x01\x02\x00\x01",
+];
+foreach ($refused as $what => $request) if (($answer = talk($request)) !== '') show("not refused: $what", $answer);
+
+echo "--- nothing stays\n";
+foreach (['plain', 'fatal', 'memory', 'fork'] as $how) { talk("GET /dirty.qel?how=$how HTTP/1.1\r\n\r\n"); get('/dirty.qel?how=look'); }
+sleep(2); // the alarm
+
+echo "--- clients that vanish\n";
+foreach (['', '&alone'] as $alone) {
+    $file = getcwd() . '/end' . strlen($alone);
+    $client = stream_socket_client("tcp://$address");
+    fwrite($client, "GET /endless.qel?file=$file$alone HTTP/1.1\r\n\r\n");
+    fread($client, 1000);
+    fclose($client);
+    get('/style.css');
+    echo file_exists($file) ? file_get_contents($file) : 'ended', "\n";
+}
+foreach (["GET /big.bin HTTP/1.1\r\n\r\n", 'GET /', ''] as $text) {
+    $client = stream_socket_client("tcp://$address");
+    if ($text) fwrite($client, $text);
+    fclose($client);
+}
+get('/style.css');
+END
+: > log
+"$QEL" -n -S 127.0.0.1:0 -t site > log 2>&1 &
+until address=$(sed -n 's/.*(http:..\(.*\)) started/\1/p' log); [ "$address" ]; do sleep 0.05; done
+"$QEL" -n client.qel "$address" "$OLDPWD/web_client.part"
+echo '--- log'
+sed -n 's/.*\(Invalid request.*\)/\1/p; s/.*\(Closed without.*\)/\1/p' log | sort | uniq -c | sed 's/^ *//'
+kill %1; wait %1; echo "status $?"
