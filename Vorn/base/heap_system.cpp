@@ -67,7 +67,8 @@ static void* map_aligned(size_t size)
         address += before;
         if (surplus > before) unmap_pages(address + size, surplus - before);
     }
-    if (address && huge_pages) madvise(address, size, MADV_HUGEPAGE);
+    /* Long arrays are walked from end to end: with small pages half of the time goes into faults. */
+    if (address && (huge_pages || size > VORN_MM_CHUNK)) madvise(address, size, MADV_HUGEPAGE);
     return address;
 }
 

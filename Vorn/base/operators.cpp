@@ -472,7 +472,7 @@ static int move_by_one(qval* cell, int step)
             read.type_info = type;
             number(&read);
         } else if (step > 0) {
-            qval_set_string(&value, cell->str->len ? next_word(cell->str) : vorn_one_char_string['1']);
+            qval_set_string(&value, cell->str->len ? next_word(cell->str) : vorn_one_char_string[int('1')]);
         } else if (cell->str->len == 0) {
             qval_set_int(&value, -1);
         } else {

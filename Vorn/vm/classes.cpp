@@ -95,11 +95,12 @@ template <bool is_function> void class_name_of_value(vorn_execute_data* frame, c
     release(frame, op->op1_type, op->op1);
 }
 
+/// get_class() without an argument: the class that the running method stands in.
 void get_class_of_scope(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
-    if (const vorn_class_entry* scope = frame->func->common.scope)
-        set_name(result(frame, op), scope);
+    if (const vorn_class_entry* ce = frame->func->common.scope)
+        set_name(result(frame, op), ce);
     else
         vorn_throw_error(nullptr, "get_class() without arguments must be called from within a class");
 }

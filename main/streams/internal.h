@@ -26,6 +26,8 @@ const char* stdio_mode(const char* mode, char (&result)[5]);
 /// Adds to the unread bytes of the read buffer.
 void append_to_read_buffer(qel_stream* stream, const char* bytes, size_t length);
 
+/// Of a local file; null when it is not known.
+const struct stat* status_at_opening(const qel_stream* stream);
 /// How much is still to come, if the stream can tell; else 0.
 size_t expected(qel_stream* stream);
 

@@ -239,6 +239,7 @@ ssize_t write_unfiltered(qel_stream* stream, const char* buffer, size_t count)
     // What was read ahead lies behind the place where the caller believes to be.
     if (can_seek(stream) && stream->readpos != stream->writepos) {
         drop_read_buffer(stream);
+        stream->eof = 0;
         stream->ops->seek(stream, stream->position, SEEK_SET, &stream->position);
     }
     size_t written = 0;
@@ -489,10 +490,14 @@ int _qel_stream_getc(qel_stream* stream)
 
 size_t streams::expected(qel_stream* stream)
 {
-    qel_stream_statbuf status;
-    if (_qel_stream_stat(stream, &status) != 0 || status.st_size <= 0) return 0;
+    qel_stream_statbuf current;
+    const qel_stream_statbuf* status = status_at_opening(stream);
+    if (!status) {
+        if (_qel_stream_stat(stream, &current) != 0) return 0;
+        status = &current;
+    }
     const int64_t position = stream->position > 0 ? stream->position : 0;
-    return status.st_size > position ? size_t(status.st_size - position) : 0;
+    return status->st_size > position ? size_t(status->st_size - position) : 0;
 }
 
 vorn_string* qel_stream_read_to_str(qel_stream* stream, size_t length)
