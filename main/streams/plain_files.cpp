@@ -279,7 +279,9 @@ void find_position(qel_stream* stream, bool fresh = false)
         data->is_pipe = S_ISFIFO(data->status.st_mode);
         data->is_seekable = !data->is_pipe && !S_ISCHR(data->status.st_mode);
     }
-    if (data->is_pipe) stream->flags |= QEL_STREAM_FLAG_IS_PIPE;
+    // Somebody may be writing or typing at the other end.
+    const mode_t kind = data->status.st_mode & S_IFMT;
+    if (data->is_pipe || kind == S_IFSOCK || (kind == S_IFCHR && isatty(data->fd))) stream->flags |= QEL_STREAM_FLAG_IS_PIPE;
     stream->position = !data->is_seekable ? -1 : fresh && data->cached_fstat ? 0 : lseek(data->fd, 0, SEEK_CUR);
     if (stream->position >= 0) return;
     data->is_seekable = false;
