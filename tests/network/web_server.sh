@@ -30,12 +30,14 @@ case 'headers': echo implode('|', apache_response_headers()); break;
 END
 cat > site/dirty.qel <<'END'
 <?qel
+$kept = pfsockopen('127.0.0.1', $_SERVER['SERVER_PORT']); // with a filter that another request has put on it
 if ($_GET['how'] == 'look') {
+    fclose($kept);
     echo ini_get('precision'), ' ', basename(getcwd()), ' ', var_export(getenv('DIRT'), true), ' ', umask(), ' ', http_response_code(), ' ', (int)class_exists('Dirt'), ob_get_level(),
         ' ', var_export(error_get_last(), true);
     exit;
 }
-ini_set('precision', '5'); ini_set('display_errors', '0'); chdir('/'); putenv('DIRT=1'); umask(0); http_response_code(418); if (true) { class Dirt {} } ob_start();
+stream_filter_append($kept, 'string.rot13'); ini_set('precision', '5'); ini_set('display_errors', '0'); chdir('/'); putenv('DIRT=1'); umask(0); http_response_code(418); if (true) { class Dirt {} } ob_start();
 pcntl_signal(SIGTERM, fn() => 1); pcntl_alarm(1);
 register_shutdown_function(function () { chdir('/'); });
 if ($_GET['how'] == 'fatal') undefined();
