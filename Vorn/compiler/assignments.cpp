@@ -58,6 +58,7 @@ void compile_destructuring(znode* result, vorn_ast* list, vorn_ast* value_ast)
         if (!compiling::is_place(value_ast) && !compiling::is_call(value_ast))
             vorn_error_noreturn(E_COMPILE_ERROR, "Cannot assign reference to non referencable value");
         vorn_compile_var(&value, value_ast, VORN_FETCH_WRITE, true);
+        if (compiling::is_call(value_ast)) emit::require_written_result(&value);
         // Also for a compiled variable: the list may assign to it.
         vorn_emit_op(&value, VORN_MAKE_REF, &value, nullptr);
     } else if (value_ast->kind == VORN_AST_VAR) {
@@ -175,8 +176,7 @@ void vorn_compile_assign_ref(znode* result, vorn_ast* ast)
     vorn_op* fetch = vorn_delayed_compile_end(offset);
 
     bool from_call = compiling::is_call(source_ast);
-    if (from_call && source.op_type != VORN_OPERAND_VAR)
-        vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use result of built-in function in write context");
+    if (from_call) emit::require_written_result(&source);
     uint32_t flags = from_call ? VORN_VALUE_FROM_CALL : 0;
     if (fetch && (fetch->opcode == VORN_FETCH_OBJ_W || fetch->opcode == VORN_FETCH_STATIC_PROP_W)) {
         fetch->opcode = fetch->opcode == VORN_FETCH_OBJ_W ? VORN_ASSIGN_OBJ_REF : VORN_ASSIGN_STATIC_PROP_REF;

@@ -153,6 +153,11 @@ vorn_op* vorn_emit_op_tmp(znode* result, uint8_t opcode, const znode* op1, const
 
 namespace emit {
 
+void require_written_result(const znode* result)
+{
+    if (result->op_type != VORN_OPERAND_VAR) vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use result of built-in function in write context");
+}
+
 void set_op1(vorn_op* opline, const znode* node) { set_operand(&opline->op1, &opline->op1_type, node); }
 void set_op2(vorn_op* opline, const znode* node) { set_operand(&opline->op2, &opline->op2_type, node); }
 void set_result(vorn_op* opline, const znode* node) { set_operand(&opline->result, &opline->result_type, node); }
@@ -315,7 +320,7 @@ void vorn_emit_free(znode* node)
 void vorn_emit_separate_if_call(const znode* result, vorn_ast* ast, uint32_t fetch_type)
 {
     if (fetch_type == VORN_FETCH_READ || fetch_type == VORN_FETCH_ISSET || !is_call(ast)) return;
-    if (result->op_type != VORN_OPERAND_VAR) vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use result of built-in function in write context");
+    emit::require_written_result(result);
     vorn_op* opline = vorn_emit_op(nullptr, VORN_SEPARATE, result, nullptr);
     emit::set_result(opline, result);
 }
