@@ -29,6 +29,7 @@ namespace {
 constexpr int (*families[])() = {
     vix_register_exceptions,
     vix_register_iterators,
+    vix_register_array_objects,
     vix_register_file_info,
     vix_register_directories,
     vix_register_file_object,

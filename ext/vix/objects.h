@@ -4,6 +4,8 @@
 
 #include <string.h>
 
+#include <array>
+
 #include "Vorn/api/builders.h"
 #include "Vorn/api/call.h"
 #include "Vorn/api/class_builder.h"
@@ -12,6 +14,7 @@
 #include "Vorn/api/properties.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/operators.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/gc.h"
 #include "Vorn/objects/handlers.h"
@@ -44,12 +47,22 @@ template <typename Record> struct native_state {
     }
 };
 
-/// The class's method of this lower-case name, unless it is the built-in class's own.
+/// The class's method of this lower-case name, unless the built-in class has it from itself or its parents.
 inline vorn_function* overriding_method(const vorn_class_entry* ce, const vorn_class_entry* built_in, const char* name)
 {
     if (ce == built_in) return nullptr;
     auto* method = static_cast<vorn_function*>(vorn_hash_str_find_ptr(&ce->function_table, name, strlen(name)));
-    return method && method->common.scope != built_in ? method : nullptr;
+    return method && !instanceof_function(built_in, method->common.scope) ? method : nullptr;
+}
+
+/// One table of methods out of two; the second ends with an empty row.
+template <size_t A, size_t B>
+consteval std::array<vorn_function_entry, A + B> joined(const vorn_function_entry (&first)[A], const vorn_function_entry (&second)[B])
+{
+    std::array<vorn_function_entry, A + B> table = {};
+    for (size_t row = 0; row < A; row++) table[row] = first[row];
+    for (size_t row = 0; row < B; row++) table[A + row] = second[row];
+    return table;
 }
 
 /// Calls a method, which gives nothing (undefined) when it throws. The caller releases the result. Runs script code.
