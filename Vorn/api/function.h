@@ -72,7 +72,7 @@
 #include <utility>
 
 #include "Vorn/api/module.h"
-#include "Vorn/base/string.h"
+#include "Vorn/base/hash.h"
 
 namespace native {
 
@@ -496,6 +496,7 @@ template <> struct received<vorn_string*> : received_pointer<vorn_string, VORN_T
     static vorn_string* from_literal(int64_t) { return vorn_empty_string; }
 };
 template <> struct received<vorn_array*> : received_pointer<vorn_array, VORN_TYPE_MAY_BE_ARRAY, &qval::arr> {
+    static vorn_array* from_literal(int64_t) { return VORN_EMPTY_ARRAY; }
 };
 template <> struct received<vorn_object*> : received_pointer<vorn_object, VORN_TYPE_MAY_BE_OBJECT | VORN_TYPE_NAME, &qval::obj> {
 };
@@ -607,7 +608,7 @@ template <typename T, argument_rule Rule, bool Required, unsigned Index>
                 return std::nullopt;
             else if constexpr (std::is_same_v<T, std::string_view> || std::is_same_v<T, std::optional<std::string_view>>)
                 return std::string_view(Rule.bytes, Rule.length);
-            else if constexpr (std::is_same_v<T, vorn_string*> && !Rule.has_literal)
+            else if constexpr (std::is_pointer_v<T> && !Rule.has_literal)
                 return nullptr;
             else if constexpr (!Required)
                 return received<T>::from_literal(Rule.literal);

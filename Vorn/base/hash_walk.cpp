@@ -96,9 +96,11 @@ qval* vorn_hash_get_current_data_ex(vorn_array* table, uint32_t* position)
 
 static vorn_array* const destroyed_table = (vorn_array*)UINTPTR_MAX;
 
+/* Immutable tables are never written, not even to count; they hand their iterators to every copy. */
 static void count_iterator(vorn_array* table, int step)
 {
-    if (table && table != destroyed_table && table->iterators_count != 255) table->iterators_count += (uint8_t)step;
+    if (!table || table == destroyed_table || vorn_array_is_immutable(table)) return;
+    if (table->iterators_count != 255) table->iterators_count += (uint8_t)step;
 }
 static void bind(vorn_hash_iterator& iterator, vorn_array* table, uint32_t position)
 {

@@ -199,7 +199,11 @@ size_t room(void* pointer)
 size_t with_reserve(size_t size)
 {
     const vorn_mm_heap* heap = vorn_mm_current_heap;
-    return size <= VORN_MM_PAGE || heap->limit - heap->mapped < 3 * size ? size : size + size / 4;
+    size_t left = heap->limit - heap->mapped;
+    if (size <= VORN_MM_PAGE) return size;
+    /* Huge blocks grow without a copy beside them, so they may come near the limit. */
+    if (size > VORN_MM_MAX_LARGE && !heap->custom_mode) return size + std::min(size, left) / 4;
+    return left < 3 * size ? size : size + size / 4;
 }
 
 /* --- Collection */

@@ -139,6 +139,10 @@ int implement_iterator(vorn_class_entry*, vorn_class_entry* ce)
 {
     if (vorn_class_implements_interface(ce, vorn_ce_aggregate)) implements_both(ce);
     new_iterator_funcs(ce);
+    if (ce->parent && ce->parent->get_iterator == ce->get_iterator && ce->parent->ce_flags & VORN_CLASS_REUSE_GET_ITERATOR) {
+        ce->ce_flags |= VORN_CLASS_REUSE_GET_ITERATOR; /* such an iterator asks the methods that a class overrides by itself */
+        return 0;
+    }
     if (!keeps_iterator(ce, vorn_user_it_get_iterator, { "rewind", "valid", "key", "current", "next" })) ce->get_iterator = vorn_user_it_get_iterator;
     return 0;
 }

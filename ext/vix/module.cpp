@@ -25,7 +25,15 @@ vix_globals_record vix_globals;
 
 namespace {
 
-constexpr int (*families[])() = { vix_register_exceptions };
+/// Parents and interfaces come first.
+constexpr int (*families[])() = {
+    vix_register_exceptions,
+    vix_register_iterators,
+    vix_register_array_objects,
+    vix_register_file_info,
+    vix_register_directories,
+    vix_register_file_object,
+};
 
 #define CLASS_VARIABLE(name) &vix_ce_##name,
 constexpr vorn_class_entry** classes[] = { VIX_CLASSES(CLASS_VARIABLE) };

@@ -207,6 +207,14 @@ private:
     }
 };
 
+void set_fields(vorn_array* fields, qval* return_value)
+{
+    if (fields)
+        qval_set_array(return_value, fields);
+    else
+        qval_set_bool(return_value, false);
+}
+
 void append_field(smart_str* line, const vorn_string* field, const csv::format& format)
 {
     const auto is_special = [&](char byte) {
@@ -293,10 +301,12 @@ bool csv::read_escape(std::string_view text, uint32_t argument_number, int* esca
 
 void csv::parse(qel_stream* stream, const format& format, const char* text, size_t length, qval* return_value)
 {
-    if (vorn_array* fields = record_parser(stream, format, text, length).read())
-        qval_set_array(return_value, fields);
-    else
-        qval_set_bool(return_value, false);
+    if (stream) {
+        stream_hold hold(stream);
+        set_fields(record_parser(stream, format, text, length).read(), return_value);
+    } else {
+        set_fields(record_parser(nullptr, format, text, length).read(), return_value);
+    }
 }
 
 void qel_fgetcsv(qel_stream* stream, char delimiter, char enclosure, int escape, size_t length, char* text, qval* return_value)

@@ -650,8 +650,10 @@ void qel_unserialize_with_options(qval* result, const char* text, size_t length,
 
 namespace {
 
-void unserialize(std::string_view data, vorn_array* options, qval* return_value)
+/// Without options, a call from within another one keeps to the classes which that allows.
+void unserialize(vorn_execute_data* frame, std::string_view data, vorn_array* options, qval* return_value)
 {
+    if (vorn_frame_num_args(frame) < 2) options = nullptr;
     qel_unserialize_with_options(return_value, data.data(), data.size(), options, "unserialize");
 }
 
