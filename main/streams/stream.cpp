@@ -16,6 +16,8 @@
 #include <stdlib.h>
 #include <string.h>
 
+#include <initializer_list>
+
 #include "Vorn/api/errors.h"
 #include "Vorn/api/globals.h"
 #include "Vorn/api/print.h"
@@ -83,6 +85,13 @@ void flush_at_end(qel_stream* stream)
     resource->type = -1;
     resource->ptr = nullptr;
     vorn_list_delete(resource);
+}
+
+void drop_handle(vorn_resource** handle)
+{
+    vorn_resource* resource = *handle;
+    *handle = nullptr;
+    if (resource) vorn_list_delete(resource);
 }
 
 void remove_filters(qel_stream_filter_chain& chain)
@@ -373,10 +382,9 @@ int qel_streams_request_shutdown(int, int)
         auto* stream = static_cast<qel_stream*>(entry->res->ptr);
         stream->res = nullptr;
         stream->flags &= ~uint32_t(QEL_STREAM_FLAG_IN_USE);
-        if (vorn_resource* context = stream->ctx) {
-            stream->ctx = nullptr;
-            vorn_list_delete(context);
-        }
+        drop_handle(&stream->ctx);
+        for (const qel_stream_filter_chain* chain : { &stream->readfilters, &stream->writefilters })
+            for (qel_stream_filter* filter = chain->head; filter; filter = filter->next) drop_handle(&filter->res);
         return VORN_HASH_APPLY_KEEP;
     });
     return 0;
