@@ -168,7 +168,8 @@ qval* vix::read_element(array_object* self, qval* offset, int mode, qval* buffer
         qval_copy_deref(&key, offset);
     else
         qval_set_null(&key);
-    *buffer = call(self->offset_get, &self->std, &key);
+    const qval answer = call(self->offset_get, &self->std, &key);
+    qval_copy_value(buffer, &answer);
     qval_release(&key);
     return buffer->type == QVAL_TYPE_UNDEF ? &executor_globals.null_qval : buffer;
 }
