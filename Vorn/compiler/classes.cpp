@@ -11,6 +11,7 @@
 #include "Vorn/api/properties.h"
 #include "Vorn/base/smart_str.h"
 #include "Vorn/compiler/compile.h"
+#include "Vorn/compiler/release.h"
 #include "Vorn/objects/attributes.h"
 #include "Vorn/objects/inheritance.h"
 #include "Vorn/objects/interfaces.h"
@@ -87,16 +88,26 @@ bool may_extend_now(const vorn_class_entry* parent, const vorn_class_entry* ce)
     return !has_option(VORN_COMPILE_IGNORE_OTHER_FILES) || parent->info.user.filename == ce->info.user.filename;
 }
 
+bool extend_now(vorn_class_entry* ce, vorn_string* lc_name, const vorn_ast_decl* decl)
+{
+    vorn_class_entry* parent = vorn_lookup_class_ex(ce->parent_name, nullptr, VORN_FETCH_CLASS_NO_AUTOLOAD);
+    if (!parent || !may_extend_now(parent, ce)) return false;
+    compiler_globals.compiled_lineno = decl->end_lineno;
+    // Early binding gives the interface back by itself.
+    bool is_stringable = ce->num_interfaces;
+    release_interface_names(ce);
+    if (vorn_try_early_binding(ce, parent, lc_name, nullptr)) return true;
+    if (is_stringable) vorn_add_stringable_interface(ce);
+    return false;
+}
+
 bool bind_now(vorn_class_entry* ce, vorn_string* lc_name, const vorn_ast_decl* decl)
 {
-    if (ce->num_interfaces || ce->num_traits || has_option(VORN_COMPILE_WITHOUT_BINDING)) return false;
-    if (ce->parent_name) {
-        vorn_class_entry* parent = vorn_lookup_class_ex(ce->parent_name, nullptr, VORN_FETCH_CLASS_NO_AUTOLOAD);
-        if (!parent || !may_extend_now(parent, ce)) return false;
-        compiler_globals.compiled_lineno = decl->end_lineno;
-        return vorn_try_early_binding(ce, parent, lc_name, nullptr);
-    }
+    // Being Stringable because of a __toString is nothing to wait for: only interfaces that the declaration names are.
+    if (decl->child[1] || ce->num_traits || has_option(VORN_COMPILE_WITHOUT_BINDING)) return false;
+    if (ce->parent_name) return extend_now(ce, lc_name, decl);
     if (!vorn_hash_add_ptr(compiler_globals.class_table, lc_name, ce)) return false;
+    if (ce->num_interfaces) return vorn_do_link_class(ce, nullptr);
     vorn_build_property_slot_table(ce);
     ce->ce_flags |= VORN_CLASS_LINKED;
     return true;

@@ -5,6 +5,7 @@
    and computed on first use.
    Chains such as 'a' . B . 'c' … lean to the left and can be thousands of links long: they are walked, never recursed into. */
 #include "Vorn/api/errors.h"
+#include "Vorn/base/nesting.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/compiler/compile.h"
 
@@ -405,6 +406,7 @@ bool vorn_try_ct_eval_array(qval* result, vorn_ast* ast)
 
 void vorn_eval_const_expr(vorn_ast** ast_ptr)
 {
+    vorn_check_nesting();
     vorn_ast* ast = *ast_ptr;
     qval result;
     if (!ast || ast->kind == VORN_AST_QVAL) return;

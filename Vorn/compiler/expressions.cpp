@@ -5,6 +5,7 @@
    Chains such as $a . $b . $c … lean to the left and can be thousands of links long: they are walked, never recursed into. */
 #include "Vorn/api/errors.h"
 #include "Vorn/api/parse.h"
+#include "Vorn/base/nesting.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/compiler/compile.h"
 
@@ -674,6 +675,7 @@ void compile_by_kind(znode* result, vorn_ast* ast)
 
 void vorn_compile_expr(znode* result, vorn_ast* ast)
 {
+    vorn_check_nesting();
     uint32_t checkpoint = vorn_short_circuiting_checkpoint();
     compiler_globals.compiled_lineno = vorn_ast_get_lineno(ast);
     if (compiler_globals.memoize_mode != compiling::memoize_none)
