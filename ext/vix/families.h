@@ -7,6 +7,11 @@
 /* Start-up routines of the class families; 0 or -1. */
 int vix_register_exceptions();
 int vix_register_iterators();
+int vix_register_dual_iterators();
+int vix_register_filter_iterators();
+int vix_register_caching_iterators();
+int vix_register_append_iterator();
+int vix_register_recursive_iterators();
 int vix_register_array_objects();
 int vix_register_file_info();
 int vix_register_directories();

@@ -29,6 +29,11 @@ namespace {
 constexpr int (*families[])() = {
     vix_register_exceptions,
     vix_register_iterators,
+    vix_register_dual_iterators,
+    vix_register_filter_iterators,
+    vix_register_caching_iterators,
+    vix_register_append_iterator,
+    vix_register_recursive_iterators,
     vix_register_array_objects,
     vix_register_file_info,
     vix_register_directories,

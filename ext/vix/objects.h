@@ -49,11 +49,17 @@ template <typename Record> struct native_state {
     }
 };
 
+/// Null when the class has no method of this lower-case name.
+inline vorn_function* method_named(const vorn_class_entry* ce, const char* name)
+{
+    return static_cast<vorn_function*>(vorn_hash_str_find_ptr(&ce->function_table, name, strlen(name)));
+}
+
 /// The class's method of this lower-case name, unless the built-in class has it from itself or its parents.
 inline vorn_function* overriding_method(const vorn_class_entry* ce, const vorn_class_entry* built_in, const char* name)
 {
     if (ce == built_in) return nullptr;
-    auto* method = static_cast<vorn_function*>(vorn_hash_str_find_ptr(&ce->function_table, name, strlen(name)));
+    vorn_function* method = method_named(ce, name);
     return method && !instanceof_function(built_in, method->common.scope) ? method : nullptr;
 }
 
@@ -67,6 +73,13 @@ consteval std::array<vorn_function_entry, A + B> joined(const vorn_function_entr
     return table;
 }
 
+inline qval undefined()
+{
+    qval nothing;
+    qval_set_undef(&nothing);
+    return nothing;
+}
+
 /// Calls a method, which gives nothing (undefined) when it throws. The caller releases the result. Runs script code.
 template <typename... Arguments> qval call(vorn_function* method, vorn_object* object, Arguments*... arguments)
 {
@@ -78,10 +91,12 @@ template <typename... Arguments> qval call(vorn_function* method, vorn_object* o
     return result;
 }
 
-/// The same by lower-case name, which the class must have.
+/// The same by lower-case name.
 template <typename... Arguments> qval call(const char* name, vorn_object* object, Arguments*... arguments)
 {
-    return call(static_cast<vorn_function*>(vorn_hash_str_find_ptr(&object->ce->function_table, name, strlen(name))), object, arguments...);
+    if (vorn_function* method = method_named(object->ce, name)) return call(method, object, arguments...);
+    vorn_throw_error(nullptr, "Call to undefined method %s::%s()", object->ce->name->val, name);
+    return undefined();
 }
 
 /// Drops a result; whether it was true.
@@ -107,13 +122,6 @@ inline void replace(qval* cell, qval value)
     qval_copy_value(&old, cell);
     qval_copy_value(cell, &value);
     qval_release(&old);
-}
-
-inline qval undefined()
-{
-    qval nothing;
-    qval_set_undef(&nothing);
-    return nothing;
 }
 
 /// Gives up a cell's value and leaves it undefined. Can run a destructor.
@@ -181,8 +189,8 @@ inline vorn_array* iterated_object(vorn_object_iterator* iterator, qval** slots,
 }
 
 /// The iterator of a class whose elements are what its own five methods give, without calls through the engine. Classes that override one
-/// of them are iterated through their methods.
-template <typename Record, auto Rewind, auto Valid, auto Current, auto Key, auto Next> struct own_methods_iterator {
+/// of them are iterated through their methods. `End` (may be null) sees the object when the iteration is over.
+template <typename Record, auto Rewind, auto Valid, auto Current, auto Key, auto Next, auto End = nullptr> struct own_methods_iterator {
     vorn_object_iterator it;
     qval current; // undefined until it is asked for
 
@@ -199,6 +207,7 @@ private:
         .dtor =
             [](vorn_object_iterator* iterator) {
                 forget(iterator);
+                if constexpr (!std::is_null_pointer_v<decltype(End)>) End(record(iterator));
                 release_iterated(iterator);
             },
         .valid = [](vorn_object_iterator* iterator) { return Valid(record(iterator)) ? 0 : -1; },
