@@ -115,20 +115,20 @@ void open_with_flags(file_object* self, vorn_string* path, int64_t flags)
     open(self, path);
 }
 
-void open_plain(file_object* self, path directory) { open_with_flags(self, directory, CURRENT_AS_SELF); }
-void open_filesystem(file_object* self, path directory, std::optional<int64_t> flags)
-{
-    open_with_flags(self, directory, flags.value_or(0) | SKIP_DOTS);
-}
-void open_recursive(file_object* self, path directory, std::optional<int64_t> flags) { open_with_flags(self, directory, flags.value_or(0)); }
+/// Null: left out.
+int64_t given(const qval* flags) { return flags ? flags->lval : 0; }
 
-void open_pattern(file_object* self, path pattern, std::optional<int64_t> flags)
+void open_plain(file_object* self, path directory) { open_with_flags(self, directory, CURRENT_AS_SELF); }
+void open_filesystem(file_object* self, path directory, qval* flags) { open_with_flags(self, directory, given(flags) | SKIP_DOTS); }
+void open_recursive(file_object* self, path directory, qval* flags) { open_with_flags(self, directory, given(flags)); }
+
+void open_pattern(file_object* self, path pattern, qval* flags)
 {
     constexpr std::string_view scheme = "glob://";
     vorn_string* text = pattern;
-    if (!text->len || std::string_view(text->val, text->len).starts_with(scheme)) return open_with_flags(self, text, flags.value_or(0));
+    if (!text->len || std::string_view(text->val, text->len).starts_with(scheme)) return open_with_flags(self, text, given(flags));
     text = vorn_string_concat2(scheme.data(), scheme.size(), text->val, text->len);
-    open_with_flags(self, text, flags.value_or(0));
+    open_with_flags(self, text, given(flags));
     vorn_string_release(text);
 }
 
