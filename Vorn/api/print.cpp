@@ -10,6 +10,7 @@
 #include "Vorn/api/ini.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/nesting.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/objects/handlers.h"
 
@@ -20,6 +21,7 @@ constexpr char recursion[] = " *RECURSION*";
 /// False when the payload is being printed already. Immutable arrays are shared and cannot contain themselves.
 bool enter(vorn_refcounted* payload)
 {
+    vorn_check_nesting();
     if (payload->type_info & VORN_PROTECTED) return false;
     if (!(payload->type_info & VORN_IMMUTABLE)) payload->type_info |= VORN_PROTECTED;
     return true;

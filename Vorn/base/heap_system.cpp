@@ -6,7 +6,6 @@
 #include <stdlib.h>
 #include <string.h>
 #include <sys/mman.h>
-#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -15,6 +14,7 @@
 #include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/heap.h"
+#include "Vorn/base/nesting.h"
 
 namespace heap {
 
@@ -67,7 +67,8 @@ static void* map_aligned(size_t size)
         address += before;
         if (surplus > before) unmap_pages(address + size, surplus - before);
     }
-    if (address && huge_pages) madvise(address, size, MADV_HUGEPAGE);
+    /* Long arrays are walked from end to end: with small pages half of the time goes into faults. */
+    if (address && (huge_pages || size > VORN_MM_CHUNK)) madvise(address, size, MADV_HUGEPAGE);
     return address;
 }
 
@@ -198,7 +199,11 @@ size_t room(void* pointer)
 size_t with_reserve(size_t size)
 {
     const vorn_mm_heap* heap = vorn_mm_current_heap;
-    return size <= VORN_MM_PAGE || heap->limit - heap->mapped < 3 * size ? size : size + size / 4;
+    size_t left = heap->limit - heap->mapped;
+    if (size <= VORN_MM_PAGE) return size;
+    /* Huge blocks grow without a copy beside them, so they may come near the limit. */
+    if (size > VORN_MM_MAX_LARGE && !heap->custom_mode) return size + std::min(size, left) / 4;
+    return left < 3 * size ? size : size + size / 4;
 }
 
 /* --- Collection */
@@ -429,19 +434,9 @@ void vorn_mm_shutdown(vorn_mm_heap* heap, bool full, bool silent)
 
 void shutdown_memory_manager(bool silent, bool full) { vorn_mm_shutdown(vorn_mm_current_heap, full, silent); }
 
-/* Deeply nested data is dumped, serialized and compared level by level. The kernel grows the stack up to whatever the limit is then. */
-static void raise_stack_limit()
-{
-    constexpr rlim_t wanted = 100 << 20;
-    rlimit limit;
-    if (getrlimit(RLIMIT_STACK, &limit) != 0 || limit.rlim_cur == RLIM_INFINITY || limit.rlim_cur >= wanted) return;
-    limit.rlim_cur = limit.rlim_max == RLIM_INFINITY ? wanted : std::min(wanted, limit.rlim_max);
-    setrlimit(RLIMIT_STACK, &limit);
-}
-
 void start_memory_manager(void)
 {
-    raise_stack_limit();
+    vorn_claim_stack();
     if (long page = sysconf(_SC_PAGESIZE); page > 0) system_page = (size_t)page;
     auto setting = [](const char* name, int otherwise) {
         const char* text = getenv(name);

@@ -1,3 +1,4 @@
+/* The actions of the configuration grammar, and the two functions that parse a file or a string. */
 #include "Vorn/language/ini_parsing.h"
 
 #include <stdio.h>

@@ -230,16 +230,14 @@ void send_request(request& r, qel_stream* stream)
     const vorn_string* content = r.is_redirected ? nullptr : text_option(r, "content");
     append_request_line(r, &text);
     append_headers(r, own, &text);
+    if (content && !has_header(own, "content-length:")) smart_str_append_printf(&text, "Content-Length: %zu\r\n", content->len);
     if (own->len) {
         smart_str_append(&text, own);
         smart_str_appends(&text, "\r\n");
     }
-    if (content) {
-        if (!has_header(own, "content-length:")) smart_str_append_printf(&text, "Content-Length: %zu\r\n", content->len);
-        if (!has_header(own, "content-type:")) {
-            smart_str_appends(&text, "Content-Type: application/x-www-form-urlencoded\r\n");
-            qel_error_docref(nullptr, E_NOTICE, "Content-type not specified assuming application/x-www-form-urlencoded");
-        }
+    if (content && !has_header(own, "content-type:")) {
+        smart_str_appends(&text, "Content-Type: application/x-www-form-urlencoded\r\n");
+        qel_error_docref(nullptr, E_NOTICE, "Content-type not specified assuming application/x-www-form-urlencoded");
     }
     smart_str_appends(&text, "\r\n");
     if (content) smart_str_append(&text, content);
@@ -285,10 +283,9 @@ bool open_tunnel(const request& r, qel_stream* stream)
     char answer[1024];
     while (is_open && _qel_stream_get_line(stream, answer, sizeof answer, nullptr) && *answer && *answer != '\r' && *answer != '\n') { }
     is_open = is_open && qel_stream_xport_crypto_setup(stream, any_tls_client, nullptr) >= 0 && qel_stream_xport_crypto_enable(stream, 1) >= 0;
-    if (names_peer) { // the next request through this context may be for another host
-        qval* options = qval_deref(vorn_hash_str_find(vorn_array_separate(&context->options), "ssl", 3));
-        vorn_hash_str_del(vorn_array_separate(options), "peer_name", 9);
-    }
+    qval* tls_options = vorn_hash_str_find(vorn_array_separate(&context->options), "ssl", 3);
+    if (names_peer && tls_options) // the next request through this context may be for another host
+        vorn_hash_str_del(vorn_array_separate(qval_deref(tls_options)), "peer_name", 9);
     return is_open;
 }
 

@@ -6,6 +6,7 @@
 #include "Vorn/api/function.h"
 #include "Vorn/api/parse.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/nesting.h"
 #include "Vorn/vm/variables.h"
 #include "ext/standard/arrays/arrays.h"
 #include "ext/standard/arrays/elements.h"
@@ -21,6 +22,7 @@ struct recursion_mark {
         : array(inside && !vorn_array_is_immutable(inside) ? inside : nullptr)
         , is_circle(array && array->header.type_info & VORN_PROTECTED)
     {
+        vorn_check_nesting();
         if (is_circle) {
             vorn_throw_error(nullptr, "Recursion detected");
             array = nullptr;

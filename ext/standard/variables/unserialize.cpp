@@ -12,6 +12,7 @@
 #include "Vorn/api/parse.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/decimal.h"
+#include "Vorn/base/nesting.h"
 #include "Vorn/objects/store.h"
 #include "Vorn/vm/typed.h"
 #include "Vorn/vm/variables.h"
@@ -423,6 +424,7 @@ bool read(reader* from, qval* place)
     const outcome head = tag == 'a' ? open_array(from, place, &members) : open_object(from, place, &members);
     if (head != outcome::has_members) return head == outcome::finished;
 
+    vorn_check_nesting();
     from->state->depth++;
     bool complete = true;
     for (; complete && members.left; members.left--) {
@@ -648,8 +650,10 @@ void qel_unserialize_with_options(qval* result, const char* text, size_t length,
 
 namespace {
 
-void unserialize(std::string_view data, vorn_array* options, qval* return_value)
+/// Without options, a call from within another one keeps to the classes which that allows.
+void unserialize(vorn_execute_data* frame, std::string_view data, vorn_array* options, qval* return_value)
 {
+    if (vorn_frame_num_args(frame) < 2) options = nullptr;
     qel_unserialize_with_options(return_value, data.data(), data.size(), options, "unserialize");
 }
 
