@@ -104,12 +104,7 @@ void compile_list_element(vorn_ast* element, const znode* value, const znode* ke
     compiling::use_integer_dimension(opline, key);
     if (by_reference) vorn_emit_op(&fetched, VORN_MAKE_REF, &fetched, nullptr);
 
-    if (target->kind == VORN_AST_ARRAY)
-        vorn_compile_list_assign(nullptr, target, &fetched, target->attr);
-    else if (by_reference)
-        compiling::assign_reference(target, &fetched);
-    else
-        compiling::assign(target, &fetched);
+    compiling::assign_fetched(target, &fetched, by_reference);
 }
 
 /* --- `??=` */
@@ -298,4 +293,14 @@ void compiling::assign_reference(vorn_ast* target, const znode* value)
     znode unused;
     vorn_compile_expr(&unused, vorn_ast_create_2(VORN_AST_ASSIGN_REF, target, vorn_ast_create_znode(value)));
     vorn_emit_free(&unused);
+}
+
+void compiling::assign_fetched(vorn_ast* target, znode* value, bool by_reference)
+{
+    if (target->kind == VORN_AST_ARRAY)
+        vorn_compile_list_assign(nullptr, target, value, target->attr);
+    else if (by_reference)
+        assign_reference(target, value);
+    else
+        assign(target, value);
 }

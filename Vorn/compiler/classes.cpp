@@ -18,19 +18,12 @@
 
 namespace {
 
-bool has_option(uint32_t option) { return compiler_globals.compiler_options & option; }
+using compiling::has_option;
 
 vorn_class_name resolve_pair(vorn_ast* ast, const char* what)
 {
     vorn_string* name = vorn_new_interned_string(vorn_resolve_const_class_name_reference(ast, what));
     return { name, vorn_new_interned_string(vorn_string_tolower(name)) };
-}
-
-vorn_string* intern_name(vorn_ast* ast)
-{
-    qval* name = vorn_ast_get_qval(ast);
-    qval_set_string(name, vorn_new_interned_string(name->str));
-    return name->str;
 }
 
 vorn_string* held_text(vorn_ast* ast) { return ast ? vorn_string_hold(vorn_ast_get_str(ast)) : nullptr; }
@@ -257,7 +250,7 @@ void vorn_compile_prop_decl(vorn_ast* ast, vorn_ast* type_ast, uint32_t flags, v
     if (ce->ce_flags & VORN_CLASS_INTERFACE) vorn_error_noreturn(E_COMPILE_ERROR, "Interfaces may not include member variables");
     if (flags & VORN_ACC_ABSTRACT) vorn_error_noreturn(E_COMPILE_ERROR, "Properties cannot be declared abstract");
     for (vorn_ast* element : vorn_ast_list_children(ast)) {
-        vorn_string* name = intern_name(element->child[0]);
+        vorn_string* name = compiling::intern_name(element->child[0]);
         vorn_type type = compile_property_type(type_ast, ce, name);
         if (flags & VORN_ACC_FINAL)
             refuse_member("Cannot declare property %s::$%s final, the final modifier is allowed only for methods and classes", ce, name);
@@ -284,7 +277,7 @@ void vorn_compile_class_const_decl(vorn_ast* ast, uint32_t flags, vorn_ast* attr
     vorn_class_entry* ce = compiler_globals.active_class_entry;
     if (ce->ce_flags & VORN_CLASS_TRAIT) vorn_error_noreturn(E_COMPILE_ERROR, "Traits cannot have constants");
     for (vorn_ast* element : vorn_ast_list_children(ast)) {
-        vorn_string* name = intern_name(element->child[0]);
+        vorn_string* name = compiling::intern_name(element->child[0]);
         vorn_check_invalid_modifier(flags, "constant");
         qval value;
         vorn_const_expr_to_qval(&value, &element->child[1]);

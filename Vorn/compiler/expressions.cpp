@@ -60,11 +60,6 @@ void compile_memoized(znode* result, vorn_ast* ast)
 
 /* --- Operators with two operands */
 
-bool is_left_leaning(uint32_t kind)
-{
-    return kind == VORN_AST_BINARY_OP || kind == VORN_AST_GREATER || kind == VORN_AST_GREATER_EQUAL || kind == VORN_AST_AND || kind == VORN_AST_OR;
-}
-
 /* $x == true, $x === null and their relatives need only a look at one operand. */
 bool compile_comparison_with_constant(znode* result, uint32_t opcode, znode* operand, const znode* constant)
 {
@@ -169,7 +164,7 @@ void compile_operators(znode* result, vorn_ast* ast)
 {
     uint32_t length = 0;
     vorn_ast* leaf = ast;
-    for (; is_left_leaning(leaf->kind); leaf = leaf->child[0]) length++;
+    for (; compiling::is_left_leaning(leaf->kind); leaf = leaf->child[0]) length++;
     vorn_ast* few[8];
     vorn_ast** chain = length <= 8 ? few : (vorn_ast**)vorn_arena_alloc(&compiler_globals.ast_arena, length * sizeof(vorn_ast*));
     for (uint32_t i = 0; i < length; i++, ast = ast->child[0]) chain[i] = ast;
