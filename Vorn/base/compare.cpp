@@ -73,8 +73,8 @@ int compare_with_object(const vorn_object* object, const qval* a, const qval* b)
     qval_copy(&first, a);
     qval_copy(&second, b);
     int result = object->handlers->compare(&first, &second);
-    qval_release(&first);
-    qval_release(&second);
+    qval_release_plain(&first);
+    qval_release_plain(&second);
     return result;
 }
 

@@ -120,8 +120,8 @@ template <class Number> bool convert(
     qval_copy(&right, second);
     bool converted = to(&left, a) && !executor_globals.exception && to(&right, b) && !executor_globals.exception;
     if (!converted) refuse(result, in_place, &left, &right, symbol);
-    qval_release(&left);
-    qval_release(&right);
+    qval_release_plain(&left);
+    qval_release_plain(&right);
     return converted;
 }
 
@@ -398,7 +398,7 @@ static int join(qval* result, bool in_place, operand_text left, operand_text rig
     int status = executor_globals.exception ? fail(result, in_place) : join(result, in_place, text_of(left), text_of(right));
     vorn_string_release(left);
     vorn_string_release(right);
-    qval_release(&second);
+    qval_release_plain(&second);
     return status;
 }
 

@@ -21,6 +21,15 @@ void set_method_name(vorn_op* opline, const znode* name)
     opline->result.num = emit::cache_slots(2);
 }
 
+void set_class_operand(vorn_operand* operand, uint8_t* type, const znode* class_node)
+{
+    *type = class_node->op_type;
+    if (class_node->op_type == VORN_OPERAND_CONST)
+        operand->constant = vorn_add_func_name_literal(class_node->u.constant.str);
+    else
+        *operand = class_node->u.op;
+}
+
 void check_method_name(const znode* name)
 {
     if (name->op_type == VORN_OPERAND_CONST && name->u.constant.type != QVAL_TYPE_STRING)
@@ -218,23 +227,8 @@ void emit_init_known_call(znode* lc_name) { vorn_emit_op(nullptr, VORN_INIT_FCAL
 
 /* --- Class operands */
 
-void compiling::set_class_op1(vorn_op* opline, const znode* class_node)
-{
-    opline->op1_type = class_node->op_type;
-    if (class_node->op_type == VORN_OPERAND_CONST)
-        opline->op1.constant = vorn_add_func_name_literal(class_node->u.constant.str);
-    else
-        opline->op1 = class_node->u.op;
-}
-
-void compiling::set_class_op2(vorn_op* opline, const znode* class_node)
-{
-    opline->op2_type = class_node->op_type;
-    if (class_node->op_type == VORN_OPERAND_CONST)
-        opline->op2.constant = vorn_add_func_name_literal(class_node->u.constant.str);
-    else
-        opline->op2 = class_node->u.op;
-}
+void compiling::set_class_op1(vorn_op* opline, const znode* class_node) { set_class_operand(&opline->op1, &opline->op1_type, class_node); }
+void compiling::set_class_op2(vorn_op* opline, const znode* class_node) { set_class_operand(&opline->op2, &opline->op2_type, class_node); }
 
 void vorn_compile_class_ref(znode* result, vorn_ast* name_ast, uint32_t fetch_flags)
 {
@@ -420,7 +414,7 @@ void vorn_compile_call(znode* result, vorn_ast* ast, uint32_t)
     }
     qval_release_plain(&name.u.constant);
     if (vorn_string_equals_literal(lc_name, "assert")) return vorn_compile_assert(result, args_ast, lc_name, function);
-    bool may_replace = function->type == VORN_INTERNAL_FUNCTION && !(compiler_globals.compiler_options & VORN_COMPILE_NO_BUILTINS);
+    bool may_replace = function->type == VORN_INTERNAL_FUNCTION && !compiling::has_option(VORN_COMPILE_NO_BUILTINS);
     if (may_replace && vorn_try_compile_special_func(result, lc_name, args_ast, function) == 0) return vorn_string_release(lc_name);
 
     emit::set_constant_string(&name, lc_name);

@@ -118,12 +118,6 @@ void free_var(znode* node)
     }
 }
 
-bool is_call(const vorn_ast* ast)
-{
-    return ast->kind == VORN_AST_CALL || ast->kind == VORN_AST_METHOD_CALL || ast->kind == VORN_AST_NULLSAFE_METHOD_CALL
-        || ast->kind == VORN_AST_STATIC_CALL;
-}
-
 } // namespace
 
 /* --- Instructions and operands */
@@ -319,7 +313,7 @@ void vorn_emit_free(znode* node)
 
 void vorn_emit_separate_if_call(const znode* result, vorn_ast* ast, uint32_t fetch_type)
 {
-    if (fetch_type == VORN_FETCH_READ || fetch_type == VORN_FETCH_ISSET || !is_call(ast)) return;
+    if (fetch_type == VORN_FETCH_READ || fetch_type == VORN_FETCH_ISSET || !compiling::is_call(ast)) return;
     emit::require_written_result(result);
     vorn_op* opline = vorn_emit_op(nullptr, VORN_SEPARATE, result, nullptr);
     emit::set_result(opline, result);
@@ -330,15 +324,15 @@ void vorn_emit_separate_if_call(const znode* result, vorn_ast* ast, uint32_t fet
 void vorn_emit_ext_stmt_always(void) { vorn_emit_next_op()->opcode = VORN_EXT_STMT; }
 void vorn_emit_ext_stmt(void)
 {
-    if (compiler_globals.compiler_options & VORN_COMPILE_EXTENDED_STMT) vorn_emit_ext_stmt_always();
+    if (compiling::has_option(VORN_COMPILE_EXTENDED_STMT)) vorn_emit_ext_stmt_always();
 }
 void vorn_emit_ext_fcall_begin(void)
 {
-    if (compiler_globals.compiler_options & VORN_COMPILE_EXTENDED_FCALL) vorn_emit_next_op()->opcode = VORN_EXT_FCALL_BEGIN;
+    if (compiling::has_option(VORN_COMPILE_EXTENDED_FCALL)) vorn_emit_next_op()->opcode = VORN_EXT_FCALL_BEGIN;
 }
 void vorn_emit_ext_fcall_end(void)
 {
-    if (compiler_globals.compiler_options & VORN_COMPILE_EXTENDED_FCALL) vorn_emit_next_op()->opcode = VORN_EXT_FCALL_END;
+    if (compiling::has_option(VORN_COMPILE_EXTENDED_FCALL)) vorn_emit_next_op()->opcode = VORN_EXT_FCALL_END;
 }
 
 /* --- Returning */

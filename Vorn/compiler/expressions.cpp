@@ -5,6 +5,7 @@
    Chains such as $a . $b . $c … lean to the left and can be thousands of links long: they are walked, never recursed into. */
 #include "Vorn/api/errors.h"
 #include "Vorn/api/parse.h"
+#include "Vorn/base/nesting.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/compiler/compile.h"
 
@@ -58,11 +59,6 @@ void compile_memoized(znode* result, vorn_ast* ast)
 }
 
 /* --- Operators with two operands */
-
-bool is_left_leaning(uint32_t kind)
-{
-    return kind == VORN_AST_BINARY_OP || kind == VORN_AST_GREATER || kind == VORN_AST_GREATER_EQUAL || kind == VORN_AST_AND || kind == VORN_AST_OR;
-}
 
 /* $x == true, $x === null and their relatives need only a look at one operand. */
 bool compile_comparison_with_constant(znode* result, uint32_t opcode, znode* operand, const znode* constant)
@@ -168,7 +164,7 @@ void compile_operators(znode* result, vorn_ast* ast)
 {
     uint32_t length = 0;
     vorn_ast* leaf = ast;
-    for (; is_left_leaning(leaf->kind); leaf = leaf->child[0]) length++;
+    for (; compiling::is_left_leaning(leaf->kind); leaf = leaf->child[0]) length++;
     vorn_ast* few[8];
     vorn_ast** chain = length <= 8 ? few : (vorn_ast**)vorn_arena_alloc(&compiler_globals.ast_arena, length * sizeof(vorn_ast*));
     for (uint32_t i = 0; i < length; i++, ast = ast->child[0]) chain[i] = ast;
@@ -674,6 +670,7 @@ void compile_by_kind(znode* result, vorn_ast* ast)
 
 void vorn_compile_expr(znode* result, vorn_ast* ast)
 {
+    vorn_check_nesting();
     uint32_t checkpoint = vorn_short_circuiting_checkpoint();
     compiler_globals.compiled_lineno = vorn_ast_get_lineno(ast);
     if (compiler_globals.memoize_mode != compiling::memoize_none)

@@ -115,9 +115,17 @@ bool fold_class_constant(qval* result, vorn_ast* class_ast, vorn_string* name);
 /* compiler_globals.memoize_mode: `??=` compiles its target twice and its parts once. */
 enum memoize_mode { memoize_none = 0, memoize_compile = 1, memoize_reuse = 2 };
 
+inline bool has_option(uint32_t option) { return compiler_globals.compiler_options & option; }
+
+/* Operators whose chains lean to the left: walk them down the first child, never recurse into it. */
+bool is_left_leaning(uint32_t kind);
+
 /* What a tree in the place of a variable is. */
 bool is_call(const vorn_ast* ast);
 bool is_place(const vorn_ast* ast); /* a variable, element or property: something with a cell of its own */
+
+/* The text of a name node, interned in place. */
+vorn_string* intern_name(vorn_ast* ast);
 
 /* Class operands as vorn_compile_class_ref returns them; a name becomes a pair of literals. */
 void set_class_op1(vorn_op* opline, const znode* class_node);
@@ -145,6 +153,8 @@ void mark_smart_branch(const znode* condition, uint8_t branch);
 /* `target = value` and `target =& value` for an operand that is compiled already; the result is dropped. */
 void assign(vorn_ast* target, const znode* value);
 void assign_reference(vorn_ast* target, const znode* value);
+/* The same for what a list or foreach has fetched, which can be another list's. */
+void assign_fetched(vorn_ast* target, znode* value, bool by_reference);
 
 /* A loop or switch, in which break and continue find their targets. `free_opcode` releases its iterator or subject when it is
    left early; VORN_NOP when there is none. */

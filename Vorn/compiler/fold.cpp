@@ -10,7 +10,7 @@
 
 namespace {
 
-bool has_option(uint32_t option) { return compiler_globals.compiler_options & option; }
+using compiling::has_option;
 
 void set_name(qval* result, vorn_string* name)
 {

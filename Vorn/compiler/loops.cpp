@@ -34,12 +34,7 @@ void compile_foreach_value(uint32_t fetch, vorn_ast* target, bool by_reference)
     value = { VORN_OPERAND_VAR, 0, {} };
     value.u.op.var = emit::new_temporary();
     emit::set_op2(emit::at(fetch), &value);
-    if (target->kind == VORN_AST_ARRAY)
-        vorn_compile_list_assign(nullptr, target, &value, target->attr);
-    else if (by_reference)
-        compiling::assign_reference(target, &value);
-    else
-        compiling::assign(target, &value);
+    compiling::assign_fetched(target, &value, by_reference);
 }
 
 int64_t read_depth(vorn_ast* ast, const char* name)

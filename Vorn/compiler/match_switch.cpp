@@ -131,7 +131,7 @@ void compile_match_comparisons(const znode* subject, vorn_ast* arms, uint32_t* j
 uint8_t find_switch_table_type(vorn_ast* cases)
 {
     uint8_t common = QVAL_TYPE_UNDEF;
-    if (compiler_globals.compiler_options & VORN_COMPILE_NO_JUMPTABLES) return QVAL_TYPE_UNDEF;
+    if (compiling::has_option(VORN_COMPILE_NO_JUMPTABLES)) return QVAL_TYPE_UNDEF;
     for (vorn_ast* switch_case : vorn_ast_list_children(cases)) {
         if (!switch_case->child[0]) continue;
         vorn_eval_const_expr(&switch_case->child[0]);

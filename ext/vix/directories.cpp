@@ -119,10 +119,7 @@ void open_with_flags(file_object* self, vorn_string* path, int64_t flags)
 int64_t given(const qval* flags) { return flags ? flags->lval : 0; }
 
 void open_plain(file_object* self, path directory) { open_with_flags(self, directory, CURRENT_AS_SELF); }
-void open_filesystem(file_object* self, path directory, qval* flags)
-{
-    open_with_flags(self, directory, given(flags) | SKIP_DOTS);
-}
+void open_filesystem(file_object* self, path directory, qval* flags) { open_with_flags(self, directory, given(flags) | SKIP_DOTS); }
 void open_recursive(file_object* self, path directory, qval* flags) { open_with_flags(self, directory, given(flags)); }
 
 void open_pattern(file_object* self, path pattern, qval* flags)

@@ -29,10 +29,21 @@ namespace {
 constexpr int (*families[])() = {
     vix_register_exceptions,
     vix_register_iterators,
+    vix_register_dual_iterators,
+    vix_register_filter_iterators,
+    vix_register_caching_iterators,
+    vix_register_append_iterator,
+    vix_register_regex_iterators,
+    vix_register_recursive_iterators,
     vix_register_array_objects,
     vix_register_file_info,
     vix_register_directories,
     vix_register_file_object,
+    vix_register_linked_lists,
+    vix_register_heaps,
+    vix_register_fixed_array,
+    vix_register_object_storage,
+    vix_register_multiple_iterator,
 };
 
 #define CLASS_VARIABLE(name) &vix_ce_##name,

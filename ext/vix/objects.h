@@ -14,11 +14,13 @@
 #include "Vorn/api/properties.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/nesting.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/gc.h"
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/interfaces.h"
+#include "Vorn/objects/properties.h"
 #include "Vorn/objects/store.h"
 #include "ext/vix/families.h"
 
@@ -47,11 +49,17 @@ template <typename Record> struct native_state {
     }
 };
 
+/// Null when the class has no method of this lower-case name.
+inline vorn_function* method_named(const vorn_class_entry* ce, const char* name)
+{
+    return static_cast<vorn_function*>(vorn_hash_str_find_ptr(&ce->function_table, name, strlen(name)));
+}
+
 /// The class's method of this lower-case name, unless the built-in class has it from itself or its parents.
 inline vorn_function* overriding_method(const vorn_class_entry* ce, const vorn_class_entry* built_in, const char* name)
 {
     if (ce == built_in) return nullptr;
-    auto* method = static_cast<vorn_function*>(vorn_hash_str_find_ptr(&ce->function_table, name, strlen(name)));
+    vorn_function* method = method_named(ce, name);
     return method && !instanceof_function(built_in, method->common.scope) ? method : nullptr;
 }
 
@@ -65,6 +73,13 @@ consteval std::array<vorn_function_entry, A + B> joined(const vorn_function_entr
     return table;
 }
 
+inline qval undefined()
+{
+    qval nothing;
+    qval_set_undef(&nothing);
+    return nothing;
+}
+
 /// Calls a method, which gives nothing (undefined) when it throws. The caller releases the result. Runs script code.
 template <typename... Arguments> qval call(vorn_function* method, vorn_object* object, Arguments*... arguments)
 {
@@ -76,10 +91,12 @@ template <typename... Arguments> qval call(vorn_function* method, vorn_object* o
     return result;
 }
 
-/// The same by lower-case name, which the class must have.
+/// The same by lower-case name.
 template <typename... Arguments> qval call(const char* name, vorn_object* object, Arguments*... arguments)
 {
-    return call(static_cast<vorn_function*>(vorn_hash_str_find_ptr(&object->ce->function_table, name, strlen(name))), object, arguments...);
+    if (vorn_function* method = method_named(object->ce, name)) return call(method, object, arguments...);
+    vorn_throw_error(nullptr, "Call to undefined method %s::%s()", object->ce->name->val, name);
+    return undefined();
 }
 
 /// Drops a result; whether it was true.
@@ -90,6 +107,14 @@ inline bool take_truth(qval result)
     return truth;
 }
 
+/// Drops a result; its integer value.
+inline int64_t take_number(qval result)
+{
+    const int64_t number = result.type == QVAL_TYPE_UNDEF ? 0 : qval_get_long(&result);
+    qval_release(&result);
+    return number;
+}
+
 /// Replaces a cell's value by one that the cell takes over. Can run a destructor.
 inline void replace(qval* cell, qval value)
 {
@@ -97,13 +122,6 @@ inline void replace(qval* cell, qval value)
     qval_copy_value(&old, cell);
     qval_copy_value(cell, &value);
     qval_release(&old);
-}
-
-inline qval undefined()
-{
-    qval nothing;
-    qval_set_undef(&nothing);
-    return nothing;
 }
 
 /// Gives up a cell's value and leaves it undefined. Can run a destructor.
@@ -171,8 +189,8 @@ inline vorn_array* iterated_object(vorn_object_iterator* iterator, qval** slots,
 }
 
 /// The iterator of a class whose elements are what its own five methods give, without calls through the engine. Classes that override one
-/// of them are iterated through their methods.
-template <typename Record, auto Rewind, auto Valid, auto Current, auto Key, auto Next> struct own_methods_iterator {
+/// of them are iterated through their methods. `End` (may be null) sees the object when the iteration is over.
+template <typename Record, auto Rewind, auto Valid, auto Current, auto Key, auto Next, auto End = nullptr> struct own_methods_iterator {
     vorn_object_iterator it;
     qval current; // undefined until it is asked for
 
@@ -189,6 +207,7 @@ private:
         .dtor =
             [](vorn_object_iterator* iterator) {
                 forget(iterator);
+                if constexpr (!std::is_null_pointer_v<decltype(End)>) End(record(iterator));
                 release_iterated(iterator);
             },
         .valid = [](vorn_object_iterator* iterator) { return Valid(record(iterator)) ? 0 : -1; },
@@ -196,7 +215,7 @@ private:
             [](vorn_object_iterator* iterator) {
                 qval* element = value(iterator);
                 if (element->type == QVAL_TYPE_UNDEF) {
-                    qval fetched;
+                    qval fetched = {};
                     qval_set_null(&fetched);
                     Current(record(iterator), &fetched);
                     replace(element, fetched);
@@ -236,14 +255,35 @@ struct gc_view {
     void add(const qval* value) { vorn_get_gc_buffer_add(buffer, value); }
     vorn_array* finish(vorn_object* object, qval** slots, int* count)
     {
-        qval* properties;
-        int declared;
-        vorn_array* table = vorn_std_get_gc(object, &properties, &declared);
-        for (int property = 0; property < declared; property++) add(properties + property);
+        if (object->properties && !vorn_array_is_immutable(object->properties)) vorn_separate_object_properties(object);
+        for (int32_t slot = 0; !object->properties && slot < object->ce->default_properties_count; slot++) add(object->properties_table + slot);
         vorn_get_gc_buffer_use(buffer, slots, count);
-        return table;
+        return object->properties;
     }
 };
+
+/// For compare handlers: objects of one class differ by their values, in order, and then by their properties. The record has
+/// value_count() and value_at(index). Comparing runs script code.
+template <typename Record> int compare_values(qval* first, qval* second)
+{
+    const bool are_alike = first->type == QVAL_TYPE_OBJECT && second->type == QVAL_TYPE_OBJECT && first->obj->ce == second->obj->ce;
+    if (!are_alike || first->obj == second->obj) return vorn_std_compare_objects(first, second);
+    vorn_check_nesting();
+    Record *a = Record::from(first->obj), *b = Record::from(second->obj);
+    if (a->value_count() != b->value_count()) return a->value_count() < b->value_count() ? -1 : 1;
+    for (int64_t index = 0; index < a->value_count() && index < b->value_count(); index++) {
+        qval left, right;
+        qval_copy(&left, a->value_at(index));
+        qval_copy(&right, b->value_at(index));
+        const int order = vorn_compare(&left, &right);
+        qval_release(&left);
+        qval_release(&right);
+        if (order) return order;
+    }
+    // Classes that show their values as properties bring those up to date.
+    for (const qval* each : { first, second }) each->obj->handlers->get_properties(each->obj);
+    return vorn_std_compare_objects(first, second);
+}
 
 /// What debugging shows of an object: a copy of its properties, to which native state is added as private ones.
 struct debug_view {

@@ -15,6 +15,8 @@ void release_buckets(qel_stream_bucket_brigade* brigade);
 
 void init_filters();
 void shutdown_filters();
+/// At the request's end.
+void release_user_wrappers();
 /// A request's own copy of a registry.
 vorn_array* copy_registry(vorn_array* registry);
 /// Under the name itself, else "a.b.*", "a.*" for "a.b.c".
