@@ -71,27 +71,36 @@ vorn_property_info* type_of(array_object* owner, qval* cell)
     return object ? vorn_get_typed_property_info_for_slot(object, cell) : nullptr;
 }
 
-/// Takes the value over. Runs destructors.
+/// Into a declared property, whose type may convert the value by running script code. Takes the value over.
+void store_property(array_object* owner, const element_key& key, qval* slot, qval* value)
+{
+    const bool strict = vorn_arguments_are_strict();
+    vorn_object_hold(&owner->std);
+    const vorn_property_info* type = type_of(owner, slot);
+    const bool fits = !type || vorn_verify_property_type(type, value, strict);
+    const qval* cell = fits && wrapped_object(owner) ? key.find_in(table_of(owner)) : nullptr;
+    if (cell && cell->type == QVAL_TYPE_INDIRECT) {
+        cell->indirect->uninitialised = 0;
+        assign(cell->indirect, value, strict);
+    } else {
+        qval_release(value);
+    }
+    vorn_object_release(&owner->std);
+}
+
+/// Takes the value over. Runs destructors, after which the owner need not exist.
 void store(array_object* owner, const element_key& key, qval* value)
 {
-    vorn_object* object = wrapped_object(owner);
+    const vorn_object* object = wrapped_object(owner);
     vorn_array* table = table_to_change(owner);
-    qval* cell = object ? key.find_in(table) : nullptr;
-    if (!cell || cell->type != QVAL_TYPE_INDIRECT) {
-        if (object && !cell && object->ce->ce_flags & VORN_CLASS_NO_DYNAMIC_PROPERTIES) {
-            vorn_throw_error(nullptr, "Cannot create dynamic property %s::$%s", object->ce->name->val, key.name->val);
-            return qval_release(value);
-        }
-        key.store_in(table, value);
-        return;
+    qval* cell = key.find_in(table);
+    if (cell && cell->type == QVAL_TYPE_INDIRECT) return store_property(owner, key, cell->indirect, value);
+    if (cell) return replace(cell, *value);
+    if (object && object->ce->ce_flags & VORN_CLASS_NO_DYNAMIC_PROPERTIES) {
+        vorn_throw_error(nullptr, "Cannot create dynamic property %s::$%s", object->ce->name->val, key.name->val);
+        return qval_release(value);
     }
-    const bool strict = vorn_arguments_are_strict();
-    if (const vorn_property_info* type = type_of(owner, cell->indirect))
-        if (!vorn_verify_property_type(type, value, strict)) return qval_release(value);
-    cell = key.find_in(table_to_change(owner)); // the check may have run script code
-    if (!cell || cell->type != QVAL_TYPE_INDIRECT) return qval_release(value);
-    cell->indirect->uninitialised = 0;
-    assign(cell->indirect, value, strict);
+    key.store_in(table, value);
 }
 
 qval* missing(int mode)
@@ -141,6 +150,7 @@ qval* vix::fetch_element(array_object* self, qval* offset, int mode, qval* buffe
     if (offset->type == QVAL_TYPE_RESOURCE)
         vorn_error(E_WARNING, "Resource ID#%d used as offset, casting to integer (%d)", offset->res->handle, offset->res->handle);
 
+    owner = owner_of(self); // whoever handles a warning can exchange it
     const element_key key(offset, wrapped_object(owner));
     if (writes) table_to_change(owner);
     qval* cell = find(owner, key);

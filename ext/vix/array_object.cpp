@@ -313,9 +313,7 @@ vorn_object* get_iterator(array_object* self) { return &create_from(self->iterat
 
 vorn_array* exchange_array(array_object* self, qval* array)
 {
-    array_object* owner = owner_of(self);
-    if (!may_change(owner)) return nullptr;
-    vorn_array* old = copy_of_table(owner);
+    vorn_array* old = copy_of_table(owner_of(self));
     set_storage(self, array, 0, true);
     return old;
 }
@@ -441,6 +439,7 @@ int64_t vix::count_all(array_object* self)
 
 bool vix::set_storage(array_object* self, qval* value, uint32_t flags, bool adopts_flags)
 {
+    if (!may_change(owner_of(self))) return false;
     qval storage;
     uint32_t link = 0;
     if (value->type == QVAL_TYPE_ARRAY) {

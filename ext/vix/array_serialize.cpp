@@ -93,7 +93,6 @@ void vix::from_stored_array(array_object* self, vorn_array* data)
     const bool names_class = stored_part(data, 3, QVAL_TYPE_STRING),
                has_class = names_class || !iterator_class || stored_part(data, 3, QVAL_TYPE_NULL);
     if (!flags || !storage || !properties || !has_class) return refuse_stored_array();
-    if (!may_change(owner_of(self))) return;
     if (flags->lval & array_object::STORAGE_IS_SELF)
         wrap_self(self);
     else if (!set_storage(self, qval_deref(storage), 0, true))

@@ -11,6 +11,7 @@ int vix_register_dual_iterators();
 int vix_register_filter_iterators();
 int vix_register_caching_iterators();
 int vix_register_append_iterator();
+int vix_register_regex_iterators();
 int vix_register_recursive_iterators();
 int vix_register_array_objects();
 int vix_register_file_info();

@@ -33,6 +33,7 @@ constexpr int (*families[])() = {
     vix_register_filter_iterators,
     vix_register_caching_iterators,
     vix_register_append_iterator,
+    vix_register_regex_iterators,
     vix_register_recursive_iterators,
     vix_register_array_objects,
     vix_register_file_info,
