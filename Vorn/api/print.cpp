@@ -33,10 +33,11 @@ void leave(vorn_refcounted* payload)
 
 void append_blanks(smart_str* text, int count) { memset(smart_str_extend(text, size_t(count)), ' ', size_t(count)); }
 
+/// An anonymous class shows the part before its zero byte.
 void append_class_name(smart_str* text, vorn_object* object)
 {
     vorn_string* name = object->handlers->get_class_name(object);
-    smart_str_append(text, name);
+    smart_str_appends(text, name->val);
     vorn_string_release(name);
 }
 
@@ -189,7 +190,7 @@ void vorn_print_flat_qval_r(qval* value)
     const bool is_object = value->type == QVAL_TYPE_OBJECT;
     if (is_object) {
         vorn_string* name = value->obj->handlers->get_class_name(value->obj);
-        vorn_write(name->val, name->len);
+        write(name->val);
         vorn_string_release(name);
     }
     write(is_object ? " Object (" : "Array (");

@@ -301,6 +301,7 @@ void require_written_result(const znode* result);
 uint32_t jump(uint32_t target = 0);
 uint32_t jump_if(uint8_t opcode, const znode* condition, uint32_t target = 0);
 /* Whichever operand holds the target of the jump instruction `number`. */
+uint32_t jump_target(uint32_t number);
 void set_jump_target(uint32_t number, uint32_t target);
 inline void set_jump_target_to_next(uint32_t number) { set_jump_target(number, next_number()); }
 

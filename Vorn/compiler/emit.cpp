@@ -169,14 +169,13 @@ uint32_t jump_if(uint8_t opcode, const znode* condition, uint32_t target)
     vorn_emit_op(nullptr, opcode, condition, nullptr)->op2.opline_num = target;
     return number;
 }
-void set_jump_target(uint32_t number, uint32_t target)
+static uint32_t* target_of(uint32_t number)
 {
     vorn_op* opline = at(number);
-    if (opline->opcode == VORN_JMP)
-        opline->op1.opline_num = target;
-    else
-        opline->op2.opline_num = target;
+    return &(opline->opcode == VORN_JMP ? opline->op1 : opline->op2).opline_num;
 }
+uint32_t jump_target(uint32_t number) { return *target_of(number); }
+void set_jump_target(uint32_t number, uint32_t target) { *target_of(number) = target; }
 
 } // namespace emit
 

@@ -260,18 +260,18 @@ void compile_conditional(znode* result, vorn_ast* ast)
     if (condition_ast->kind == VORN_AST_CONDITIONAL && condition_ast->attr != VORN_CONDITIONAL_PARENTHESISED && (condition_ast->child[1] || true_ast))
         reject_nested_conditional(condition_ast->child[1], true_ast);
 
-    znode condition;
-    vorn_compile_expr(&condition, condition_ast);
     uint32_t past_branch;
     if (true_ast) {
-        compiling::mark_smart_branch(&condition, VORN_SMART_BRANCH_JMPZ);
-        uint32_t to_false = emit::jump_if(VORN_JMPZ, &condition);
+        compiling::open_jumps to_false;
+        compiling::jump_when(condition_ast, false, &to_false);
         znode value;
         vorn_compile_expr(&value, true_ast);
         vorn_emit_op_tmp(result, VORN_QM_ASSIGN, &value, nullptr);
         past_branch = emit::jump();
-        emit::set_jump_target_to_next(to_false);
+        to_false.lead_here();
     } else {
+        znode condition;
+        vorn_compile_expr(&condition, condition_ast);
         past_branch = emit::next_number();
         vorn_emit_op_tmp(result, VORN_JMP_SET, &condition, nullptr);
     }
@@ -678,6 +678,13 @@ void vorn_compile_expr(znode* result, vorn_ast* ast)
     else
         compile_by_kind(result, ast);
     vorn_short_circuiting_commit(checkpoint, result, ast);
+}
+
+void compiling::compile_effect(vorn_ast* ast)
+{
+    znode unused;
+    vorn_compile_expr(&unused, ast);
+    vorn_emit_free(&unused);
 }
 
 void compiling::throw_expression(znode* result, vorn_ast* ast)
