@@ -285,13 +285,10 @@ template <kind C, kind D> vm_step assign_property(vorn_execute_data* frame, cons
 
 /* --- Fetching a property's cell, for the write that follows */
 
-/* The result is an address inside the object. When the instruction holds its last count, the value is taken out instead. */
-void release_fetched_container(vorn_execute_data* frame, const vorn_op* op)
+/* The result is an address inside the object. Who is about to let go of the object's last count takes the value out first. */
+void leave_object(const qval* container, qval* outcome)
 {
-    if (op->op1_type != VORN_OPERAND_VAR) return release(frame, op->op1_type, op->op1);
-    qval *container = vorn_frame_slot(frame, op->op1.var), *outcome = result(frame, op);
     if (qval_is_counted(container) && container->counted->refcount == 1 && outcome->type == QVAL_TYPE_INDIRECT) qval_copy(outcome, outcome->indirect);
-    qval_release_plain(container);
 }
 
 template <int mode> void fetch_cell_slow(vorn_execute_data* frame, const vorn_op* op)
@@ -317,9 +314,11 @@ template <int mode> void fetch_cell_slow(vorn_execute_data* frame, const vorn_op
             access.not_an_object(frame, op, true);
             outcome->type_info = QVAL_TYPE_ERROR;
         }
+        leave_object(&access.container, outcome);
         access.close();
     }
-    release_fetched_container(frame, op);
+    if (op->op1_type == VORN_OPERAND_VAR) leave_object(vorn_frame_slot(frame, op->op1.var), outcome);
+    release(frame, op->op1_type, op->op1);
     release(frame, op->op2_type, op->op2);
 }
 
