@@ -95,6 +95,12 @@ bool append(qel_output_handler* handler, const qel_output_buffer& bytes)
     return handler->chunk_size && buffer.used >= handler->chunk_size && !output_globals.running;
 }
 
+void copy_contents(qval* text, const qel_output_handler* handler)
+{
+    const char* bytes = handler->buffer.data ? handler->buffer.data : ""; // a disabled handler has no buffer
+    qval_set_new_string(text, vorn_string_init(bytes, handler->buffer.used, false));
+}
+
 /// Fatal. The layer is taken down first, so that the message is printed at once. The running handler's function is still on the stack:
 /// its record stays until the request's memory goes.
 void qel_output_reentry_error()
@@ -109,7 +115,7 @@ outcome call_script_handler(qel_output_handler* handler, qel_output_context& con
 {
     qel_output_user_handler* user = handler->func.user;
     qval arguments[2], result;
-    qval_set_new_string(&arguments[0], vorn_string_init(handler->buffer.data, handler->buffer.used, false));
+    copy_contents(&arguments[0], handler);
     qval_set_int(&arguments[1], context.op);
     qval_set_undef(&result);
     user->call.params = arguments;
@@ -480,7 +486,7 @@ int qel_output_get_contents(qval* result)
         qval_set_null(result);
         return -1;
     }
-    qval_set_new_string(result, vorn_string_init(output_globals.active->buffer.data, output_globals.active->buffer.used, false));
+    copy_contents(result, output_globals.active);
     return 0;
 }
 
