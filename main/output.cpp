@@ -75,6 +75,13 @@ void set_active_to_top() { output_globals.active = output_globals.handlers.top ?
 
 size_t size_for(size_t chunk_size) { return chunk_size > 1 ? chunk_size / page * page + page : default_buffer_size; }
 
+/// The short way of nearly all output: the buffer has room, and the handler's function is not due.
+bool only_collects(const qel_output_handler* handler, size_t length)
+{
+    const size_t used = handler->buffer.used + length;
+    return used < handler->buffer.size && (!handler->chunk_size || used < handler->chunk_size) && !(handler->flags & QEL_OUTPUT_HANDLER_DISABLED);
+}
+
 /// True when the handler's function is due.
 bool append(qel_output_handler* handler, const qel_output_buffer& bytes)
 {
@@ -221,9 +228,11 @@ void qel_output_begin_sending()
     if (!qel_header()) output_globals.flags |= QEL_OUTPUT_DISABLED;
 }
 
-void send(const qel_output_buffer& bytes)
+void send(qel_output_buffer& bytes)
 {
     if (!bytes.used) return;
+    if (sapi_globals.callback_func.type != QVAL_TYPE_UNDEF && !bytes.owned) // the callback may drop the variable that holds them
+        bytes = { _estrndup(bytes.data, bytes.used), bytes.used, bytes.used, 1 };
     qel_output_begin_sending();
     if (output_globals.flags & QEL_OUTPUT_DISABLED) return;
     sapi_module.write_unbuffered(bytes.data, bytes.used);
@@ -411,6 +420,13 @@ void qel_output_deactivate()
 
 size_t qel_output_write(const char* bytes, size_t length)
 {
+    if (!length) return 0;
+    if (qel_output_handler* handler = output_globals.active; handler && only_collects(handler, length)) {
+        memcpy(handler->buffer.data + handler->buffer.used, bytes, length);
+        handler->buffer.used += length;
+        output_globals.flags |= QEL_OUTPUT_WRITTEN;
+        return length;
+    }
     if (!(output_globals.flags & QEL_OUTPUT_ACTIVATED)) return output_globals.flags & QEL_OUTPUT_DISABLED ? 0 : qel_output_direct(bytes, length);
     qel_output_context context = make_context(QEL_OUTPUT_HANDLER_WRITE, bytes, length);
     deliver(context, output_globals.handlers.top - 1);
