@@ -5,6 +5,7 @@
 #include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/native_stack.h"
 
 namespace {
 
@@ -491,6 +492,7 @@ void vorn_hash_abandon_comparisons(void)
 int vorn_hash_compare(vorn_array* first, vorn_array* second, vorn_value_compare compare, bool ordered)
 {
     if (first == second) return 0;
+    check_native_stack();
     if (first->header.type_info & VORN_PROTECTED) vorn_error_noreturn(E_ERROR, "Nesting level too deep - recursive dependency?");
     if (first->element_count != second->element_count) return first->element_count > second->element_count ? 1 : -1;
     /* Objects among the elements can run script code; holding the tables keeps it from changing them. */

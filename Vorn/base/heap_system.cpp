@@ -6,7 +6,6 @@
 #include <stdlib.h>
 #include <string.h>
 #include <sys/mman.h>
-#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -15,6 +14,7 @@
 #include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/heap.h"
+#include "Vorn/base/native_stack.h"
 
 namespace heap {
 
@@ -429,19 +429,9 @@ void vorn_mm_shutdown(vorn_mm_heap* heap, bool full, bool silent)
 
 void shutdown_memory_manager(bool silent, bool full) { vorn_mm_shutdown(vorn_mm_current_heap, full, silent); }
 
-/* Deeply nested data is dumped, serialized and compared level by level. The kernel grows the stack up to whatever the limit is then. */
-static void raise_stack_limit()
-{
-    constexpr rlim_t wanted = 100 << 20;
-    rlimit limit;
-    if (getrlimit(RLIMIT_STACK, &limit) != 0 || limit.rlim_cur == RLIM_INFINITY || limit.rlim_cur >= wanted) return;
-    limit.rlim_cur = limit.rlim_max == RLIM_INFINITY ? wanted : std::min(wanted, limit.rlim_max);
-    setrlimit(RLIMIT_STACK, &limit);
-}
-
 void start_memory_manager(void)
 {
-    raise_stack_limit();
+    prepare_native_stack();
     if (long page = sysconf(_SC_PAGESIZE); page > 0) system_page = (size_t)page;
     auto setting = [](const char* name, int otherwise) {
         const char* text = getenv(name);

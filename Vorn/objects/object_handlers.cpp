@@ -8,6 +8,7 @@
 #include "Vorn/api/call.h"
 #include "Vorn/api/classes.h"
 #include "Vorn/api/errors.h"
+#include "Vorn/base/native_stack.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/objects/interfaces.h"
 #include "Vorn/objects/properties.h"
@@ -303,6 +304,7 @@ int vorn_std_compare_objects(qval* first, qval* second)
     vorn_object *a = first->obj, *b = second->obj;
     if (a == b) return 0;
     if (a->ce != b->ce) return 1;
+    check_native_stack();
     if (a->properties || b->properties) {
         rebuild_object_properties(a);
         rebuild_object_properties(b);

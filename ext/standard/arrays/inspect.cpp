@@ -3,6 +3,7 @@
 #include "Vorn/api/function.h"
 #include "Vorn/api/parse.h"
 #include "Vorn/api/properties.h"
+#include "Vorn/base/native_stack.h"
 #include "ext/standard/arrays/compare.h"
 #include "ext/standard/arrays/elements.h"
 #include "ext/standard/arrays/search.h"
@@ -105,6 +106,7 @@ void array_search(qval* needle, vorn_array* haystack, bool strict, qval* result)
 
 int64_t qel_count_recursive(vorn_array* table)
 {
+    check_native_stack();
     const bool can_be_marked = !vorn_array_is_immutable(table);
     if (can_be_marked) {
         if (table->header.type_info & VORN_PROTECTED) {

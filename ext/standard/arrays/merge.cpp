@@ -6,6 +6,7 @@
 #include "Vorn/api/function.h"
 #include "Vorn/api/parse.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/native_stack.h"
 #include "Vorn/vm/variables.h"
 #include "ext/standard/arrays/arrays.h"
 #include "ext/standard/arrays/elements.h"
@@ -148,6 +149,7 @@ int qel_array_merge(vorn_array* target, vorn_array* source)
 
 int qel_array_merge_recursive(vorn_array* target, vorn_array* source)
 {
+    check_native_stack();
     array_builder result(target);
     for (auto [h, key, value] : followed_elements(source)) {
         qval* present = key ? vorn_hash_find_ind(target, key) : nullptr;
@@ -158,6 +160,7 @@ int qel_array_merge_recursive(vorn_array* target, vorn_array* source)
 
 int qel_array_replace_recursive(vorn_array* target, vorn_array* source)
 {
+    check_native_stack();
     for (auto [h, key, value] : followed_elements(source)) {
         vorn_array* inner = array_in(value);
         qval* present = !inner ? nullptr : key ? vorn_hash_find_ind(target, key) : vorn_hash_index_find(target, h);
