@@ -54,6 +54,9 @@ static void unmap_pages(void* address, size_t size)
     if (munmap(address, size) != 0) fprintf(stderr, "\nmunmap() failed: [%d] %s\n", errno, strerror(errno));
 }
 
+/* From this size on the rounding to huge pages wastes little, and filling the block takes a third of the time. */
+constexpr size_t worth_huge_pages = 4 * VORN_MM_CHUNK;
+
 static void* map_aligned(size_t size)
 {
     char* address = (char*)map_anywhere(size);
@@ -67,7 +70,7 @@ static void* map_aligned(size_t size)
         address += before;
         if (surplus > before) unmap_pages(address + size, surplus - before);
     }
-    if (address && huge_pages) madvise(address, size, MADV_HUGEPAGE);
+    if (address && (huge_pages || size >= worth_huge_pages)) madvise(address, size, MADV_HUGEPAGE);
     return address;
 }
 

@@ -7,7 +7,7 @@
 
 #include "Vorn/base/hash.h"
 #include "Vorn/compiler/structure.h"
-#include "Vorn/vm/frame.h"
+#include "Vorn/vm/execute.h"
 
 namespace {
 
@@ -174,6 +174,7 @@ struct checker {
             check_operand(opline, opline->op1, opline->op1_type);
             check_operand(opline, opline->op2, opline->op2_type);
             check_operand(opline, opline->result, opline->result_type);
+            if (opline->opcode != VORN_OP_DATA && opline->handler == vorn_opcode_handlers[opcode_slots::null_slot]) fail(i, "no handler for such operands");
             int jumps = jumps_of(opline);
             if (jumps & jump_in_op1) check_jump(opline, opline->op1.offset);
             if (jumps & jump_in_op2) check_jump(opline, opline->op2.offset);
