@@ -623,7 +623,8 @@ int qel_output_handler_start(qel_output_handler* handler)
         qel_output_reentry_error();
         return -1;
     }
-    if (!handler) return -1;
+    // Destructors of streams can still ask for a buffer when the request's output has ended.
+    if (!handler || !(output_globals.flags & QEL_OUTPUT_ACTIVATED)) return -1;
     const char* name = handler->name->val;
     const size_t length = handler->name->len;
     auto refuses = [=](void* check) { return reinterpret_cast<qel_output_handler_conflict_check>(check)(name, length) != 0; };

@@ -13,12 +13,12 @@ ptrdiff_t read(void* handle, char* buffer, size_t length)
     return stream->eof && !qel_stream_has_buffered(stream) ? 0 : _qel_stream_read(stream, buffer, length);
 }
 
-/// 0 when filters change the length on the way, or nobody knows it.
+/// 0: unknown. Only that of a file is sure; filters change it on the way, and a wrapper of a script can say anything.
 size_t size(void* handle)
 {
     auto* stream = static_cast<qel_stream*>(handle);
     qel_stream_statbuf status;
-    if (stream->readfilters.head || _qel_stream_stat(stream, &status) != 0) return 0;
+    if (stream->ops != &qel_stream_stdio_ops || stream->readfilters.head || _qel_stream_stat(stream, &status) != 0) return 0;
     return size_t(status.st_size);
 }
 

@@ -221,7 +221,7 @@ void vorn_shutdown()
     virtual_cwd_deactivate();
     virtual_cwd_shutdown();
     vorn_hash_destroy(compiler_globals.function_table);
-    vorn_hash_destroy(compiler_globals.class_table);
+    vorn_hash_graceful_reverse_destroy(compiler_globals.class_table); // children share constants with their parents
     destroy_table(compiler_globals.auto_globals);
     vorn_shutdown_extensions();
     free(version_info);

@@ -71,8 +71,8 @@
 #include <type_traits>
 #include <utility>
 
-#include "Vorn/api/module.h"
-#include "Vorn/base/string.h"
+#include "Vorn/api/call.h"
+#include "Vorn/base/hash.h"
 
 namespace native {
 
@@ -98,6 +98,7 @@ struct arguments {
 struct callable {
     vorn_fcall_info info;
     vorn_fcall_info_cache cache;
+    vorn_repeated_call repeated;
     explicit operator bool() const { return info.size != 0; }
     /// False when the call failed or threw; the result is undefined then. The caller releases a result.
     bool call(qval* result, qval* arguments, uint32_t count);
@@ -496,6 +497,7 @@ template <> struct received<vorn_string*> : received_pointer<vorn_string, VORN_T
     static vorn_string* from_literal(int64_t) { return vorn_empty_string; }
 };
 template <> struct received<vorn_array*> : received_pointer<vorn_array, VORN_TYPE_MAY_BE_ARRAY, &qval::arr> {
+    static vorn_array* from_literal(int64_t) { return VORN_EMPTY_ARRAY; }
 };
 template <> struct received<vorn_object*> : received_pointer<vorn_object, VORN_TYPE_MAY_BE_OBJECT | VORN_TYPE_NAME, &qval::obj> {
 };
@@ -585,6 +587,10 @@ template <argument_rule Rule> [[gnu::always_inline]] inline bool passes(const qv
         return (types >> slot->type) & 1;
 }
 
+#ifndef __clang__ // g++ holds the value that an empty optional does not have for a forgotten one
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
+#endif
 /// The value of text parameter Index as the function wants it.
 template <typename T, argument_rule Rule, bool Required, unsigned Index>
 [[gnu::always_inline]] inline T supply(vorn_execute_data* frame, callable* callback)
@@ -607,7 +613,7 @@ template <typename T, argument_rule Rule, bool Required, unsigned Index>
                 return std::nullopt;
             else if constexpr (std::is_same_v<T, std::string_view> || std::is_same_v<T, std::optional<std::string_view>>)
                 return std::string_view(Rule.bytes, Rule.length);
-            else if constexpr (std::is_same_v<T, vorn_string*> && !Rule.has_literal)
+            else if constexpr (std::is_pointer_v<T> && !Rule.has_literal)
                 return nullptr;
             else if constexpr (!Required)
                 return received<T>::from_literal(Rule.literal);
@@ -620,6 +626,10 @@ template <typename T, argument_rule Rule, bool Required, unsigned Index>
             return received<T>::get(slot);
     }
 }
+
+#ifndef __clang__
+#pragma GCC diagnostic pop
+#endif
 
 template <uint32_t Type, typename T> [[gnu::always_inline]] inline void deliver(qval* result, T value)
 {

@@ -9,6 +9,7 @@
 #include "Vorn/base/hash.h"
 #include "Vorn/objects/properties.h"
 #include "Vorn/objects/store.h"
+#include "Vorn/vm/properties.h"
 #include "Vorn/vm/typed.h"
 
 namespace {
@@ -141,6 +142,8 @@ void object_properties_load(vorn_object* object, vorn_array* properties)
         qval value;
         qval_copy(&value, source);
         if (qval* slot = key ? declared_slot(object, key) : nullptr) {
+            const vorn_property_info* typed = vorn_get_typed_property_info_for_slot(object, slot);
+            if (typed && !vorn_verify_property_type(typed, qval_deref(&value), true)) return qval_release(&value);
             qval old;
             qval_copy_value(&old, slot);
             qval_copy_value(slot, &value);

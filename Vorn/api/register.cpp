@@ -172,8 +172,15 @@ vorn_class_entry* add_class(const vorn_class_entry* template_class, uint32_t fla
     key = vorn_new_interned_string(key);
     vorn_hash_update_ptr(compiler_globals.class_table, key, ce);
     vorn_string_release(key);
-    if (ce->tostring && !(ce->ce_flags & VORN_CLASS_TRAIT) && !vorn_string_equals_literal(ce->name, "Stringable"))
-        vorn_do_implement_interface(ce, vorn_ce_stringable);
+    return ce;
+}
+
+/// Whoever has a __toString is Stringable. After inheritance, which brings the parent's interfaces.
+vorn_class_entry* with_stringable(vorn_class_entry* ce)
+{
+    const bool is_new = ce->tostring && !(ce->ce_flags & VORN_CLASS_TRAIT) && !vorn_string_equals_literal(ce->name, "Stringable")
+        && !vorn_class_implements_interface(ce, vorn_ce_stringable);
+    if (is_new) vorn_do_implement_interface(ce, vorn_ce_stringable);
     return ce;
 }
 
@@ -195,8 +202,11 @@ void vorn_unregister_functions(const vorn_function_entry* functions, int count, 
     }
 }
 
-vorn_class_entry* vorn_register_internal_class(vorn_class_entry* template_class) { return add_class(template_class, 0); }
-vorn_class_entry* vorn_register_internal_interface(vorn_class_entry* template_class) { return add_class(template_class, VORN_CLASS_INTERFACE); }
+vorn_class_entry* vorn_register_internal_class(vorn_class_entry* template_class) { return with_stringable(add_class(template_class, 0)); }
+vorn_class_entry* vorn_register_internal_interface(vorn_class_entry* template_class)
+{
+    return with_stringable(add_class(template_class, VORN_CLASS_INTERFACE));
+}
 vorn_class_entry* vorn_register_internal_class_ex(vorn_class_entry* template_class, vorn_class_entry* parent)
 {
     vorn_class_entry* ce = add_class(template_class, 0);
@@ -204,7 +214,7 @@ vorn_class_entry* vorn_register_internal_class_ex(vorn_class_entry* template_cla
         vorn_do_inheritance(ce, parent);
         vorn_build_property_slot_table(ce);
     }
-    return ce;
+    return with_stringable(ce);
 }
 
 void vorn_class_implements(vorn_class_entry* ce, int count, ...)
@@ -276,6 +286,7 @@ int vorn_disable_class(const char* name, size_t length)
     ce->parent = nullptr;
     ce->info.internal.builtin_functions = no_functions;
     ce->info.internal.module = nullptr;
+    free(ce->iterator_funcs);
     ce->iterator_funcs = nullptr;
     ce->get_iterator = nullptr;
     ce->get_static_method = nullptr;

@@ -105,7 +105,7 @@ vorn_resource* vorn_register_resource(void* native, int type) { return vorn_list
 vorn_resource* vorn_register_persistent_resource_ex(vorn_string* key, void* native, int type)
 {
     auto* resource = static_cast<vorn_resource*>(__vorn_malloc(sizeof(vorn_resource)));
-    *resource = { { 1, VORN_RESOURCE_INFO | VORN_PERSISTENT }, -1, type, native };
+    *resource = { { 1, uint32_t(VORN_RESOURCE_INFO) | VORN_PERSISTENT }, -1, type, native };
     qval cell;
     qval_set_resource(&cell, resource);
     return vorn_hash_update(&executor_globals.persistent_list, key, &cell)->res;

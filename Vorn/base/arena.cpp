@@ -1,3 +1,4 @@
+/* The blocks behind arenas. */
 #include "Vorn/base/arena.h"
 
 #include "Vorn/base/alloc.h"

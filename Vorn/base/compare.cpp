@@ -9,6 +9,7 @@
 
 #include "Vorn/api/errors.h"
 #include "Vorn/api/parse.h"
+#include "Vorn/base/nesting.h"
 #include "Vorn/base/operators.h"
 
 namespace {
@@ -67,12 +68,13 @@ qval number_for_comparison(const qval* value)
 /* Leaves it to the object that is one of the operands. Both are held: a __toString may take the variables away that they come from. */
 int compare_with_object(const vorn_object* object, const qval* a, const qval* b)
 {
+    vorn_check_nesting();
     qval first, second;
     qval_copy(&first, a);
     qval_copy(&second, b);
     int result = object->handlers->compare(&first, &second);
-    qval_release(&first);
-    qval_release(&second);
+    qval_release_plain(&first);
+    qval_release_plain(&second);
     return result;
 }
 

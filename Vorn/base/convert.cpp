@@ -82,7 +82,7 @@ vorn_string* to_string(qval* value)
 {
     value = qval_deref(value);
     switch (value->type) {
-    case QVAL_TYPE_TRUE: return vorn_one_char_string['1'];
+    case QVAL_TYPE_TRUE: return vorn_one_char_string[int('1')];
     case QVAL_TYPE_LONG: return vorn_long_to_str(value->lval);
     case QVAL_TYPE_DOUBLE: return vorn_double_to_str(value->dval);
     case QVAL_TYPE_STRING: return vorn_string_hold(value->str);

@@ -317,6 +317,7 @@ void remove(vorn_array* table, vorn_bucket* bucket)
         do table->used--;
         while (table->used > 0 && table->buckets[table->used - 1].val.type == QVAL_TYPE_UNDEF);
         if (table->internal_pointer > table->used) table->internal_pointer = table->used;
+        if (table->used == 0) table->leading_gap = 0;
         if (VORN_UNLIKELY(vorn_hash_has_iterators(table))) vorn_hash_iterators_clamp(table);
     }
     if (bucket->key) vorn_string_release(bucket->key);
@@ -359,7 +360,7 @@ void check(const vorn_array* table)
     for (uint32_t position = 0; position < table->used; position++) {
         const vorn_bucket* bucket = table->buckets + position;
         if (bucket->val.type == QVAL_TYPE_UNDEF) continue;
-        live++;
+        if (live++ == 0 && position < vorn_hash_leading_gap(table)) __builtin_trap();
         bool sound = bucket->h == position && !bucket->key;
         if (!vorn_hash_is_packed(table)) {
             uint32_t link = slot(table, bucket->h);
@@ -409,7 +410,7 @@ extern "C" const vorn_array vorn_empty_array = {
     .header = { 2, VORN_IMMUTABLE_ARRAY_INFO },
     .flags = VORN_ARRAY_UNINITIALIZED,
     .iterators_count = 0,
-    .unused = 0,
+    .leading_gap = 0,
     .table_mask = packed_mask,
     .buckets = (vorn_bucket*)(empty_slots + 2),
     .used = 0,
@@ -428,7 +429,7 @@ void _vorn_hash_init(vorn_array* table, uint32_t size, vorn_destructor destructo
         .header = { 1, persistent ? VORN_PERSISTENT_ARRAY_INFO : VORN_ARRAY_INFO },
         .flags = VORN_ARRAY_UNINITIALIZED,
         .iterators_count = 0,
-        .unused = 0,
+        .leading_gap = 0,
         .table_mask = packed_mask,
         .buckets = (vorn_bucket*)(empty_slots + 2),
         .used = 0,
@@ -497,6 +498,7 @@ void vorn_hash_rehash(vorn_array* table)
     };
     while (to < used && buckets[to].val.type != QVAL_TYPE_UNDEF) link(to++);
     if (to == used) return;
+    table->leading_gap = 0;
 
     /* Iterators follow the element they stand on; one on a deleted position goes to the next live element. */
     bool has_iterators = vorn_hash_has_iterators(table);
@@ -523,6 +525,7 @@ void vorn_hash_discard(vorn_array* table, uint32_t used)
         table->element_count--;
         slot(table, bucket->h) = bucket->val.next;
     }
+    table->leading_gap = 0;
 }
 
 /* --- Copying */
@@ -549,8 +552,9 @@ template <bool squeeze> static vorn_array* duplicate(vorn_array* source)
 {
     vorn_array* target = _vorn_new_array_0();
     target->next_free_key = source->next_free_key;
+    const bool has_iterators = vorn_array_is_immutable(source) ? executor_globals.hash_iterators_used > 0 : vorn_hash_has_iterators(source);
     if (source->element_count == 0 && (squeeze || is_uninitialised(source))) {
-        vorn_hash_iterators_copy(source, target);
+        if (has_iterators) _vorn_hash_iterators_copy(source, target);
         return target;
     }
 
@@ -565,6 +569,7 @@ template <bool squeeze> static vorn_array* duplicate(vorn_array* source)
     target->buckets = new_block(target->table_mask, target->table_size, false);
     if (vorn_array_is_immutable(source)) {
         memcpy(block(target), block(source), block_bytes(target->table_mask, used));
+        if (VORN_UNLIKELY(has_iterators)) _vorn_hash_iterators_copy(source, target);
         return target;
     }
     memcpy(block(target), block(source), slot_bytes(target->table_mask));
@@ -576,7 +581,7 @@ template <bool squeeze> static vorn_array* duplicate(vorn_array* source)
             to->key = nullptr;
             if (!copy_element(source, &to->val, &from->val)) to->val.type_info = QVAL_TYPE_UNDEF;
         }
-        vorn_hash_iterators_copy(source, target);
+        if (VORN_UNLIKELY(has_iterators)) _vorn_hash_iterators_copy(source, target);
         return target;
     }
     /* Position for position first; what is missing then goes in one sweep. */
@@ -592,7 +597,7 @@ template <bool squeeze> static vorn_array* duplicate(vorn_array* source)
         if (counted_keys && to->key) vorn_string_hold(to->key);
     }
     target->element_count = copied;
-    vorn_hash_iterators_copy(source, target);
+    if (VORN_UNLIKELY(has_iterators)) _vorn_hash_iterators_copy(source, target);
     if (squeeze && copied != used) vorn_hash_rehash(target);
     return target;
 }
@@ -754,6 +759,7 @@ void vorn_hash_clean(vorn_array* table)
     table->used = table->element_count = 0;
     table->next_free_key = INT64_MIN;
     table->internal_pointer = 0;
+    table->leading_gap = 0;
 }
 void vorn_symtable_clean(vorn_array* table) { vorn_hash_clean(table); }
 

@@ -106,6 +106,8 @@ VORN_API uint32_t vorn_array_recount(vorn_array* table);
 VORN_API bool _vorn_handle_numeric_str_ex(const char* key, size_t length, uint64_t* index);
 
 /* --- Positions kept by the caller. `used` is the end. */
+/* The first live one. The table remembers it roughly: whoever takes elements away from the front, one by one, passes no gap twice. */
+uint32_t vorn_hash_first_position(vorn_array* table);
 VORN_API uint32_t vorn_hash_get_current_pos(const vorn_array* table);
 VORN_API void vorn_hash_internal_pointer_reset_ex(vorn_array* table, uint32_t* position);
 VORN_API void vorn_hash_internal_pointer_end_ex(vorn_array* table, uint32_t* position);
@@ -213,6 +215,8 @@ VORN_API qval* vorn_ts_hash_str_add(vorn_ts_hash* table, const char* key, size_t
 /* ================ The inline vocabulary ================ */
 
 static inline bool vorn_hash_is_packed(const vorn_array* table) { return (table->flags & VORN_ARRAY_PACKED) != 0; }
+/* No live element lies before this position, which is a number of 11 bits, shifted left by up to 31. */
+static inline uint32_t vorn_hash_leading_gap(const vorn_array* table) { return (uint32_t)(table->leading_gap & 0x7FF) << (table->leading_gap >> 11); }
 static inline qval* qval_follow_indirect(qval* cell) { return cell->type == QVAL_TYPE_INDIRECT ? cell->indirect : cell; }
 
 static inline vorn_array* vorn_new_array(uint32_t size) { return size <= 8 ? _vorn_new_array_0() : _vorn_new_array(size); }

@@ -2,10 +2,10 @@
    comparing.
 
    Callbacks may change the table they are called for: every walk keeps a position, never a pointer, across them. */
-#include "Vorn/api/errors.h"
+#include "Vorn/api/globals.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
-#include "Vorn/base/native_stack.h"
+#include "Vorn/base/nesting.h"
 
 namespace {
 
@@ -24,8 +24,17 @@ const vorn_bucket* bucket_at(const vorn_array* table, uint32_t position)
 
 /* --- Positions */
 
+uint32_t vorn_hash_first_position(vorn_array* table)
+{
+    const uint32_t known = vorn_hash_leading_gap(table), first = live_from(table, known);
+    if (first == known) return first;
+    const uint32_t shift = first < 0x800 ? 0 : 21 - (uint32_t)__builtin_clz(first);
+    table->leading_gap = (uint16_t)(shift << 11 | first >> shift);
+    return first;
+}
+
 uint32_t vorn_hash_get_current_pos(const vorn_array* table) { return live_from(table, table->internal_pointer); }
-void vorn_hash_internal_pointer_reset_ex(vorn_array* table, uint32_t* position) { *position = live_from(table, 0); }
+void vorn_hash_internal_pointer_reset_ex(vorn_array* table, uint32_t* position) { *position = vorn_hash_first_position(table); }
 void vorn_hash_internal_pointer_end_ex(vorn_array* table, uint32_t* position)
 {
     for (uint32_t last = table->used; last-- > 0;) {
@@ -96,9 +105,11 @@ qval* vorn_hash_get_current_data_ex(vorn_array* table, uint32_t* position)
 
 static vorn_array* const destroyed_table = (vorn_array*)UINTPTR_MAX;
 
+/* Immutable tables are never written, not even to count; they hand their iterators to every copy. */
 static void count_iterator(vorn_array* table, int step)
 {
-    if (table && table != destroyed_table && table->iterators_count != 255) table->iterators_count += (uint8_t)step;
+    if (!table || table == destroyed_table || vorn_array_is_immutable(table)) return;
+    if (table->iterators_count != 255) table->iterators_count += (uint8_t)step;
 }
 static void bind(vorn_hash_iterator& iterator, vorn_array* table, uint32_t position)
 {
@@ -396,6 +407,7 @@ void vorn_hash_bucket_renum_swap(vorn_bucket* a, vorn_bucket* b)
 void vorn_hash_close_gaps(vorn_array* table)
 {
     if (table->used == table->element_count) return;
+    table->leading_gap = 0;
     uint32_t to = 0;
     for (uint32_t from = 0; from < table->used; from++) {
         if (!is_live(table, from)) continue;
@@ -492,8 +504,8 @@ void vorn_hash_abandon_comparisons(void)
 int vorn_hash_compare(vorn_array* first, vorn_array* second, vorn_value_compare compare, bool ordered)
 {
     if (first == second) return 0;
-    check_native_stack();
-    if (first->header.type_info & VORN_PROTECTED) vorn_error_noreturn(E_ERROR, "Nesting level too deep - recursive dependency?");
+    if (first->header.type_info & VORN_PROTECTED) vorn_nesting_too_deep();
+    vorn_check_nesting();
     if (first->element_count != second->element_count) return first->element_count > second->element_count ? 1 : -1;
     /* Objects among the elements can run script code; holding the tables keeps it from changing them. */
     vorn_array_hold(second);

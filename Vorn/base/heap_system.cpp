@@ -14,7 +14,7 @@
 #include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/heap.h"
-#include "Vorn/base/native_stack.h"
+#include "Vorn/base/nesting.h"
 
 namespace heap {
 
@@ -54,9 +54,6 @@ static void unmap_pages(void* address, size_t size)
     if (munmap(address, size) != 0) fprintf(stderr, "\nmunmap() failed: [%d] %s\n", errno, strerror(errno));
 }
 
-/* From this size on the rounding to huge pages wastes little, and filling the block takes a third of the time. */
-constexpr size_t worth_huge_pages = 4 * VORN_MM_CHUNK;
-
 static void* map_aligned(size_t size)
 {
     char* address = (char*)map_anywhere(size);
@@ -70,7 +67,8 @@ static void* map_aligned(size_t size)
         address += before;
         if (surplus > before) unmap_pages(address + size, surplus - before);
     }
-    if (address && (huge_pages || size >= worth_huge_pages)) madvise(address, size, MADV_HUGEPAGE);
+    /* Long arrays are walked from end to end: with small pages half of the time goes into faults. */
+    if (address && (huge_pages || size > VORN_MM_CHUNK)) madvise(address, size, MADV_HUGEPAGE);
     return address;
 }
 
@@ -201,7 +199,11 @@ size_t room(void* pointer)
 size_t with_reserve(size_t size)
 {
     const vorn_mm_heap* heap = vorn_mm_current_heap;
-    return size <= VORN_MM_PAGE || heap->limit - heap->mapped < 3 * size ? size : size + size / 4;
+    size_t left = heap->limit - heap->mapped;
+    if (size <= VORN_MM_PAGE) return size;
+    /* Huge blocks grow without a copy beside them, so they may come near the limit. */
+    if (size > VORN_MM_MAX_LARGE && !heap->custom_mode) return size + std::min(size, left) / 4;
+    return left < 3 * size ? size : size + size / 4;
 }
 
 /* --- Collection */
@@ -434,7 +436,7 @@ void shutdown_memory_manager(bool silent, bool full) { vorn_mm_shutdown(vorn_mm_
 
 void start_memory_manager(void)
 {
-    prepare_native_stack();
+    vorn_claim_stack();
     if (long page = sysconf(_SC_PAGESIZE); page > 0) system_page = (size_t)page;
     auto setting = [](const char* name, int otherwise) {
         const char* text = getenv(name);

@@ -1,3 +1,4 @@
+/* MD5 as RFC 1321 has it: 64-byte blocks, 64 steps each. */
 #include "Vorn/base/md5.h"
 
 #include <string.h>

@@ -120,8 +120,8 @@ template <class Number> bool convert(
     qval_copy(&right, second);
     bool converted = to(&left, a) && !executor_globals.exception && to(&right, b) && !executor_globals.exception;
     if (!converted) refuse(result, in_place, &left, &right, symbol);
-    qval_release(&left);
-    qval_release(&right);
+    qval_release_plain(&left);
+    qval_release_plain(&right);
     return converted;
 }
 
@@ -398,7 +398,7 @@ static int join(qval* result, bool in_place, operand_text left, operand_text rig
     int status = executor_globals.exception ? fail(result, in_place) : join(result, in_place, text_of(left), text_of(right));
     vorn_string_release(left);
     vorn_string_release(right);
-    qval_release(&second);
+    qval_release_plain(&second);
     return status;
 }
 
@@ -472,7 +472,7 @@ static int move_by_one(qval* cell, int step)
             read.type_info = type;
             number(&read);
         } else if (step > 0) {
-            qval_set_string(&value, cell->str->len ? next_word(cell->str) : vorn_one_char_string['1']);
+            qval_set_string(&value, cell->str->len ? next_word(cell->str) : vorn_one_char_string[int('1')]);
         } else if (cell->str->len == 0) {
             qval_set_int(&value, -1);
         } else {

@@ -51,6 +51,7 @@ vorn_string* vorn_string_resize(vorn_string* string, size_t length)
     if (!vorn_string_is_unshared(string)) {
         vorn_string* copy = vorn_string_alloc(length, false);
         memcpy(copy->val, string->val, kept);
+        copy->val[length] = 0;
         if (!vorn_string_is_interned(string)) string->header.refcount--;
         return copy;
     }
@@ -58,6 +59,7 @@ vorn_string* vorn_string_resize(vorn_string* string, size_t length)
     string = (vorn_string*)(string->header.type_info & VORN_PERSISTENT ? __vorn_realloc(string, size)
                                                                        : _erealloc2(string, size, VORN_STRING_HEAD + kept));
     string->len = length;
+    string->val[length] = 0;
     vorn_string_changed(string);
     return string;
 }

@@ -82,7 +82,7 @@ static inline void vorn_string_changed(vorn_string* string)
 static inline bool vorn_string_is_unshared(const vorn_string* string) { return !vorn_string_is_interned(string) && string->header.refcount == 1; }
 
 /* Gives the string a new length, in place if the block allows; separates a shared string, taking the caller's reference.
-   The bytes up to the smaller length stay; the caller writes the rest and the final NUL. */
+   The bytes up to the smaller length stay, and the final NUL is there; the caller writes what is new between them. */
 VORN_API vorn_string* vorn_string_resize(vorn_string* string, size_t length);
 /* Appends to a string that only the caller holds, growing in proportion, so that a loop of appends takes linear time.
    `bytes` may lie inside the string itself. */

@@ -152,7 +152,7 @@ struct vorn_array {
     vorn_refcounted header;
     uint8_t flags;
     uint8_t iterators_count;
-    uint16_t unused;
+    uint16_t leading_gap; /* see vorn_hash_leading_gap */
     uint32_t table_mask;
     vorn_bucket* buckets;
     uint32_t used;

@@ -58,6 +58,7 @@ void compile_destructuring(znode* result, vorn_ast* list, vorn_ast* value_ast)
         if (!compiling::is_place(value_ast) && !compiling::is_call(value_ast))
             vorn_error_noreturn(E_COMPILE_ERROR, "Cannot assign reference to non referencable value");
         vorn_compile_var(&value, value_ast, VORN_FETCH_WRITE, true);
+        if (compiling::is_call(value_ast)) emit::require_written_result(&value);
         // Also for a compiled variable: the list may assign to it.
         vorn_emit_op(&value, VORN_MAKE_REF, &value, nullptr);
     } else if (value_ast->kind == VORN_AST_VAR) {
@@ -103,12 +104,7 @@ void compile_list_element(vorn_ast* element, const znode* value, const znode* ke
     compiling::use_integer_dimension(opline, key);
     if (by_reference) vorn_emit_op(&fetched, VORN_MAKE_REF, &fetched, nullptr);
 
-    if (target->kind == VORN_AST_ARRAY)
-        vorn_compile_list_assign(nullptr, target, &fetched, target->attr);
-    else if (by_reference)
-        compiling::assign_reference(target, &fetched);
-    else
-        compiling::assign(target, &fetched);
+    compiling::assign_fetched(target, &fetched, by_reference);
 }
 
 /* --- `??=` */
@@ -168,15 +164,14 @@ void vorn_compile_assign_ref(znode* result, vorn_ast* ast)
     uint32_t offset = vorn_delayed_compile_begin();
     vorn_delayed_compile_var(&target, target_ast, VORN_FETCH_WRITE, true);
     vorn_compile_var(&source, source_ast, VORN_FETCH_WRITE, true);
+    bool from_call = compiling::is_call(source_ast);
+    if (from_call) emit::require_written_result(&source);
     // Fetching the target may change the array that the source lies in: hold on to the source itself.
     bool is_named_variable = target_ast->kind == VORN_AST_VAR && target_ast->child[0]->kind == VORN_AST_QVAL;
     if (!is_named_variable && source_ast->kind != VORN_AST_ZNODE && source.op_type != VORN_OPERAND_CV)
         vorn_emit_op(&source, VORN_MAKE_REF, &source, nullptr);
     vorn_op* fetch = vorn_delayed_compile_end(offset);
 
-    bool from_call = compiling::is_call(source_ast);
-    if (from_call && source.op_type != VORN_OPERAND_VAR)
-        vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use result of built-in function in write context");
     uint32_t flags = from_call ? VORN_VALUE_FROM_CALL : 0;
     if (fetch && (fetch->opcode == VORN_FETCH_OBJ_W || fetch->opcode == VORN_FETCH_STATIC_PROP_W)) {
         fetch->opcode = fetch->opcode == VORN_FETCH_OBJ_W ? VORN_ASSIGN_OBJ_REF : VORN_ASSIGN_STATIC_PROP_REF;
@@ -288,14 +283,20 @@ void vorn_compile_list_assign(znode* result, vorn_ast* list, znode* value, uint3
 
 void compiling::assign(vorn_ast* target, const znode* value)
 {
-    znode unused;
-    vorn_compile_expr(&unused, vorn_ast_create_2(VORN_AST_ASSIGN, target, vorn_ast_create_znode(value)));
-    vorn_emit_free(&unused);
+    compile_effect(vorn_ast_create_2(VORN_AST_ASSIGN, target, vorn_ast_create_znode(value)));
 }
 
 void compiling::assign_reference(vorn_ast* target, const znode* value)
 {
-    znode unused;
-    vorn_compile_expr(&unused, vorn_ast_create_2(VORN_AST_ASSIGN_REF, target, vorn_ast_create_znode(value)));
-    vorn_emit_free(&unused);
+    compile_effect(vorn_ast_create_2(VORN_AST_ASSIGN_REF, target, vorn_ast_create_znode(value)));
+}
+
+void compiling::assign_fetched(vorn_ast* target, znode* value, bool by_reference)
+{
+    if (target->kind == VORN_AST_ARRAY)
+        vorn_compile_list_assign(nullptr, target, value, target->attr);
+    else if (by_reference)
+        assign_reference(target, value);
+    else
+        assign(target, value);
 }

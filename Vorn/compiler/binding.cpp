@@ -30,7 +30,7 @@ void give_map_pointers(vorn_op_array* op_array)
 
 void vorn_init_function_pointers(vorn_op_array* op_array)
 {
-    if (compiler_globals.compiler_options & VORN_COMPILE_PRELOAD) {
+    if (compiling::has_option(VORN_COMPILE_PRELOAD)) {
         give_map_pointers(op_array);
         return;
     }
@@ -69,7 +69,7 @@ int do_bind_function(qval* key)
     if (!definition) vorn_report_redeclaration(existing ? existing->common.function_name : lc_name, existing, false);
 
     vorn_function* function = definition->func;
-    bool keep_definition = function->common.fn_flags & VORN_FN_IMMUTABLE && !(compiler_globals.compiler_options & VORN_COMPILE_PRELOAD);
+    bool keep_definition = function->common.fn_flags & VORN_FN_IMMUTABLE && !compiling::has_option(VORN_COMPILE_PRELOAD);
     bool bound = keep_definition ? vorn_hash_add_ptr(table, lc_name, function) != nullptr
                                  : vorn_hash_set_bucket_key(table, bucket_of(definition), lc_name) != nullptr;
     if (!bound) vorn_report_redeclaration(function->common.function_name, existing, false);
@@ -146,7 +146,7 @@ void vorn_initialize_class_data(vorn_class_entry* ce, bool nullify_handlers)
     ce->refcount = 1;
     ce->object_shape = 0;
     ce->ce_flags = VORN_CLASS_CONSTANTS_UPDATED;
-    if (compiler_globals.compiler_options & VORN_COMPILE_GUARDS) ce->ce_flags |= VORN_CLASS_USE_GUARDS;
+    if (compiling::has_option(VORN_COMPILE_GUARDS)) ce->ce_flags |= VORN_CLASS_USE_GUARDS;
 
     ce->default_properties_table = nullptr;
     ce->default_static_members_table = nullptr;

@@ -21,6 +21,15 @@ void set_method_name(vorn_op* opline, const znode* name)
     opline->result.num = emit::cache_slots(2);
 }
 
+void set_class_operand(vorn_operand* operand, uint8_t* type, const znode* class_node)
+{
+    *type = class_node->op_type;
+    if (class_node->op_type == VORN_OPERAND_CONST)
+        operand->constant = vorn_add_func_name_literal(class_node->u.constant.str);
+    else
+        *operand = class_node->u.op;
+}
+
 void check_method_name(const znode* name)
 {
     if (name->op_type == VORN_OPERAND_CONST && name->u.constant.type != QVAL_TYPE_STRING)
@@ -101,21 +110,67 @@ uint8_t compile_variable_argument(znode* value, const argument& sent)
     return VORN_SEND_FUNC_ARG;
 }
 
-void compile_argument(const argument& sent)
-{
+struct argument_value {
     znode value;
-    uint8_t opcode;
-    if (compiling::is_call(sent.ast)) {
-        vorn_compile_var(&value, sent.ast, VORN_FETCH_READ, false);
-        opcode = send_opcode_of_result(&value, sent);
-    } else if (compiling::is_place(sent.ast) && !vorn_ast_is_short_circuited(sent.ast)) {
-        opcode = compile_variable_argument(&value, sent);
-    } else {
-        vorn_compile_expr(&value, sent.ast);
-        opcode = send_opcode_of_result(&value, sent);
+    uint8_t send_opcode;
+};
+
+argument_value compile_argument_value(const argument& sent)
+{
+    argument_value result;
+    znode* value = &result.value;
+    if (compiling::is_place(sent.ast) && !compiling::is_call(sent.ast) && !vorn_ast_is_short_circuited(sent.ast)) {
+        result.send_opcode = compile_variable_argument(value, sent);
+        return result;
     }
-    set_argument_operand(vorn_emit_op(nullptr, opcode, &value, nullptr), sent);
+    if (compiling::is_call(sent.ast))
+        vorn_compile_var(value, sent.ast, VORN_FETCH_READ, false);
+    else
+        vorn_compile_expr(value, sent.ast);
+    result.send_opcode = send_opcode_of_result(value, sent);
+    return result;
 }
+
+void send(argument_value& computed, const argument& sent)
+{
+    set_argument_operand(vorn_emit_op(nullptr, computed.send_opcode, &computed.value, nullptr), sent);
+}
+
+/* --- Calls of native functions run faster with nothing between the instructions that prepare the call, send and call. So what has to be
+   computed is computed before, in the same order: a variable whose turn comes first is copied, lest the rest changes it. */
+
+class early_arguments {
+public:
+    early_arguments(vorn_ast* args_ast, const vorn_function* function)
+    {
+        const vorn_ast_list* list = vorn_ast_get_list(args_ast);
+        if (function->type != VORN_INTERNAL_FUNCTION || list->children > most) return;
+        uint32_t wanted = 0;
+        for (uint32_t i = 0; i < list->children; i++) {
+            vorn_ast* ast = list->child[i];
+            if (ast->kind == VORN_AST_UNPACK || ast->kind == VORN_AST_NAMED_ARG || vorn_arg_send_mode(function, i + 1)) return;
+            if (ast->kind != VORN_AST_QVAL && !is_simple_variable(ast)) wanted = i + 1;
+        }
+        for (; count < wanted; count++) {
+            values[count] = compile_argument_value({ list->child[count], nullptr, count + 1, function });
+            znode variable = values[count].value;
+            if (variable.op_type != VORN_OPERAND_CV || count + 1 == wanted) continue;
+            vorn_emit_op_tmp(&values[count].value, VORN_QM_ASSIGN, &variable, nullptr);
+            values[count].send_opcode = VORN_SEND_VAL;
+        }
+    }
+    argument_value* find(uint32_t position) { return position - 1 < count ? &values[position - 1] : nullptr; }
+
+private:
+    static constexpr uint32_t most = 3;
+    argument_value values[most];
+    uint32_t count = 0;
+
+    static bool is_simple_variable(const vorn_ast* ast)
+    {
+        return ast->kind == VORN_AST_VAR && ast->child[0]->kind == VORN_AST_QVAL && !vorn_is_this_fetch(ast);
+    }
+};
 
 /* --- Methods that are certain while compiling */
 
@@ -172,23 +227,8 @@ void emit_init_known_call(znode* lc_name) { vorn_emit_op(nullptr, VORN_INIT_FCAL
 
 /* --- Class operands */
 
-void compiling::set_class_op1(vorn_op* opline, const znode* class_node)
-{
-    opline->op1_type = class_node->op_type;
-    if (class_node->op_type == VORN_OPERAND_CONST)
-        opline->op1.constant = vorn_add_func_name_literal(class_node->u.constant.str);
-    else
-        opline->op1 = class_node->u.op;
-}
-
-void compiling::set_class_op2(vorn_op* opline, const znode* class_node)
-{
-    opline->op2_type = class_node->op_type;
-    if (class_node->op_type == VORN_OPERAND_CONST)
-        opline->op2.constant = vorn_add_func_name_literal(class_node->u.constant.str);
-    else
-        opline->op2 = class_node->u.op;
-}
+void compiling::set_class_op1(vorn_op* opline, const znode* class_node) { set_class_operand(&opline->op1, &opline->op1_type, class_node); }
+void compiling::set_class_op2(vorn_op* opline, const znode* class_node) { set_class_operand(&opline->op2, &opline->op2_type, class_node); }
 
 void vorn_compile_class_ref(znode* result, vorn_ast* name_ast, uint32_t fetch_flags)
 {
@@ -218,7 +258,7 @@ void vorn_compile_class_ref(znode* result, vorn_ast* name_ast, uint32_t fetch_fl
 
 /* --- Argument lists */
 
-uint32_t vorn_compile_args(vorn_ast* ast, vorn_function* function, bool* may_have_extra_named_args)
+static uint32_t compile_arguments(vorn_ast* ast, vorn_function* function, bool* may_have_extra_named_args, early_arguments* early)
 {
     bool unpacked = false, named = false, may_have_gaps = false;
     uint32_t count = 0;
@@ -255,17 +295,28 @@ uint32_t vorn_compile_args(vorn_ast* ast, vorn_function* function, bool* may_hav
             if (named) vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use positional argument after named argument");
             count++;
         }
-        compile_argument(sent);
+        if (argument_value* computed = early ? early->find(sent.position) : nullptr) {
+            send(*computed, sent);
+            continue;
+        }
+        argument_value computed = compile_argument_value(sent);
+        send(computed, sent);
     }
     if (may_have_gaps) vorn_emit_op(nullptr, VORN_CHECK_UNDEF_ARGS, nullptr, nullptr);
     return count;
 }
 
-void vorn_compile_call_common(znode* result, vorn_ast* args_ast, vorn_function* function)
+uint32_t vorn_compile_args(vorn_ast* ast, vorn_function* function, bool* may_have_extra_named_args)
+{
+    return compile_arguments(ast, function, may_have_extra_named_args, nullptr);
+}
+
+/// The instruction that prepares the call is the last one so far.
+static void compile_prepared_call(znode* result, vorn_ast* args_ast, vorn_function* function, early_arguments* early)
 {
     uint32_t init = emit::next_number() - 1;
     bool may_have_extra_named_args;
-    uint32_t count = vorn_compile_args(args_ast, function, &may_have_extra_named_args);
+    uint32_t count = compile_arguments(args_ast, function, &may_have_extra_named_args, early);
     vorn_emit_ext_fcall_begin();
 
     vorn_op* opline = emit::at(init);
@@ -274,6 +325,11 @@ void vorn_compile_call_common(znode* result, vorn_ast* args_ast, vorn_function* 
     opline = vorn_emit_op(result, vorn_get_call_op(opline, function), nullptr, nullptr);
     if (may_have_extra_named_args) opline->extended_value = 1;
     vorn_emit_ext_fcall_end();
+}
+
+void vorn_compile_call_common(znode* result, vorn_ast* args_ast, vorn_function* function)
+{
+    compile_prepared_call(result, args_ast, function, nullptr);
 }
 
 /* --- Functions */
@@ -358,12 +414,13 @@ void vorn_compile_call(znode* result, vorn_ast* ast, uint32_t)
     }
     qval_release_plain(&name.u.constant);
     if (vorn_string_equals_literal(lc_name, "assert")) return vorn_compile_assert(result, args_ast, lc_name, function);
-    bool may_replace = function->type == VORN_INTERNAL_FUNCTION && !(compiler_globals.compiler_options & VORN_COMPILE_NO_BUILTINS);
+    bool may_replace = function->type == VORN_INTERNAL_FUNCTION && !compiling::has_option(VORN_COMPILE_NO_BUILTINS);
     if (may_replace && vorn_try_compile_special_func(result, lc_name, args_ast, function) == 0) return vorn_string_release(lc_name);
 
     emit::set_constant_string(&name, lc_name);
+    early_arguments early(args_ast, function);
     emit_init_known_call(&name);
-    vorn_compile_call_common(result, args_ast, function);
+    compile_prepared_call(result, args_ast, function, &early);
 }
 
 /* --- Methods */

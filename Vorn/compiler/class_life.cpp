@@ -37,14 +37,6 @@ void release_constants(vorn_class_entry* ce, bool persistent)
     vorn_hash_destroy(&ce->constants_table);
 }
 
-void release_names(vorn_class_name* names, uint32_t count)
-{
-    for (uint32_t i = 0; i < count; i++) {
-        vorn_string_release(names[i].name);
-        vorn_string_release(names[i].lc_name);
-    }
-}
-
 void release_method_reference(vorn_trait_method_reference& reference)
 {
     release_if_set(reference.method_name);
@@ -53,10 +45,7 @@ void release_method_reference(vorn_trait_method_reference& reference)
 
 void release_trait_uses(vorn_class_entry* ce)
 {
-    if (ce->num_traits) {
-        release_names(ce->trait_names, ce->num_traits);
-        _efree(ce->trait_names);
-    }
+    release_class_names(ce->trait_names, ce->num_traits);
     if (ce->trait_aliases) {
         for (vorn_trait_alias** alias = ce->trait_aliases; *alias; alias++) {
             release_method_reference((*alias)->trait_method);
@@ -101,10 +90,10 @@ void destroy_user_class(vorn_class_entry* ce)
     vorn_hash_destroy(&ce->function_table);
     release_constants(ce, false);
 
-    if (ce->num_interfaces) {
-        if (!(ce->ce_flags & VORN_CLASS_RESOLVED_INTERFACES)) release_names(ce->interface_names, ce->num_interfaces);
+    if (!(ce->ce_flags & VORN_CLASS_RESOLVED_INTERFACES))
+        release_interface_names(ce);
+    else if (ce->num_interfaces)
         _efree(ce->interfaces);
-    }
     vorn_string_release(ce->info.user.filename);
     release_if_set(ce->info.user.doc_comment);
     release_attributes(ce->attributes);

@@ -11,25 +11,19 @@
 #include "Vorn/api/properties.h"
 #include "Vorn/base/smart_str.h"
 #include "Vorn/compiler/compile.h"
+#include "Vorn/compiler/release.h"
 #include "Vorn/objects/attributes.h"
 #include "Vorn/objects/inheritance.h"
 #include "Vorn/objects/interfaces.h"
 
 namespace {
 
-bool has_option(uint32_t option) { return compiler_globals.compiler_options & option; }
+using compiling::has_option;
 
 vorn_class_name resolve_pair(vorn_ast* ast, const char* what)
 {
     vorn_string* name = vorn_new_interned_string(vorn_resolve_const_class_name_reference(ast, what));
     return { name, vorn_new_interned_string(vorn_string_tolower(name)) };
-}
-
-vorn_string* intern_name(vorn_ast* ast)
-{
-    qval* name = vorn_ast_get_qval(ast);
-    qval_set_string(name, vorn_new_interned_string(name->str));
-    return name->str;
 }
 
 vorn_string* held_text(vorn_ast* ast) { return ast ? vorn_string_hold(vorn_ast_get_str(ast)) : nullptr; }
@@ -87,16 +81,26 @@ bool may_extend_now(const vorn_class_entry* parent, const vorn_class_entry* ce)
     return !has_option(VORN_COMPILE_IGNORE_OTHER_FILES) || parent->info.user.filename == ce->info.user.filename;
 }
 
+bool extend_now(vorn_class_entry* ce, vorn_string* lc_name, const vorn_ast_decl* decl)
+{
+    vorn_class_entry* parent = vorn_lookup_class_ex(ce->parent_name, nullptr, VORN_FETCH_CLASS_NO_AUTOLOAD);
+    if (!parent || !may_extend_now(parent, ce)) return false;
+    compiler_globals.compiled_lineno = decl->end_lineno;
+    // Early binding gives the interface back by itself.
+    bool is_stringable = ce->num_interfaces;
+    release_interface_names(ce);
+    if (vorn_try_early_binding(ce, parent, lc_name, nullptr)) return true;
+    if (is_stringable) vorn_add_stringable_interface(ce);
+    return false;
+}
+
 bool bind_now(vorn_class_entry* ce, vorn_string* lc_name, const vorn_ast_decl* decl)
 {
-    if (ce->num_interfaces || ce->num_traits || has_option(VORN_COMPILE_WITHOUT_BINDING)) return false;
-    if (ce->parent_name) {
-        vorn_class_entry* parent = vorn_lookup_class_ex(ce->parent_name, nullptr, VORN_FETCH_CLASS_NO_AUTOLOAD);
-        if (!parent || !may_extend_now(parent, ce)) return false;
-        compiler_globals.compiled_lineno = decl->end_lineno;
-        return vorn_try_early_binding(ce, parent, lc_name, nullptr);
-    }
+    // Being Stringable because of a __toString is nothing to wait for: only interfaces that the declaration names are.
+    if (decl->child[1] || ce->num_traits || has_option(VORN_COMPILE_WITHOUT_BINDING)) return false;
+    if (ce->parent_name) return extend_now(ce, lc_name, decl);
     if (!vorn_hash_add_ptr(compiler_globals.class_table, lc_name, ce)) return false;
+    if (ce->num_interfaces) return vorn_do_link_class(ce, nullptr);
     vorn_build_property_slot_table(ce);
     ce->ce_flags |= VORN_CLASS_LINKED;
     return true;
@@ -246,7 +250,7 @@ void vorn_compile_prop_decl(vorn_ast* ast, vorn_ast* type_ast, uint32_t flags, v
     if (ce->ce_flags & VORN_CLASS_INTERFACE) vorn_error_noreturn(E_COMPILE_ERROR, "Interfaces may not include member variables");
     if (flags & VORN_ACC_ABSTRACT) vorn_error_noreturn(E_COMPILE_ERROR, "Properties cannot be declared abstract");
     for (vorn_ast* element : vorn_ast_list_children(ast)) {
-        vorn_string* name = intern_name(element->child[0]);
+        vorn_string* name = compiling::intern_name(element->child[0]);
         vorn_type type = compile_property_type(type_ast, ce, name);
         if (flags & VORN_ACC_FINAL)
             refuse_member("Cannot declare property %s::$%s final, the final modifier is allowed only for methods and classes", ce, name);
@@ -273,7 +277,7 @@ void vorn_compile_class_const_decl(vorn_ast* ast, uint32_t flags, vorn_ast* attr
     vorn_class_entry* ce = compiler_globals.active_class_entry;
     if (ce->ce_flags & VORN_CLASS_TRAIT) vorn_error_noreturn(E_COMPILE_ERROR, "Traits cannot have constants");
     for (vorn_ast* element : vorn_ast_list_children(ast)) {
-        vorn_string* name = intern_name(element->child[0]);
+        vorn_string* name = compiling::intern_name(element->child[0]);
         vorn_check_invalid_modifier(flags, "constant");
         qval value;
         vorn_const_expr_to_qval(&value, &element->child[1]);

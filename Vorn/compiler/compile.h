@@ -294,9 +294,14 @@ void set_result(vorn_op* opline, const znode* node);
 /* Gives an instruction a new temporary as result. */
 void make_tmp_result(znode* node, vorn_op* opline);
 
+/* The result of a call that something is written to, or that a reference is taken of. A built-in function that became an
+   instruction or a constant leaves no variable for that. */
+void require_written_result(const znode* result);
+
 uint32_t jump(uint32_t target = 0);
 uint32_t jump_if(uint8_t opcode, const znode* condition, uint32_t target = 0);
 /* Whichever operand holds the target of the jump instruction `number`. */
+uint32_t jump_target(uint32_t number);
 void set_jump_target(uint32_t number, uint32_t target);
 inline void set_jump_target_to_next(uint32_t number) { set_jump_target(number, next_number()); }
 

@@ -5,6 +5,7 @@
    and computed on first use.
    Chains such as 'a' . B . 'c' … lean to the left and can be thousands of links long: they are walked, never recursed into. */
 #include "Vorn/api/errors.h"
+#include "Vorn/base/nesting.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/compiler/compile.h"
 
@@ -32,11 +33,6 @@ void replace_by_child(vorn_ast** slot, uint32_t index)
 
 /* --- Operators with two operands */
 
-bool is_left_leaning(uint32_t kind)
-{
-    return kind == VORN_AST_BINARY_OP || kind == VORN_AST_GREATER || kind == VORN_AST_GREATER_EQUAL || kind == VORN_AST_AND || kind == VORN_AST_OR;
-}
-
 /* Computes the node from its folded children; false when it has to stay. */
 bool evaluate_operator(qval* result, vorn_ast* ast)
 {
@@ -62,7 +58,7 @@ bool evaluate_operator(qval* result, vorn_ast* ast)
 void fold_operators(vorn_ast** slot)
 {
     uint32_t length = 0;
-    for (vorn_ast* ast = *slot; is_left_leaning(ast->kind); ast = ast->child[0]) length++;
+    for (vorn_ast* ast = *slot; compiling::is_left_leaning(ast->kind); ast = ast->child[0]) length++;
     auto** chain = (vorn_ast***)vorn_arena_alloc(&compiler_globals.ast_arena, length * sizeof(vorn_ast**));
     for (uint32_t i = 0; i < length; i++, slot = &(*slot)->child[0]) chain[i] = slot;
 
@@ -405,10 +401,11 @@ bool vorn_try_ct_eval_array(qval* result, vorn_ast* ast)
 
 void vorn_eval_const_expr(vorn_ast** ast_ptr)
 {
+    vorn_check_nesting();
     vorn_ast* ast = *ast_ptr;
     qval result;
     if (!ast || ast->kind == VORN_AST_QVAL) return;
-    if (is_left_leaning(ast->kind)) return fold_operators(ast_ptr);
+    if (compiling::is_left_leaning(ast->kind)) return fold_operators(ast_ptr);
     switch (ast->kind) {
     case VORN_AST_MAGIC_CONST:
         if (vorn_try_ct_eval_magic_const(&result, ast->attr, ast->lineno)) replace_by_value(ast_ptr, &result);

@@ -169,12 +169,13 @@ struct checker {
 
     void check()
     {
+        const void* invalid_handler = vorn_opcode_handlers[vorn_handlers_count - 1];
         for (uint32_t i = 0; i < op_array->last; i++) {
             const vorn_op* opline = &op_array->opcodes[i];
             check_operand(opline, opline->op1, opline->op1_type);
             check_operand(opline, opline->op2, opline->op2_type);
             check_operand(opline, opline->result, opline->result_type);
-            if (opline->opcode != VORN_OP_DATA && opline->handler == vorn_opcode_handlers[opcode_slots::null_slot]) fail(i, "no handler for such operands");
+            if (opline->handler == invalid_handler && opline->opcode != VORN_OP_DATA) fail(i, "no handler for such operands");
             int jumps = jumps_of(opline);
             if (jumps & jump_in_op1) check_jump(opline, opline->op1.offset);
             if (jumps & jump_in_op2) check_jump(opline, opline->op2.offset);

@@ -118,12 +118,6 @@ void free_var(znode* node)
     }
 }
 
-bool is_call(const vorn_ast* ast)
-{
-    return ast->kind == VORN_AST_CALL || ast->kind == VORN_AST_METHOD_CALL || ast->kind == VORN_AST_NULLSAFE_METHOD_CALL
-        || ast->kind == VORN_AST_STATIC_CALL;
-}
-
 } // namespace
 
 /* --- Instructions and operands */
@@ -153,6 +147,11 @@ vorn_op* vorn_emit_op_tmp(znode* result, uint8_t opcode, const znode* op1, const
 
 namespace emit {
 
+void require_written_result(const znode* result)
+{
+    if (result->op_type != VORN_OPERAND_VAR) vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use result of built-in function in write context");
+}
+
 void set_op1(vorn_op* opline, const znode* node) { set_operand(&opline->op1, &opline->op1_type, node); }
 void set_op2(vorn_op* opline, const znode* node) { set_operand(&opline->op2, &opline->op2_type, node); }
 void set_result(vorn_op* opline, const znode* node) { set_operand(&opline->result, &opline->result_type, node); }
@@ -170,14 +169,13 @@ uint32_t jump_if(uint8_t opcode, const znode* condition, uint32_t target)
     vorn_emit_op(nullptr, opcode, condition, nullptr)->op2.opline_num = target;
     return number;
 }
-void set_jump_target(uint32_t number, uint32_t target)
+static uint32_t* target_of(uint32_t number)
 {
     vorn_op* opline = at(number);
-    if (opline->opcode == VORN_JMP)
-        opline->op1.opline_num = target;
-    else
-        opline->op2.opline_num = target;
+    return &(opline->opcode == VORN_JMP ? opline->op1 : opline->op2).opline_num;
 }
+uint32_t jump_target(uint32_t number) { return *target_of(number); }
+void set_jump_target(uint32_t number, uint32_t target) { *target_of(number) = target; }
 
 } // namespace emit
 
@@ -314,8 +312,8 @@ void vorn_emit_free(znode* node)
 
 void vorn_emit_separate_if_call(const znode* result, vorn_ast* ast, uint32_t fetch_type)
 {
-    if (fetch_type == VORN_FETCH_READ || fetch_type == VORN_FETCH_ISSET || !is_call(ast)) return;
-    if (result->op_type != VORN_OPERAND_VAR) vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use result of built-in function in write context");
+    if (fetch_type == VORN_FETCH_READ || fetch_type == VORN_FETCH_ISSET || !compiling::is_call(ast)) return;
+    emit::require_written_result(result);
     vorn_op* opline = vorn_emit_op(nullptr, VORN_SEPARATE, result, nullptr);
     emit::set_result(opline, result);
 }
@@ -325,15 +323,15 @@ void vorn_emit_separate_if_call(const znode* result, vorn_ast* ast, uint32_t fet
 void vorn_emit_ext_stmt_always(void) { vorn_emit_next_op()->opcode = VORN_EXT_STMT; }
 void vorn_emit_ext_stmt(void)
 {
-    if (compiler_globals.compiler_options & VORN_COMPILE_EXTENDED_STMT) vorn_emit_ext_stmt_always();
+    if (compiling::has_option(VORN_COMPILE_EXTENDED_STMT)) vorn_emit_ext_stmt_always();
 }
 void vorn_emit_ext_fcall_begin(void)
 {
-    if (compiler_globals.compiler_options & VORN_COMPILE_EXTENDED_FCALL) vorn_emit_next_op()->opcode = VORN_EXT_FCALL_BEGIN;
+    if (compiling::has_option(VORN_COMPILE_EXTENDED_FCALL)) vorn_emit_next_op()->opcode = VORN_EXT_FCALL_BEGIN;
 }
 void vorn_emit_ext_fcall_end(void)
 {
-    if (compiler_globals.compiler_options & VORN_COMPILE_EXTENDED_FCALL) vorn_emit_next_op()->opcode = VORN_EXT_FCALL_END;
+    if (compiling::has_option(VORN_COMPILE_EXTENDED_FCALL)) vorn_emit_next_op()->opcode = VORN_EXT_FCALL_END;
 }
 
 /* --- Returning */

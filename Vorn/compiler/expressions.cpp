@@ -5,6 +5,7 @@
    Chains such as $a . $b . $c … lean to the left and can be thousands of links long: they are walked, never recursed into. */
 #include "Vorn/api/errors.h"
 #include "Vorn/api/parse.h"
+#include "Vorn/base/nesting.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/compiler/compile.h"
 
@@ -58,11 +59,6 @@ void compile_memoized(znode* result, vorn_ast* ast)
 }
 
 /* --- Operators with two operands */
-
-bool is_left_leaning(uint32_t kind)
-{
-    return kind == VORN_AST_BINARY_OP || kind == VORN_AST_GREATER || kind == VORN_AST_GREATER_EQUAL || kind == VORN_AST_AND || kind == VORN_AST_OR;
-}
 
 /* $x == true, $x === null and their relatives need only a look at one operand. */
 bool compile_comparison_with_constant(znode* result, uint32_t opcode, znode* operand, const znode* constant)
@@ -168,7 +164,7 @@ void compile_operators(znode* result, vorn_ast* ast)
 {
     uint32_t length = 0;
     vorn_ast* leaf = ast;
-    for (; is_left_leaning(leaf->kind); leaf = leaf->child[0]) length++;
+    for (; compiling::is_left_leaning(leaf->kind); leaf = leaf->child[0]) length++;
     vorn_ast* few[8];
     vorn_ast** chain = length <= 8 ? few : (vorn_ast**)vorn_arena_alloc(&compiler_globals.ast_arena, length * sizeof(vorn_ast*));
     for (uint32_t i = 0; i < length; i++, ast = ast->child[0]) chain[i] = ast;
@@ -264,18 +260,18 @@ void compile_conditional(znode* result, vorn_ast* ast)
     if (condition_ast->kind == VORN_AST_CONDITIONAL && condition_ast->attr != VORN_CONDITIONAL_PARENTHESISED && (condition_ast->child[1] || true_ast))
         reject_nested_conditional(condition_ast->child[1], true_ast);
 
-    znode condition;
-    vorn_compile_expr(&condition, condition_ast);
     uint32_t past_branch;
     if (true_ast) {
-        compiling::mark_smart_branch(&condition, VORN_SMART_BRANCH_JMPZ);
-        uint32_t to_false = emit::jump_if(VORN_JMPZ, &condition);
+        compiling::open_jumps to_false;
+        compiling::jump_when(condition_ast, false, &to_false);
         znode value;
         vorn_compile_expr(&value, true_ast);
         vorn_emit_op_tmp(result, VORN_QM_ASSIGN, &value, nullptr);
         past_branch = emit::jump();
-        emit::set_jump_target_to_next(to_false);
+        to_false.lead_here();
     } else {
+        znode condition;
+        vorn_compile_expr(&condition, condition_ast);
         past_branch = emit::next_number();
         vorn_emit_op_tmp(result, VORN_JMP_SET, &condition, nullptr);
     }
@@ -674,6 +670,7 @@ void compile_by_kind(znode* result, vorn_ast* ast)
 
 void vorn_compile_expr(znode* result, vorn_ast* ast)
 {
+    vorn_check_nesting();
     uint32_t checkpoint = vorn_short_circuiting_checkpoint();
     compiler_globals.compiled_lineno = vorn_ast_get_lineno(ast);
     if (compiler_globals.memoize_mode != compiling::memoize_none)
@@ -681,6 +678,13 @@ void vorn_compile_expr(znode* result, vorn_ast* ast)
     else
         compile_by_kind(result, ast);
     vorn_short_circuiting_commit(checkpoint, result, ast);
+}
+
+void compiling::compile_effect(vorn_ast* ast)
+{
+    znode unused;
+    vorn_compile_expr(&unused, ast);
+    vorn_emit_free(&unused);
 }
 
 void compiling::throw_expression(znode* result, vorn_ast* ast)

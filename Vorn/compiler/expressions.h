@@ -24,8 +24,6 @@ enum { VORN_TEST_EMPTY = 1 };
 
 VORN_API void vorn_compile_expr(znode* result, vorn_ast* ast);
 VORN_API void vorn_compile_match(znode* result, vorn_ast* ast);
-/* The comma lists of `for`: the last operand, or true for an empty list. */
-VORN_API void vorn_compile_expr_list(znode* result, vorn_ast* ast);
 
 /* --- Constant expressions (constant_expressions.cpp) */
 
@@ -115,9 +113,17 @@ bool fold_class_constant(qval* result, vorn_ast* class_ast, vorn_string* name);
 /* compiler_globals.memoize_mode: `??=` compiles its target twice and its parts once. */
 enum memoize_mode { memoize_none = 0, memoize_compile = 1, memoize_reuse = 2 };
 
+inline bool has_option(uint32_t option) { return compiler_globals.compiler_options & option; }
+
+/* Operators whose chains lean to the left: walk them down the first child, never recurse into it. */
+bool is_left_leaning(uint32_t kind);
+
 /* What a tree in the place of a variable is. */
 bool is_call(const vorn_ast* ast);
 bool is_place(const vorn_ast* ast); /* a variable, element or property: something with a cell of its own */
+
+/* The text of a name node, interned in place. */
+vorn_string* intern_name(vorn_ast* ast);
 
 /* Class operands as vorn_compile_class_ref returns them; a name becomes a pair of literals. */
 void set_class_op1(vorn_op* opline, const znode* class_node);
@@ -135,8 +141,26 @@ void referenced_var(znode* result, vorn_ast* ast);
 bool has_this();
 /* $this as the object of a property or method. */
 void this_object(znode* result);
+/* An expression whose value nobody wants. */
+void compile_effect(vorn_ast* ast);
 /* result may be null: nobody wants the value of `throw`. */
 void throw_expression(znode* result, vorn_ast* ast);
+
+/* Jumps that are to lead to one place, which is not known yet. Until it is, each names the one before it as its target. */
+class open_jumps {
+public:
+    void add(uint32_t jump);
+    void lead_to(uint32_t target);
+    void lead_here();
+
+private:
+    static constexpr uint32_t none = UINT32_MAX;
+    uint32_t last = none;
+};
+/* Code that jumps when the truth of the condition is `when`, and goes on behind itself when not. (conditions.cpp) */
+void jump_when(vorn_ast* condition, bool when, open_jumps* jumps);
+/* Whether the expression is true or false by its form, and nothing else. */
+bool gives_truth(const vorn_ast* ast);
 
 /* A temporary that a comparison has just written feeds the jump that follows: marks the comparison so that both can run as
    one. `branch` is VORN_SMART_BRANCH_JMPZ or _JMPNZ. */
@@ -145,6 +169,8 @@ void mark_smart_branch(const znode* condition, uint8_t branch);
 /* `target = value` and `target =& value` for an operand that is compiled already; the result is dropped. */
 void assign(vorn_ast* target, const znode* value);
 void assign_reference(vorn_ast* target, const znode* value);
+/* The same for what a list or foreach has fetched, which can be another list's. */
+void assign_fetched(vorn_ast* target, znode* value, bool by_reference);
 
 /* A loop or switch, in which break and continue find their targets. `free_opcode` releases its iterator or subject when it is
    left early; VORN_NOP when there is none. */

@@ -10,7 +10,7 @@
 
 namespace {
 
-bool has_option(uint32_t option) { return compiler_globals.compiler_options & option; }
+using compiling::has_option;
 
 void set_name(qval* result, vorn_string* name)
 {
@@ -41,14 +41,19 @@ void set_directory(qval* result)
     qval_set_string(result, directory);
 }
 
+/* A default inside a class that a function declares belongs to no function. */
 void set_method_name(qval* result)
 {
     const vorn_op_array* function = compiler_globals.active_op_array;
     const vorn_class_entry* ce = compiler_globals.active_class_entry;
-    if (function && function->function_name && ce && function->scope && !(function->fn_flags & VORN_FN_CLOSURE))
+    if (!function || !function->function_name)
+        qval_set_empty_string(result);
+    else if (!ce || function->fn_flags & VORN_FN_CLOSURE)
+        set_name(result, function->function_name);
+    else if (function->scope == ce)
         qval_set_string(result, vorn_create_member_string(ce->name, function->function_name));
     else
-        set_name(result, function ? function->function_name : nullptr);
+        qval_set_empty_string(result);
 }
 
 /* Constants of modules never change; those of scripts may differ when a cached script runs again. */

@@ -156,16 +156,16 @@ typedef struct vorn_try_catch_element {
 enum { VORN_INTERNAL_FUNCTION = 1, VORN_USER_FUNCTION = 2, VORN_EVAL_CODE = 4 };
 
 /* The head that user and internal functions share. */
-#define VORN_FUNCTION_HEAD(arg_info_type)                                                                                 \
+#define VORN_FUNCTION_HEAD(arg_info_type)                                                                                \
     uint8_t type; /* VORN_INTERNAL_FUNCTION, else user code; test `type != VORN_INTERNAL_FUNCTION`, eval'd code has 4 */ \
-    uint8_t arg_flags[3]; /* send modes of the first 12 parameters, two bits each */                                      \
-    uint32_t fn_flags;                                                                                                    \
-    vorn_string* function_name;                                                                                           \
-    vorn_class_entry* scope;                                                                                              \
-    vorn_function* prototype;                                                                                             \
-    uint32_t num_args; /* without the variadic one */                                                                     \
-    uint32_t required_num_args;                                                                                           \
-    arg_info_type* arg_info;                                                                                              \
+    uint8_t arg_flags[3]; /* send modes of the first 12 parameters, two bits each */                                     \
+    uint32_t fn_flags;                                                                                                   \
+    vorn_string* function_name;                                                                                          \
+    vorn_class_entry* scope;                                                                                             \
+    vorn_function* prototype;                                                                                            \
+    uint32_t num_args; /* without the variadic one */                                                                    \
+    uint32_t required_num_args;                                                                                          \
+    arg_info_type* arg_info;                                                                                             \
     vorn_array* attributes
 
 struct vorn_op_array {

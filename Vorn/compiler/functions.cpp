@@ -30,7 +30,6 @@ uint32_t class_count(vorn_type type)
 
 struct parameter {
     vorn_ast* type;
-    vorn_ast* name_ast;
     vorn_ast** default_value;
     vorn_ast* attributes;
     vorn_ast* doc_comment;
@@ -40,17 +39,14 @@ struct parameter {
 
     explicit parameter(vorn_ast* ast)
         : type(ast->child[0])
-        , name_ast(ast->child[1])
         , default_value(&ast->child[2])
         , attributes(ast->child[3])
         , doc_comment(ast->child[4])
         , by_reference(ast->attr & VORN_PARAM_REFERENCE)
         , variadic(ast->attr & VORN_PARAM_VARIADIC)
         , visibility(ast->attr & VORN_ACC_VISIBILITY)
+        , name(compiling::intern_name(ast->child[1]))
     {
-        qval* text = vorn_ast_get_qval(name_ast);
-        qval_set_string(text, vorn_new_interned_string(text->str));
-        name = text->str;
     }
 };
 
@@ -213,11 +209,10 @@ void bind_lexical(const znode* closure, vorn_op_array* op_array, vorn_string* na
 void bind_uses(const znode* closure, vorn_op_array* op_array, vorn_ast* uses)
 {
     for (vorn_ast* use : vorn_ast_list_children(uses)) {
-        qval* text = vorn_ast_get_qval(use);
-        qval_set_string(text, vorn_new_interned_string(text->str));
-        if (vorn_string_equals_literal(text->str, "this")) vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use $this as lexical variable");
-        if (vorn_is_auto_global(text->str)) vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use auto-global as lexical variable");
-        bind_lexical(closure, op_array, text->str, use->attr ? VORN_BIND_BY_REFERENCE : 0);
+        vorn_string* name = compiling::intern_name(use);
+        if (vorn_string_equals_literal(name, "this")) vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use $this as lexical variable");
+        if (vorn_is_auto_global(name)) vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use auto-global as lexical variable");
+        bind_lexical(closure, op_array, name, use->attr ? VORN_BIND_BY_REFERENCE : 0);
     }
 }
 
@@ -306,7 +301,7 @@ vorn_op_array* new_op_array(const vorn_ast_decl* decl)
     auto* op_array = (vorn_op_array*)vorn_arena_alloc(&compiler_globals.arena, sizeof(vorn_op_array));
     init_op_array(op_array, VORN_USER_FUNCTION, 64);
     vorn_init_function_pointers(op_array);
-    if (compiler_globals.compiler_options & VORN_COMPILE_PRELOAD) op_array->fn_flags |= VORN_FN_IMMUTABLE;
+    if (compiling::has_option(VORN_COMPILE_PRELOAD)) op_array->fn_flags |= VORN_FN_IMMUTABLE;
     op_array->fn_flags |= (compiler_globals.active_op_array->fn_flags & VORN_FN_STRICT_TYPES) | decl->flags;
     op_array->line_start = decl->start_lineno;
     op_array->line_end = decl->end_lineno;

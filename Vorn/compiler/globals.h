@@ -112,5 +112,5 @@ static inline void* vorn_map_ptr_resolve(const void* map_ptr)
 {
     return (uintptr_t)map_ptr & 1 ? (char*)compiler_globals.map_ptr_base + (uintptr_t)map_ptr : (void*)map_ptr;
 }
-#define vorn_map_ptr_get(map_ptr) (*(__typeof__(map_ptr))vorn_map_ptr_resolve(map_ptr))
-#define vorn_map_ptr_set(map_ptr, value) (*(__typeof__(map_ptr))vorn_map_ptr_resolve(map_ptr) = (value))
+#define vorn_map_ptr_get(map_ptr) (*(__typeof__(&*(map_ptr)))vorn_map_ptr_resolve(map_ptr))
+#define vorn_map_ptr_set(map_ptr, value) (*(__typeof__(&*(map_ptr)))vorn_map_ptr_resolve(map_ptr) = (value))

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Vorn/base/hash.h"
+#include "Vorn/objects/object.h"
 
 inline void release_if_set(vorn_string* string)
 {
@@ -14,4 +15,22 @@ inline void release_attributes(vorn_array* attributes)
     bool persistent = attributes->header.type_info & VORN_PERSISTENT;
     vorn_hash_destroy(attributes);
     vorn_pefree(attributes, persistent);
+}
+
+/* The names of interfaces or traits, and their list. */
+inline void release_class_names(vorn_class_name* names, uint32_t count)
+{
+    for (uint32_t i = 0; i < count; i++) {
+        vorn_string_release(names[i].name);
+        vorn_string_release(names[i].lc_name);
+    }
+    if (names) _efree(names);
+}
+
+/* Of a class that is not linked yet. */
+inline void release_interface_names(vorn_class_entry* ce)
+{
+    release_class_names(ce->interface_names, ce->num_interfaces);
+    ce->interface_names = nullptr;
+    ce->num_interfaces = 0;
 }

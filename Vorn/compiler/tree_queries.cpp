@@ -11,14 +11,38 @@ qval* constant_variable_name(vorn_ast* ast)
     return ast->kind == VORN_AST_VAR && ast->child[0]->kind == VORN_AST_QVAL ? vorn_ast_get_qval(ast->child[0]) : nullptr;
 }
 
-void add_use(vorn_closure_info* info, qval* name)
-{
-    // Interned, because an undefined capture leaves its key to no destructor.
-    qval_set_string(name, vorn_new_interned_string(name->str));
-    vorn_hash_add_empty_element(&info->uses, name->str);
-}
+/* Interned, because an undefined capture leaves its key to no destructor. */
+void add_use(vorn_closure_info* info, vorn_ast* name) { vorn_hash_add_empty_element(&info->uses, compiling::intern_name(name)); }
 
 } // namespace
+
+vorn_string* compiling::intern_name(vorn_ast* ast)
+{
+    qval* name = vorn_ast_get_qval(ast);
+    qval_set_string(name, vorn_new_interned_string(name->str));
+    return name->str;
+}
+
+bool compiling::is_left_leaning(uint32_t kind)
+{
+    return kind == VORN_AST_BINARY_OP || kind == VORN_AST_GREATER || kind == VORN_AST_GREATER_EQUAL || kind == VORN_AST_AND || kind == VORN_AST_OR;
+}
+
+bool compiling::gives_truth(const vorn_ast* ast)
+{
+    switch (ast->kind) {
+    case VORN_AST_GREATER:
+    case VORN_AST_GREATER_EQUAL:
+    case VORN_AST_AND:
+    case VORN_AST_OR:
+    case VORN_AST_ISSET:
+    case VORN_AST_EMPTY:
+    case VORN_AST_INSTANCEOF: return true;
+    case VORN_AST_UNARY_OP: return ast->attr == VORN_BOOL_NOT;
+    case VORN_AST_BINARY_OP: return ast->attr >= VORN_BOOL_XOR && ast->attr <= VORN_IS_SMALLER_OR_EQUAL;
+    default: return false;
+    }
+}
 
 bool vorn_ast_is_short_circuited(const vorn_ast* ast)
 {
@@ -79,7 +103,7 @@ void vorn_find_implicit_binds(vorn_closure_info* info, vorn_ast* ast)
     while (ast) {
         if (qval* name = constant_variable_name(ast)) {
             if (name->type == QVAL_TYPE_STRING && !vorn_is_auto_global(name->str) && !vorn_string_equals_literal(name->str, "this"))
-                add_use(info, name);
+                add_use(info, ast->child[0]);
             return;
         }
         if (ast->kind == VORN_AST_VAR) info->varvars_used = true;
@@ -87,7 +111,7 @@ void vorn_find_implicit_binds(vorn_closure_info* info, vorn_ast* ast)
         if (ast->kind == VORN_AST_CLOSURE) {
             // A closure takes only what its own list names.
             if (vorn_ast* uses = vorn_ast_get_decl(ast)->child[1])
-                for (vorn_ast* use : vorn_ast_list_children(uses)) add_use(info, vorn_ast_get_qval(use));
+                for (vorn_ast* use : vorn_ast_list_children(uses)) add_use(info, use);
             return;
         }
         if (ast->kind == VORN_AST_ARROW_FUNC) {

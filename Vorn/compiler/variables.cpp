@@ -5,6 +5,7 @@
    be turned into the assignment itself. Fetches are built in their read form and turned into the form that `mode` asks for. */
 #include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/nesting.h"
 #include "Vorn/compiler/compile.h"
 
 namespace {
@@ -143,6 +144,7 @@ vorn_op* vorn_compile_var(znode* result, vorn_ast* ast, uint32_t mode, bool by_r
 
 vorn_op* vorn_delayed_compile_var(znode* result, vorn_ast* ast, uint32_t mode, bool by_ref)
 {
+    vorn_check_nesting();
     vorn_op* opline;
     switch (ast->kind) {
     case VORN_AST_VAR: return vorn_compile_simple_var(result, ast, mode, true);

@@ -6,6 +6,7 @@
 #include "Vorn/api/constants.h"
 #include "Vorn/api/errors.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/nesting.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/compiler/op_array.h"
@@ -216,6 +217,7 @@ int array_literal(qval* result, vorn_ast* ast, vorn_class_entry* scope)
 
 int vorn_ast_evaluate(qval* result, vorn_ast* ast, vorn_class_entry* scope)
 {
+    vorn_check_nesting();
     switch (ast->kind) {
     case VORN_AST_QVAL: qval_copy(result, vorn_ast_get_qval(ast)); return 0;
     case VORN_AST_CONSTANT: return copy_constant(result, vorn_ast_get_str(ast), scope, ast->attr);

@@ -3,6 +3,7 @@
    The text is canonical, not a copy: fixed spacing, and parentheses only where priorities ask for them. An operator whose own
    priority is lower than that of the place it stands in gets them. */
 #include "Vorn/base/convert.h"
+#include "Vorn/base/nesting.h"
 #include "Vorn/base/smart_str.h"
 #include "Vorn/compiler/opcodes.h"
 #include "Vorn/language/ast.h"
@@ -663,6 +664,7 @@ struct exporter {
 
 void exporter::node(vorn_ast* ast, int priority, int indent)
 {
+    vorn_check_nesting();
     if (!ast || operation(ast, priority, indent)) return;
     vorn_ast** child = ast->child;
     switch (ast->kind) {

@@ -98,7 +98,11 @@ int vorn_stream_open(const char* filename, vorn_file_handle* handle)
 int vorn_stream_fixup(vorn_file_handle* handle, char** buf, size_t* len)
 {
     if (!handle->buf) {
-        if (handle->kind == VORN_SCRIPT_BY_NAME && vorn_stream_open(handle->filename, handle) != 0) return -1;
+        if (handle->kind == VORN_SCRIPT_BY_NAME) {
+            vorn_string* known_path = handle->opened_path; /* opening begins the record anew */
+            if (vorn_stream_open(handle->filename, handle) != 0) return -1;
+            if (known_path) vorn_string_release(known_path);
+        }
         if (handle->kind == VORN_SCRIPT_BY_FILE) {
             FILE* fp = handle->handle.fp;
             if (!fp) return -1;

@@ -1,3 +1,4 @@
+/* Syntax errors in words: how tokens are named and when their text is shown. */
 #include "Vorn/language/syntax_error.h"
 
 #include <string_view>

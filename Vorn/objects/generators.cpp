@@ -37,8 +37,7 @@ void replace(qval* cell, const qval* value)
 }
 void drop(qval* cell)
 {
-    qval nothing;
-    qval_set_undef(&nothing);
+    qval nothing = {};
     replace(cell, &nothing);
 }
 

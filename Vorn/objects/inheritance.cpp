@@ -14,6 +14,7 @@
 #include "Vorn/base/hash.h"
 #include "Vorn/base/smart_str.h"
 #include "Vorn/compiler/compile.h"
+#include "Vorn/compiler/release.h"
 #include "Vorn/objects/interfaces.h"
 #include "Vorn/objects/linking.h"
 #include "Vorn/objects/properties.h"
@@ -303,16 +304,7 @@ bool load_classes(named_classes* classes, const vorn_class_name* names, uint32_t
     return true;
 }
 
-void release_names(vorn_class_name* names, uint32_t count)
-{
-    for (uint32_t i = 0; i < count; i++) {
-        vorn_string_release(names[i].name);
-        vorn_string_release(names[i].lc_name);
-    }
-    if (names) _efree(names);
-}
-
-/* A class that got its __toString from a trait is Stringable like one that wrote it. */
+/* A class that has a __toString is Stringable without saying so, wherever the method came from. */
 void add_stringable(vorn_class_entry* ce)
 {
     if (ce->ce_flags & VORN_CLASS_TRAIT || !ce->tostring || vorn_class_implements_interface(ce, vorn_ce_stringable)) return;
@@ -520,11 +512,7 @@ vorn_class_entry* vorn_do_link_class(vorn_class_entry* ce, vorn_string* lower_ca
         if (interfaces.entries) _efree(interfaces.entries);
         return nullptr;
     }
-    if (interface_count) {
-        release_names(ce->interface_names, interface_count);
-        ce->interfaces = nullptr;
-        ce->num_interfaces = 0;
-    }
+    if (interface_count) release_interface_names(ce);
     ce->ce_flags |= VORN_CLASS_RESOLVED_INTERFACES;
 
     if (parent) vorn_do_inheritance_ex(ce, parent, false);
@@ -556,6 +544,7 @@ bool vorn_try_early_binding(vorn_class_entry* ce, vorn_class_entry* parent, vorn
 
     vorn_do_inheritance_ex(ce, parent, false);
     call_inherited_hooks(ce);
+    add_stringable(ce);
     if (needs_abstract_check(ce)) vorn_verify_abstract_class(ce);
     vorn_build_property_slot_table(ce);
     settle_obligations(ce);

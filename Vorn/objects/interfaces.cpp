@@ -139,6 +139,10 @@ int implement_iterator(vorn_class_entry*, vorn_class_entry* ce)
 {
     if (vorn_class_implements_interface(ce, vorn_ce_aggregate)) implements_both(ce);
     new_iterator_funcs(ce);
+    if (ce->parent && ce->parent->get_iterator == ce->get_iterator && ce->parent->ce_flags & VORN_CLASS_REUSE_GET_ITERATOR) {
+        ce->ce_flags |= VORN_CLASS_REUSE_GET_ITERATOR; /* such an iterator asks the methods that a class overrides by itself */
+        return 0;
+    }
     if (!keeps_iterator(ce, vorn_user_it_get_iterator, { "rewind", "valid", "key", "current", "next" })) ce->get_iterator = vorn_user_it_get_iterator;
     return 0;
 }
@@ -351,7 +355,10 @@ vorn_object_iterator* vorn_iterator_unwrap(qval* value)
 
 int vorn_create_internal_iterator_qval(qval* result, qval* object)
 {
-    vorn_object_iterator* iterator = object->obj->ce->get_iterator(object->obj->ce, object, false);
+    /* Of the class whose method is running: one derived from it may get here through its own getIterator(). */
+    const vorn_execute_data* frame = executor_globals.current_execute_data;
+    vorn_class_entry* ce = frame && frame->func && frame->func->common.scope ? frame->func->common.scope : object->obj->ce;
+    vorn_object_iterator* iterator = ce->get_iterator(object->obj->ce, object, false);
     if (!iterator) return -1;
     qval_set_object(result, create_internal_iterator(vorn_ce_internal_iterator));
     iterator->index = 0;

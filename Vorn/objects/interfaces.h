@@ -52,5 +52,5 @@ VORN_API void vorn_iterator_init(vorn_object_iterator* iterator);
 VORN_API void vorn_iterator_dtor(vorn_object_iterator* iterator);
 /* The iterator that a value wraps, or null. */
 VORN_API vorn_object_iterator* vorn_iterator_unwrap(qval* value);
-/* An InternalIterator object over `object`; false when its class gives no iterator. */
+/* For getIterator() of built-in classes: an InternalIterator object over `object`. 0, or -1 when the class gives no iterator. */
 VORN_API int vorn_create_internal_iterator_qval(qval* result, qval* object);

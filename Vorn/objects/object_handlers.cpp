@@ -8,7 +8,7 @@
 #include "Vorn/api/call.h"
 #include "Vorn/api/classes.h"
 #include "Vorn/api/errors.h"
-#include "Vorn/base/native_stack.h"
+#include "Vorn/base/nesting.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/objects/interfaces.h"
 #include "Vorn/objects/properties.h"
@@ -304,14 +304,13 @@ int vorn_std_compare_objects(qval* first, qval* second)
     vorn_object *a = first->obj, *b = second->obj;
     if (a == b) return 0;
     if (a->ce != b->ce) return 1;
-    check_native_stack();
     if (a->properties || b->properties) {
         rebuild_object_properties(a);
         rebuild_object_properties(b);
         return vorn_compare_symbol_tables(vorn_std_get_properties(a), vorn_std_get_properties(b));
     }
     if (!a->ce->default_properties_count) return 0;
-    if (a->header.type_info & VORN_PROTECTED) vorn_error_noreturn(E_ERROR, "Nesting level too deep - recursive dependency?");
+    if (a->header.type_info & VORN_PROTECTED) vorn_nesting_too_deep();
     a->header.type_info |= VORN_PROTECTED;
     int order = compare_slots(a, b);
     a->header.type_info &= ~(uint32_t)VORN_PROTECTED;

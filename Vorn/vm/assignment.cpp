@@ -173,7 +173,7 @@ template <kind A, kind B> vm_step assign_op(vorn_execute_data* frame, const vorn
     const qval* operand = read<B>(frame, op, op->op2);
     const uint32_t operation = op->extended_value;
     if (both_int(variable, operand)) {
-        int64_t exact;
+        int64_t exact = 0;
         if (operation == VORN_ADD       ? __builtin_add_overflow(variable->lval, operand->lval, &exact)
                 : operation == VORN_SUB ? __builtin_sub_overflow(variable->lval, operand->lval, &exact)
                                         : operation != VORN_MUL || __builtin_mul_overflow(variable->lval, operand->lval, &exact)) [[unlikely]]

@@ -37,4 +37,7 @@ inline void prepare_call(vorn_execute_data* frame, vorn_function* function, uint
     link_prepared_call(frame, vorn_vm_stack_push_call_frame(call_info, function, num_args, object_or_class));
 }
 
+/* What runs a whole call of a native function from its VORN_INIT_FCALL on; null when the call is not simple enough. */
+vm_handler whole_call_handler(const vorn_op* init);
+
 } // namespace vm

@@ -95,12 +95,12 @@ template <bool is_function> void class_name_of_value(vorn_execute_data* frame, c
     release(frame, op->op1_type, op->op1);
 }
 
-/// get_class() without an argument.
-void class_name_of_scope(vorn_execute_data* frame, const vorn_op* op)
+/// get_class() without an argument: the class that the running method stands in.
+void get_class_of_scope(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
-    if (const vorn_class_entry* scope = frame->func->common.scope)
-        set_name(result(frame, op), scope);
+    if (const vorn_class_entry* ce = frame->func->common.scope)
+        set_name(result(frame, op), ce);
     else
         vorn_throw_error(nullptr, "get_class() without arguments must be called from within a class");
 }
@@ -347,7 +347,7 @@ void declare_constant(vorn_execute_data* frame, const vorn_op* op)
 
 VM_HANDLERS(VORN_FETCH_CLASS, true, proceed<fetch_class>)
 VM_HANDLERS(VORN_FETCH_CLASS_NAME, v.op1 != CONST, v.op1 == UNUSED ? proceed<fetch_class_name_of_scope> : proceed<class_name_of_value<false>>)
-VM_HANDLERS(VORN_GET_CLASS, true, v.op1 == UNUSED ? proceed<class_name_of_scope> : proceed<class_name_of_value<true>>)
+VM_HANDLERS(VORN_GET_CLASS, true, v.op1 == UNUSED ? proceed<get_class_of_scope> : proceed<class_name_of_value<true>>)
 VM_HANDLER(VORN_GET_CALLED_CLASS, proceed<get_called_class>)
 VM_HANDLERS(VORN_INSTANCEOF, is_value(v.op1) && v.op1 != CONST && v.op2 != TMP && v.op2 != CV,
     v.op1 == CV && v.op2 == CONST ? instanceof_constant : answer<instanceof_slow>)

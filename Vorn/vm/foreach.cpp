@@ -93,7 +93,7 @@ VM_COLD void refuse_subject(const qval* subject)
     qval* subject = value(frame, op, op->op1_type, op->op1);
     if (subject->type == QVAL_TYPE_ARRAY) {
         qval_copy(loop, subject);
-        loop->position = 0;
+        loop->position = vorn_hash_first_position(loop->arr);
         any = subject->arr->element_count > 0;
     } else if (subject->type == QVAL_TYPE_OBJECT) {
         any = start_with_object(loop, subject->obj, false);
@@ -107,7 +107,8 @@ VM_COLD void refuse_subject(const qval* subject)
 template <kind A> vm_step reset(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval* subject = read<A>(frame, op, op->op1);
-    if (subject->type != QVAL_TYPE_ARRAY || subject->arr->element_count == 0) VM_BECOME(reset_slow);
+    if (subject->type != QVAL_TYPE_ARRAY || subject->arr->element_count == 0 || subject->arr->buckets->val.type == QVAL_TYPE_UNDEF)
+        VM_BECOME(reset_slow);
     qval* loop = result(frame, op);
     qval_copy_value(loop, subject);
     if constexpr (!is_temporary(A)) qval_hold(loop);
@@ -135,7 +136,7 @@ vm_step reset_by_reference(vorn_execute_data* frame, const vorn_op* op)
             make_reference(loop);
         }
         vorn_array* array = vorn_array_separate(&loop->ref->val);
-        loop->position = vorn_hash_iterator_add(array, 0);
+        loop->position = vorn_hash_iterator_add(array, vorn_hash_first_position(array));
         any = array->element_count > 0;
     } else if (subject->type == QVAL_TYPE_OBJECT) {
         any = start_with_object(loop, subject->obj, true);

@@ -9,7 +9,7 @@
 #include "Vorn/api/engine.h"
 #include "Vorn/api/extensions.h"
 #include "Vorn/base/containers.h"
-#include "Vorn/base/native_stack.h"
+#include "Vorn/base/nesting.h"
 #include "Vorn/objects/observer.h"
 #include "Vorn/vm/execute.h"
 #include "Vorn/vm/generator_loops.h"
@@ -43,7 +43,7 @@ void (*vorn_execute_internal)(vorn_execute_data* frame, qval* return_value);
 void execute_ex(vorn_execute_data* frame)
 {
     if (!frame) return;
-    check_native_stack();
+    vorn_check_nesting();
     const vorn_op* op = frame->opline;
 #ifdef VM_RETURNS_TO_LOOP
     vm_step step = executor_globals.vm_interrupt ? vorn_vm_interrupt(frame, op) : vm_step{ frame, op };

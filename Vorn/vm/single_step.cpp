@@ -20,11 +20,18 @@ struct single_step {
     bool stops(const vorn_execute_data* at) const { return at == frame || at == caller; }
 };
 
+/* Instructions that run a whole call at once prepare it here. */
+vm_handler single(const vorn_op* op, const void* handler)
+{
+    const bool may_run_more = op->opcode == VORN_INIT_FCALL && vorn_user_opcodes[VORN_INIT_FCALL] == VORN_INIT_FCALL;
+    return (vm_handler)(may_run_more ? vorn_vm_get_opcode_handler(VORN_INIT_FCALL, op) : handler);
+}
+
 #ifdef VM_RETURNS_TO_LOOP
 
 void run(single_step& step)
 {
-    vm_step next = ((vm_handler)step.frame->opline->handler)(step.frame, step.frame->opline);
+    vm_step next = single(step.frame->opline, step.frame->opline->handler)(step.frame, step.frame->opline);
     while (next.op && !step.stops(next.frame)) next = ((vm_handler)next.op->handler)(next.frame, next.op);
     step.reached_frame = next.frame;
     step.reached = next.op;
@@ -109,7 +116,7 @@ vm_handler own_handler(const vorn_op* op)
 void run(single_step& step)
 {
     running_step running = { step, current, {} };
-    const vm_handler handler = own_handler(step.frame->opline);
+    const vm_handler handler = single(step.frame->opline, (const void*)own_handler(step.frame->opline));
     running.places.add(step.frame);
     running.places.add(step.caller);
     running.places.add(executor_globals.exception_op, 3);

@@ -9,14 +9,23 @@
 namespace {
 using namespace vm;
 
+/* Texts from this length on grow in place when `$text = $text . …` gives them back to their variable. */
+constexpr size_t long_text = 256;
+
 /* --- `.` */
 
-/// An integer beside a string needs no string of its own. Null: the operands are something else.
-vorn_string* join_with_integer(const qval* left, const qval* right)
+/// An integer beside a string needs no string of its own. Null: the operands are something else. A temporary on the left is used up when
+/// it can take the digits itself.
+vorn_string* join_with_integer(qval* left, const qval* right, bool left_is_temporary)
 {
     char digits[24], *end = digits + sizeof digits - 1;
     if (left->type == QVAL_TYPE_STRING && right->type == QVAL_TYPE_LONG) {
         const char* start = vorn_print_long_to_buf(end, right->lval);
+        if (left_is_temporary && vorn_string_is_unshared(left->str)) {
+            vorn_string* text = left->str;
+            qval_set_undef(left);
+            return vorn_string_append(text, start, end - start);
+        }
         return vorn_string_concat2(left->str->val, left->str->len, start, end - start);
     }
     if (left->type == QVAL_TYPE_LONG && right->type == QVAL_TYPE_STRING) {
@@ -30,7 +39,7 @@ vorn_string* join_with_integer(const qval* left, const qval* right)
 {
     begin(frame, op);
     auto [left, right] = values(frame, op);
-    if (vorn_string* joined = join_with_integer(left, right))
+    if (vorn_string* joined = join_with_integer(left, right, op->op1_type == VORN_OPERAND_TMP))
         qval_set_new_string(result(frame, op), joined);
     else
         concat_function(result(frame, op), left, right);
@@ -46,6 +55,40 @@ inline vorn_string* join(const vorn_string* left, const vorn_string* right)
 template <kind K> inline void release_string(vorn_string* string)
 {
     if constexpr (is_temporary(K)) vorn_string_release(string);
+}
+
+/// Whether this is the start of `$text = $text . …`, with nothing on the way that could run script code or look at $text.
+bool returns_to_variable(vorn_execute_data* frame, const vorn_op* op)
+{
+    const uint32_t variable = op->op1.var;
+    for (const vorn_op* next = op + 1;; op = next++) {
+        if (next->opcode == VORN_ASSIGN)
+            return next->op1_type == VORN_OPERAND_CV && next->op1.var == variable && next->op2_type == VORN_OPERAND_TMP
+                && next->op2.var == op->result.var;
+        if ((next->opcode != VORN_CONCAT && next->opcode != VORN_FAST_CONCAT) || next->op1_type != VORN_OPERAND_TMP
+            || next->op1.var != op->result.var)
+            return false;
+        if (next->op2_type == VORN_OPERAND_CV ? next->op2.var == variable : next->op2_type != VORN_OPERAND_CONST) return false;
+        const uint8_t type = cell(frame, next, next->op2_type, next->op2)->type;
+        if (type != QVAL_TYPE_STRING && type != QVAL_TYPE_LONG) return false;
+    }
+}
+
+/// A long text in a variable: when the outcome goes back there, the text itself grows, as with `.=`.
+[[gnu::noinline]] vm_step concat_long(vorn_execute_data* frame, const vorn_op* op)
+{
+    qval *variable = cell(frame, op, op->op1_type, op->op1), *right = cell(frame, op, op->op2_type, op->op2);
+    vorn_string *first = variable->str, *second = right->str;
+    save(frame, op);
+    if (vorn_string_is_unshared(first) && returns_to_variable(frame, op)) {
+        qval_set_null(variable);
+        first = vorn_string_append(first, second->val, second->len);
+    } else {
+        first = join(first, second);
+    }
+    qval_set_new_string(result(frame, op), first);
+    if (op->op2_type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR)) vorn_string_release(second);
+    VM_CONTINUE(frame, op + 1);
 }
 
 template <kind A, kind B> vm_step concat(vorn_execute_data* frame, const vorn_op* op)
@@ -64,6 +107,8 @@ template <kind A, kind B> vm_step concat(vorn_execute_data* frame, const vorn_op
     } else if (is_temporary(A) && vorn_string_is_unshared(first)) {
         qval_set_new_string(target, vorn_string_append(first, second->val, second->len));
         release_string<B>(second);
+    } else if (A == CV && first->len >= long_text) {
+        VM_BECOME(concat_long);
     } else {
         qval_set_new_string(target, join(first, second));
         release_string<A>(first);
@@ -135,6 +180,20 @@ template <bool first, kind B> vm_step rope_part(vorn_execute_data* frame, const 
     VM_CONTINUE(frame, op + 1);
 }
 
+/// `$text = "$text…"` with a long text that nobody else holds: the variable gives it up, so that it can grow.
+bool first_part_returns(vorn_execute_data* frame, const vorn_op* op, vorn_string* first)
+{
+    const vorn_op* next = op + 1;
+    if (first->len < long_text || vorn_string_is_interned(first) || first->header.refcount != 2) return false;
+    if (next->opcode != VORN_ASSIGN || next->op1_type != VORN_OPERAND_CV || next->op2_type != VORN_OPERAND_TMP || next->op2.var != op->result.var)
+        return false;
+    qval* variable = vorn_frame_slot(frame, next->op1.var);
+    if (variable->type != QVAL_TYPE_STRING || variable->str != first) return false;
+    first->header.refcount = 1;
+    qval_set_null(variable);
+    return true;
+}
+
 vm_step rope_end(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
@@ -145,15 +204,24 @@ vm_step rope_end(vorn_execute_data* frame, const vorn_op* op)
         for (uint32_t i = 0; i <= last; i++) vorn_string_release(parts[i]);
         VM_UNWIND(frame);
     }
-    size_t length = 0;
-    for (uint32_t i = 0; i <= last; i++) length += parts[i]->len;
-    vorn_string* joined = vorn_string_alloc(length, false);
-    char* end = joined->val;
-    for (uint32_t i = 0; i <= last; i++) {
-        end = static_cast<char*>(mempcpy(end, parts[i]->val, parts[i]->len));
-        vorn_string_release(parts[i]);
+    vorn_string* joined;
+    if (first_part_returns(frame, op, parts[0])) [[unlikely]] {
+        joined = parts[0];
+        for (uint32_t i = 1; i <= last; i++) {
+            joined = vorn_string_append(joined, parts[i]->val, parts[i]->len);
+            vorn_string_release(parts[i]);
+        }
+    } else {
+        size_t length = 0;
+        for (uint32_t i = 0; i <= last; i++) length += parts[i]->len;
+        joined = vorn_string_alloc(length, false);
+        char* end = joined->val;
+        for (uint32_t i = 0; i <= last; i++) {
+            end = static_cast<char*>(mempcpy(end, parts[i]->val, parts[i]->len));
+            vorn_string_release(parts[i]);
+        }
+        *end = 0;
     }
-    *end = 0;
     qval_set_new_string(result(frame, op), joined);
     VM_CONTINUE(frame, op + 1);
 }

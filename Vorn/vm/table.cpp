@@ -7,6 +7,7 @@
 
 #include "Vorn/api/errors.h"
 #include "Vorn/objects/observer.h"
+#include "Vorn/vm/call_frames.h"
 #include "Vorn/vm/execute.h"
 #include "Vorn/vm/operands.h"
 
@@ -155,7 +156,8 @@ void vorn_vm_set_opcode_handler(vorn_op* op)
         std::swap(op->op1, op->op2);
         std::swap(op->op1_type, op->op2_type);
     }
-    op->handler = vorn_vm_get_opcode_handler(vorn_user_opcodes[op->opcode], op);
+    const vm_handler whole_call = op->opcode == VORN_INIT_FCALL ? vm::whole_call_handler(op) : nullptr;
+    op->handler = whole_call ? reinterpret_cast<const void*>(whole_call) : vorn_vm_get_opcode_handler(vorn_user_opcodes[op->opcode], op);
 }
 
 void vorn_vm_set_opcode_handler_ex(vorn_op* op, uint32_t, uint32_t, uint32_t) { vorn_vm_set_opcode_handler(op); }
@@ -164,7 +166,7 @@ void vorn_serialize_opcode_handler(vorn_op* op)
 {
     /* Slots may share a handler, so the instruction's own slot comes first. */
     uint32_t slot = vorn_vm_get_handler_slot(word_of(vorn_user_opcodes[op->opcode]), op);
-    if (handlers[slot] != op->handler)
+    if (handlers[slot] != op->handler && op->opcode != VORN_INIT_FCALL)
         for (slot = 0; slot < null_slot && handlers[slot] != op->handler;) slot++;
     op->handler = reinterpret_cast<const void*>(static_cast<uintptr_t>(slot));
 }

@@ -105,7 +105,7 @@ void release_prepared_call(vorn_execute_data* frame, uint32_t sent)
     if (info & VORN_CALL_RELEASE_THIS) vorn_object_release(call->This.obj);
     if (info & VORN_CALL_HAS_EXTRA_NAMED_PARAMS) vorn_free_extra_named_params(call->extra_named_params);
     if (info & VORN_CALL_CLOSURE)
-        vorn_object_release(vorn_closure_object(call->func)); /* with the function, perhaps */
+        vorn_object_release(vorn_closure_object(call->func)); // the function is part of the closure
     else if (call->func->common.fn_flags & VORN_FN_CALL_VIA_TRAMPOLINE) {
         vorn_string_release(call->func->common.function_name);
         vorn_free_trampoline(call->func);

@@ -366,15 +366,16 @@ bool add_to_vector(char** end, vorn_array* values, bool named, uint32_t argument
     return true;
 }
 
-bool execute(path program, vorn_array* arguments, vorn_array* variables)
+/// Without variables the new program gets this one's environment; an empty list is an empty environment.
+bool execute(vorn_execute_data* frame, path program, vorn_array* arguments, vorn_array* variables)
 {
-    char** words = static_cast<char**>(_ecalloc(2 + (arguments ? arguments->element_count : 0), sizeof(char*)));
-    char** environment = static_cast<char**>(_ecalloc(1 + (variables ? variables->element_count : 0), sizeof(char*)));
+    char** words = static_cast<char**>(_ecalloc(2 + arguments->element_count, sizeof(char*)));
+    char** environment = static_cast<char**>(_ecalloc(1 + variables->element_count, sizeof(char*)));
     words[0] = _estrdup(program);
-    if ((!arguments || add_to_vector(words + 1, arguments, false, 2)) && (!variables || add_to_vector(environment, variables, true, 3))) {
+    if (add_to_vector(words + 1, arguments, false, 2) && add_to_vector(environment, variables, true, 3)) {
         itimerval off = {}, limit; // the new program must not inherit this one's time limit
         setitimer(ITIMER_PROF, &off, &limit);
-        execve(program, words, variables ? environment : environ);
+        execve(program, words, vorn_frame_num_args(frame) > 2 ? environment : environ);
         state.last_error = errno;
         setitimer(ITIMER_PROF, &limit, nullptr);
         qel_error_docref(nullptr, E_WARNING, "Error has occurred: (errno %d) %s", state.last_error, strerror(state.last_error));

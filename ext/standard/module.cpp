@@ -94,7 +94,9 @@ basic_globals_record basic_globals;
     X(name_functions) \
     X(directory_functions) \
     X(link_functions) \
-    X(socket_functions)
+    X(socket_functions) \
+    X(csv_functions) \
+    X(scan_functions)
 /* clang-format on */
 
 #define DECLARE(table) extern const vorn_function_entry table[];

@@ -6,6 +6,22 @@
 
 /* Start-up routines of the class families; 0 or -1. */
 int vix_register_exceptions();
+int vix_register_iterators();
+int vix_register_dual_iterators();
+int vix_register_filter_iterators();
+int vix_register_caching_iterators();
+int vix_register_append_iterator();
+int vix_register_regex_iterators();
+int vix_register_recursive_iterators();
+int vix_register_array_objects();
+int vix_register_file_info();
+int vix_register_directories();
+int vix_register_file_object();
+int vix_register_linked_lists();
+int vix_register_heaps();
+int vix_register_fixed_array();
+int vix_register_object_storage();
+int vix_register_multiple_iterator();
 
 /* The stack of class loaders: from the start of the process, and at the end of each request. */
 void vix_autoload_start();

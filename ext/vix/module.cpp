@@ -25,7 +25,26 @@ vix_globals_record vix_globals;
 
 namespace {
 
-constexpr int (*families[])() = { vix_register_exceptions };
+/// Parents and interfaces come first.
+constexpr int (*families[])() = {
+    vix_register_exceptions,
+    vix_register_iterators,
+    vix_register_dual_iterators,
+    vix_register_filter_iterators,
+    vix_register_caching_iterators,
+    vix_register_append_iterator,
+    vix_register_regex_iterators,
+    vix_register_recursive_iterators,
+    vix_register_array_objects,
+    vix_register_file_info,
+    vix_register_directories,
+    vix_register_file_object,
+    vix_register_linked_lists,
+    vix_register_heaps,
+    vix_register_fixed_array,
+    vix_register_object_storage,
+    vix_register_multiple_iterator,
+};
 
 #define CLASS_VARIABLE(name) &vix_ce_##name,
 constexpr vorn_class_entry** classes[] = { VIX_CLASSES(CLASS_VARIABLE) };

@@ -22,6 +22,7 @@
 #define VIX_DECLARE_CLASS(name) VORN_API vorn_class_entry* vix_ce_##name;
 VIX_CLASSES(VIX_DECLARE_CLASS)
 #undef VIX_DECLARE_CLASS
+VORN_API vorn_object_handlers vix_handler_VixObjectStorage;
 
 typedef struct vix_globals_record {
     vorn_string* autoload_extensions; /* null: ".inc,.qel" */

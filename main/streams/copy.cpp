@@ -33,7 +33,7 @@ vorn_string* _qel_stream_copy_to_mem(qel_stream* stream, size_t maximum, int per
 {
     if (!maximum) return vorn_empty_string;
     stream_hold hold(stream);
-    const size_t coming = streams::expected(stream);
+    const size_t coming = maximum > small_piece ? streams::expected(stream) : 0;
     // One byte more than expected, so that one read finds the end, too.
     size_t room = coming ? coming + 1 : small_piece, done = 0;
     if (room > maximum) room = maximum;

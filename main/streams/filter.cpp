@@ -55,6 +55,8 @@ int streams::run_filters(qel_stream* stream, qel_stream_filter* first, qel_strea
     for (qel_stream_bucket* bucket = in.head; bucket; bucket = bucket->next) bucket->brigade = &in;
     *data = {};
     int status = PSFS_ERR_FATAL;
+    const uint32_t outer = stream->flags & QEL_STREAM_FLAG_FILTERING;
+    stream->flags |= QEL_STREAM_FLAG_FILTERING;
     for (qel_stream_filter* filter = first; filter; filter = filter->next) {
         status = filter->fops->filter(stream, filter, &in, &out, filter == first ? consumed : nullptr, flags);
         // A filter with nothing to add must not keep the end of the data from those behind it.
@@ -66,6 +68,7 @@ int streams::run_filters(qel_stream* stream, qel_stream_filter* first, qel_strea
         out = {};
         if (first_only) flags = PSFS_FLAG_NORMAL;
     }
+    if (!outer) stream->flags &= ~uint32_t(QEL_STREAM_FLAG_FILTERING);
     if (status == PSFS_PASS_ON) {
         *data = in;
         for (qel_stream_bucket* bucket = in.head; bucket; bucket = bucket->next) bucket->brigade = data;
@@ -87,9 +90,7 @@ vorn_array* _qel_get_stream_filters_hash() { return file_globals.stream_filters 
 int qel_stream_filter_register_factory(const char* pattern, const qel_stream_filter_factory* factory)
 {
     vorn_string* name = vorn_string_init_interned(pattern, strlen(pattern), true);
-    const bool added = vorn_hash_add_ptr(&factories, name, const_cast<qel_stream_filter_factory*>(factory));
-    vorn_string_release(name);
-    return added ? 0 : -1;
+    return vorn_hash_add_ptr(&factories, name, const_cast<qel_stream_filter_factory*>(factory)) ? 0 : -1;
 }
 
 int qel_stream_filter_unregister_factory(const char* pattern) { return vorn_hash_str_del(&factories, pattern, strlen(pattern)); }
@@ -190,7 +191,7 @@ void _qel_stream_filter_append(qel_stream_filter_chain* chain, qel_stream_filter
 int _qel_stream_filter_flush(qel_stream_filter* filter, int finish)
 {
     qel_stream_filter_chain* chain = filter->chain;
-    if (!chain || !chain->stream) return -1;
+    if (!chain || !chain->stream || chain->stream->flags & QEL_STREAM_FLAG_FILTERING) return -1;
     stream_hold hold(chain->stream);
     qel_stream_bucket_brigade data = {};
     const int status = streams::run_filters(chain->stream, filter, &data, nullptr, finish ? PSFS_FLAG_FLUSH_CLOSE : PSFS_FLAG_FLUSH_INC, true);

@@ -27,6 +27,18 @@ constexpr int any_tls_client = 57; // the cryptography module's code for every v
 bool is_success(int code) { return code >= 200 && code <= 299; }
 bool wants_more(int code) { return code >= 300 && code <= 399; }
 
+/// The code of a reply; its last line, which says what matters, in `line`.
+int read_reply_of(qel_stream* control, char (&line)[512])
+{
+    *line = 0;
+    while (_qel_stream_get_line(control, line, sizeof line, nullptr)) {
+        const bool is_last = strspn(line, "0123456789") == 3 && line[3] == ' ';
+        if (is_last) break;
+    }
+    line[strcspn(line, "\r\n")] = 0;
+    return atoi(line);
+}
+
 /// The conversation with a server, logged in. Ends with this record unless somebody takes the connection.
 struct session {
     session(qel_stream_wrapper* wrapper, const char* address, int options, qel_stream_context* context);
@@ -46,7 +58,7 @@ struct session {
         return read_reply();
     }
     void send(const char* command, const char* argument) const { _qel_stream_printf(control, argument ? "%s %s\r\n" : "%s\r\n", command, argument); }
-    int read_reply();
+    int read_reply() { return code = read_reply_of(control, line); }
 
     const char* path() const { return url->path->len ? url->path->val : "/"; }
     bool encrypt(qel_stream* stream) const;
@@ -71,18 +83,6 @@ private:
     bool start_tls();
     bool send_decoded(const char* command, const vorn_string* encoded, const char* message);
 };
-
-int session::read_reply()
-{
-    code = 0;
-    *line = 0;
-    while (_qel_stream_get_line(control, line, sizeof line, nullptr)) {
-        const bool is_last = strspn(line, "0123456789") == 3 && line[3] == ' ';
-        if (is_last) break;
-    }
-    line[strcspn(line, "\r\n")] = 0;
-    return code = atoi(line);
-}
 
 bool session::encrypt(qel_stream* stream) const
 {
@@ -326,10 +326,8 @@ int close_file(qel_stream_wrapper*, qel_stream* stream)
     stream->wrapperthis = nullptr;
     int result = 0;
     if (strpbrk(stream->mode, "wa+")) { // whether all has arrived
-        char line[512] = "";
-        while (_qel_stream_get_line(control, line, sizeof line, nullptr) && !(strspn(line, "0123456789") == 3 && line[3] == ' ')) { }
-        line[strcspn(line, "\r\n")] = 0;
-        const int code = atoi(line);
+        char line[512];
+        const int code = read_reply_of(control, line);
         if (code != 226 && code != 250) {
             qel_error_docref(nullptr, E_WARNING, "FTP server error %d:%s", code, line);
             result = -1;

@@ -230,16 +230,14 @@ void send_request(request& r, qel_stream* stream)
     const vorn_string* content = r.is_redirected ? nullptr : text_option(r, "content");
     append_request_line(r, &text);
     append_headers(r, own, &text);
+    if (content && !has_header(own, "content-length:")) smart_str_append_printf(&text, "Content-Length: %zu\r\n", content->len);
     if (own->len) {
         smart_str_append(&text, own);
         smart_str_appends(&text, "\r\n");
     }
-    if (content) {
-        if (!has_header(own, "content-length:")) smart_str_append_printf(&text, "Content-Length: %zu\r\n", content->len);
-        if (!has_header(own, "content-type:")) {
-            smart_str_appends(&text, "Content-Type: application/x-www-form-urlencoded\r\n");
-            qel_error_docref(nullptr, E_NOTICE, "Content-type not specified assuming application/x-www-form-urlencoded");
-        }
+    if (content && !has_header(own, "content-type:")) {
+        smart_str_appends(&text, "Content-Type: application/x-www-form-urlencoded\r\n");
+        qel_error_docref(nullptr, E_NOTICE, "Content-type not specified assuming application/x-www-form-urlencoded");
     }
     smart_str_appends(&text, "\r\n");
     if (content) smart_str_append(&text, content);

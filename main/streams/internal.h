@@ -15,6 +15,8 @@ void release_buckets(qel_stream_bucket_brigade* brigade);
 
 void init_filters();
 void shutdown_filters();
+/// At the request's end.
+void release_user_wrappers();
 /// A request's own copy of a registry.
 vorn_array* copy_registry(vorn_array* registry);
 /// Under the name itself, else "a.b.*", "a.*" for "a.b.c".
@@ -26,6 +28,8 @@ const char* stdio_mode(const char* mode, char (&result)[5]);
 /// Adds to the unread bytes of the read buffer.
 void append_to_read_buffer(qel_stream* stream, const char* bytes, size_t length);
 
+/// Of a local file; null when it is not known.
+const struct stat* status_at_opening(const qel_stream* stream);
 /// How much is still to come, if the stream can tell; else 0.
 size_t expected(qel_stream* stream);
 

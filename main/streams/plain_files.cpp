@@ -271,15 +271,18 @@ qel_stream* stream_over(FILE* file, int descriptor, const char* mode, const char
     return stream;
 }
 
-void find_position(qel_stream* stream)
+/// `fresh`: just opened, so a file stands at its start.
+void find_position(qel_stream* stream, bool fresh = false)
 {
     qel_stdio_stream_data* data = data_of(stream);
     if (refresh_status(data, false) == 0) {
         data->is_pipe = S_ISFIFO(data->status.st_mode);
         data->is_seekable = !data->is_pipe && !S_ISCHR(data->status.st_mode);
     }
-    if (data->is_pipe) stream->flags |= QEL_STREAM_FLAG_IS_PIPE;
-    stream->position = data->is_seekable ? lseek(data->fd, 0, SEEK_CUR) : -1;
+    // Somebody may be writing or typing at the other end.
+    const mode_t kind = data->status.st_mode & S_IFMT;
+    if (data->is_pipe || kind == S_IFSOCK || (kind == S_IFCHR && isatty(data->fd))) stream->flags |= QEL_STREAM_FLAG_IS_PIPE;
+    stream->position = !data->is_seekable ? -1 : fresh && data->cached_fstat ? 0 : lseek(data->fd, 0, SEEK_CUR);
     if (stream->position >= 0) return;
     data->is_seekable = false;
     stream->flags |= QEL_STREAM_FLAG_NO_SEEK;
@@ -325,6 +328,12 @@ const qel_stream_ops qel_stream_stdio_ops = {
     .stat = stdio_stat,
     .set_option = stdio_set_option,
 };
+
+const struct stat* streams::status_at_opening(const qel_stream* stream)
+{
+    const auto* data = static_cast<qel_stdio_stream_data*>(stream->abstract);
+    return stream->ops == &qel_stream_stdio_ops && data->cached_fstat ? &data->status : nullptr;
+}
 
 int qel_stream_parse_fopen_modes(const char* mode, int* open_flags)
 {
@@ -381,7 +390,7 @@ qel_stream* _qel_stream_fopen(const char* path, const char* mode, vorn_string** 
         stream = for_include(stream);
         if (!stream) return nullptr;
     } else {
-        find_position(stream);
+        find_position(stream, true);
     }
     if (options & QEL_OPEN_BLOCKING_PIPE) data_of(stream)->is_pipe_blocking = true;
     if (opened_path) *opened_path = absolute_path(path, options);

@@ -7,7 +7,7 @@
 
 vorn_reference* script::variable()
 {
-    qval cell;
+    qval cell = {};
     qval_set_null(&cell);
     make_reference(&cell);
     return cell.ref;

@@ -16,6 +16,8 @@
 #include <stdlib.h>
 #include <string.h>
 
+#include <initializer_list>
+
 #include "Vorn/api/errors.h"
 #include "Vorn/api/globals.h"
 #include "Vorn/api/print.h"
@@ -83,6 +85,13 @@ void flush_at_end(qel_stream* stream)
     resource->type = -1;
     resource->ptr = nullptr;
     vorn_list_delete(resource);
+}
+
+void drop_handle(vorn_resource** handle)
+{
+    vorn_resource* resource = *handle;
+    *handle = nullptr;
+    if (resource) vorn_list_delete(resource);
 }
 
 void remove_filters(qel_stream_filter_chain& chain)
@@ -239,6 +248,7 @@ ssize_t write_unfiltered(qel_stream* stream, const char* buffer, size_t count)
     // What was read ahead lies behind the place where the caller believes to be.
     if (can_seek(stream) && stream->readpos != stream->writepos) {
         drop_read_buffer(stream);
+        stream->eof = 0;
         stream->ops->seek(stream, stream->position, SEEK_SET, &stream->position);
     }
     size_t written = 0;
@@ -372,10 +382,9 @@ int qel_streams_request_shutdown(int, int)
         auto* stream = static_cast<qel_stream*>(entry->res->ptr);
         stream->res = nullptr;
         stream->flags &= ~uint32_t(QEL_STREAM_FLAG_IN_USE);
-        if (vorn_resource* context = stream->ctx) {
-            stream->ctx = nullptr;
-            vorn_list_delete(context);
-        }
+        drop_handle(&stream->ctx);
+        for (const qel_stream_filter_chain* chain : { &stream->readfilters, &stream->writefilters })
+            for (qel_stream_filter* filter = chain->head; filter; filter = filter->next) drop_handle(&filter->res);
         return VORN_HASH_APPLY_KEEP;
     });
     return 0;
@@ -489,10 +498,14 @@ int _qel_stream_getc(qel_stream* stream)
 
 size_t streams::expected(qel_stream* stream)
 {
-    qel_stream_statbuf status;
-    if (_qel_stream_stat(stream, &status) != 0 || status.st_size <= 0) return 0;
+    qel_stream_statbuf current;
+    const qel_stream_statbuf* status = status_at_opening(stream);
+    if (!status) {
+        if (_qel_stream_stat(stream, &current) != 0) return 0;
+        status = &current;
+    }
     const int64_t position = stream->position > 0 ? stream->position : 0;
-    return status.st_size > position ? size_t(status.st_size - position) : 0;
+    return status->st_size > position ? size_t(status->st_size - position) : 0;
 }
 
 vorn_string* qel_stream_read_to_str(qel_stream* stream, size_t length)
@@ -541,6 +554,14 @@ char* _qel_stream_get_line(qel_stream* stream, char* buffer, size_t maximum, siz
 
 vorn_string* qel_stream_get_line_string(qel_stream* stream, size_t maximum)
 {
+    // Most lines lie in the buffer as a whole.
+    const char* end = stream->flags & QEL_STREAM_FLAG_DETECT_EOL ? nullptr : qel_stream_locate_eol(stream, nullptr);
+    if (const char* start = stream->readbuf + stream->readpos; end && (!maximum || size_t(end - start) < maximum)) {
+        vorn_string* line = vorn_string_init(start, size_t(end - start) + 1, false);
+        stream->readpos += int64_t(line->len);
+        advance(stream, line->len);
+        return line;
+    }
     size_t length;
     auto* line = reinterpret_cast<vorn_string*>(collect_line(stream, nullptr, maximum ? maximum : SIZE_MAX, VORN_STRING_HEAD, &length));
     if (!line) return nullptr;

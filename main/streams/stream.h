@@ -57,6 +57,7 @@ enum {
     QEL_STREAM_FLAG_IS_PIPE = 0x200, /* a read returns what is there */
     QEL_STREAM_FLAG_IN_USE = 0x400, /* see stream_hold */
     QEL_STREAM_FLAG_CLOSE_LATER = 0x800, /* closed while it was in use */
+    QEL_STREAM_FLAG_FILTERING = 0x1000, /* data is on its way through a chain, which must not lose a filter */
 };
 #define QEL_STREAM_FLAG_WAS_WRITTEN 0x80000000u /* since the last flush */
 

@@ -24,12 +24,13 @@ namespace {
 
 using script::outcome;
 
-/// Lives until the request ends: streams may still use it when the scheme has been given back.
+/// Lives until the request's last stream has gone: the scheme may have been given back long before.
 struct user_wrapper {
     qel_stream_wrapper wrapper; // its `abstract` leads here
     vorn_class_entry* ce;
+    user_wrapper* next;
 };
-int wrapper_resource;
+user_wrapper* user_wrappers;
 
 const char* class_name(const vorn_object* object) { return object->ce->name->val; }
 
@@ -482,14 +483,17 @@ bool stream_wrapper_register(vorn_string* protocol, vorn_string* class_name, int
     auto* record = static_cast<user_wrapper*>(_ecalloc(1, sizeof(user_wrapper)));
     record->wrapper = { &user_wrapper_ops, record, flags & script_is_url ? 1 : 0 };
     record->ce = ce;
-    vorn_resource* resource = vorn_register_resource(record, wrapper_resource);
-    if (qel_register_url_stream_wrapper_volatile(protocol, &record->wrapper) == 0) return true;
+    if (qel_register_url_stream_wrapper_volatile(protocol, &record->wrapper) == 0) {
+        record->next = user_wrappers;
+        user_wrappers = record;
+        return true;
+    }
+    _efree(record);
     if (vorn_hash_exists(_qel_stream_get_url_stream_wrappers_hash(), protocol))
         qel_error_docref(nullptr, E_WARNING, "Protocol %s:// is already defined.", protocol->val);
     else
         qel_error_docref(
             nullptr, E_WARNING, "Invalid protocol scheme specified. Unable to register wrapper class %s to %s://", ce->name->val, protocol->val);
-    vorn_list_delete(resource);
     return false;
 }
 
@@ -551,10 +555,16 @@ extern constexpr vorn_function_entry user_wrapper_functions[] = {
     {},
 };
 
+void streams::release_user_wrappers()
+{
+    while (user_wrapper* record = user_wrappers) {
+        user_wrappers = record->next;
+        _efree(record);
+    }
+}
+
 int qel_user_streams_module_startup(int, int module_number)
 {
-    wrapper_resource
-        = vorn_register_list_destructors_ex([](vorn_resource* resource) { _efree(resource->ptr); }, nullptr, "stream factory", module_number);
     register_constants(constants, module_number);
     return 0;
 }

@@ -211,6 +211,7 @@ void qel_shutdown_stream_hashes()
         _efree(*table);
         *table = nullptr;
     }
+    streams::release_user_wrappers();
 }
 
 vorn_array* _qel_stream_get_url_stream_wrappers_hash() { return file_globals.stream_wrappers ? file_globals.stream_wrappers : &wrappers; }

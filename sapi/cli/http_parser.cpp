@@ -373,7 +373,7 @@ size_t qel_http_parser_execute(qel_http_parser* parser, const qel_http_callbacks
 const char* qel_http_method_name(int method)
 {
     static constexpr const char* names[] = {
-#define NAME(name, text) text,
+#define NAME(name) #name,
         QEL_HTTP_METHODS(NAME)
 #undef NAME
     };

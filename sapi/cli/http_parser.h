@@ -10,15 +10,13 @@
 #include "Vorn/base/export.h"
 
 /* Any other word gives the last one. */
-#define QEL_HTTP_METHODS(X)                                                                                                                     \
-    X(GET, "GET")                                                                                                                               \
-    X(HEAD, "HEAD")                                                                                                                             \
-    X(POST, "POST") X(PUT, "PUT") X(DELETE, "DELETE") X(PATCH, "PATCH") X(OPTIONS, "OPTIONS") X(TRACE, "TRACE") X(CONNECT, "CONNECT")           \
-        X(COPY, "COPY") X(LOCK, "LOCK") X(MKCOL, "MKCOL") X(MOVE, "MOVE") X(PROPFIND, "PROPFIND") X(PROPPATCH, "PROPPATCH") X(SEARCH, "SEARCH") \
-            X(UNLOCK, "UNLOCK") X(REPORT, "REPORT") X(MKACTIVITY, "MKACTIVITY") X(CHECKOUT, "CHECKOUT") X(MERGE, "MERGE") X(ACL, "ACL")         \
-                X(MKCALENDAR, "MKCALENDAR") X(NOTIMPLEMENTED, "NOTIMPLEMENTED")
+/* clang-format off */
+#define QEL_HTTP_METHODS(X) \
+    X(GET) X(HEAD) X(POST) X(PUT) X(DELETE) X(PATCH) X(OPTIONS) X(TRACE) X(CONNECT) X(COPY) X(LOCK) X(MKCOL) X(MOVE) X(PROPFIND) \
+    X(PROPPATCH) X(SEARCH) X(UNLOCK) X(REPORT) X(MKACTIVITY) X(CHECKOUT) X(MERGE) X(ACL) X(MKCALENDAR) X(NOTIMPLEMENTED)
+/* clang-format on */
 enum {
-#define QEL_HTTP_METHOD(name, text) QEL_HTTP_##name,
+#define QEL_HTTP_METHOD(name) QEL_HTTP_##name,
     QEL_HTTP_METHODS(QEL_HTTP_METHOD)
 #undef QEL_HTTP_METHOD
 };

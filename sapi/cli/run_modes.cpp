@@ -348,6 +348,7 @@ bool open_script(vorn_file_handle* handle, const char* name)
         return false;
     }
     vorn_stream_init_fp(handle, file, name);
+    handle->primary_script = true;
     return true;
 }
 

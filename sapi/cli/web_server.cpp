@@ -33,6 +33,7 @@
 #include "Vorn/api/print.h"
 #include "Vorn/api/signals.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/operators.h"
 #include "ext/standard/strings/url.h"
 #include "main/errors.h"
 #include "main/network.h"
@@ -296,7 +297,12 @@ constexpr qel_http_callbacks callbacks = {
         },
     .headers_complete =
         [](qel_http_parser* parser) {
-            store_header(client_of(parser));
+            client& c = client_of(parser);
+            store_header(c);
+            // Clients ask before they send a large body, and would wait a while for an answer.
+            constexpr std::string_view go_on = "HTTP/1.1 100 Continue\r\n\r\n";
+            const vorn_string* expected = c.header("expect");
+            if (expected && vorn_string_equals_literal_ci(expected, "100-continue")) send(c.socket, go_on.data(), go_on.size(), MSG_NOSIGNAL);
             return 0;
         },
     .body = append<&client::body>,
@@ -352,7 +358,7 @@ void send_rest(client* c)
     if (sent < 0 || (c->out_sent == c->out.size() && c->file_offset == c->file_size)) close_client(c);
 }
 
-void send_error_page(client* c, int status, const char* reason = "?")
+void append_error_page(client* c, int status)
 {
     const auto* uri = reinterpret_cast<const unsigned char*>(c->uri.data());
     vorn_string* escaped = qel_escape_html_entities_ex(uri, c->uri.size(), 0, ENT_QUOTES, nullptr, false, true);
@@ -367,6 +373,11 @@ void send_error_page(client* c, int status, const char* reason = "?")
     c->out += "Content-Type: text/html; charset=UTF-8\r\nContent-Length: " + std::to_string(start.size() + length + end.size()) + "\r\n\r\n";
     if (c->parser.method != QEL_HTTP_HEAD) c->out.append(start).append(page, length).append(end);
     _efree(page);
+}
+
+void send_error_page(client* c, int status, const char* reason = "?")
+{
+    append_error_page(c, status);
     log_request(c, status, reason);
     send_rest(c);
 }
@@ -632,13 +643,14 @@ void answer_request(client* c)
 
 // --- Connections
 
+/// Something that is no request, or not all of one.
 void refuse(client* c, const char* reason)
 {
-    if (!reason && c->parser.before_first_byte)
-        cli_server_logf(3, "%s Closed without sending a request; it was probably just an unused speculative preconnection", c->peer.c_str());
-    else
-        cli_server_logf(2, "%s Invalid request (%s)", c->peer.c_str(), reason ? reason : "Unexpected EOF");
-    close_client(c);
+    cli_server_logf(2, "%s Invalid request (%s)", c->peer.c_str(), reason);
+    c->has_request = true; // nothing more will be read
+    c->parser.major = c->parser.minor = 1;
+    append_error_page(c, 400);
+    send_rest(c);
 }
 
 void read_request(client* c)
@@ -646,12 +658,18 @@ void read_request(client* c)
     static char buffer[0x10000];
     const ssize_t got = recv(c->socket, buffer, sizeof buffer, 0);
     if (got < 0 && (errno == EAGAIN || errno == EINTR)) return;
-    if (got <= 0) return refuse(c, got < 0 ? strerror(errno) : nullptr);
-    if (qel_http_parser_execute(&c->parser, &callbacks, buffer, size_t(got)) < size_t(got)) {
-        const bool is_encrypted = buffer[0] == 0x16 || buffer[0] & 0x80;
-        return refuse(c, is_encrypted ? "Unsupported SSL request" : "Malformed HTTP request");
+    if (got == 0 && !c->parser.before_first_byte) return refuse(c, "Unexpected EOF");
+    if (got > 0 && qel_http_parser_execute(&c->parser, &callbacks, buffer, size_t(got)) == size_t(got)) {
+        if (c->has_request) answer_request(c);
+        return;
     }
-    if (c->has_request) answer_request(c);
+    const bool is_encrypted = got > 0 && (buffer[0] == 0x16 || buffer[0] & 0x80);
+    if (got > 0 && !is_encrypted) return refuse(c, "Malformed HTTP request");
+    if (got == 0)
+        cli_server_logf(3, "%s Closed without sending a request; it was probably just an unused speculative preconnection", c->peer.c_str());
+    else
+        cli_server_logf(2, "%s Invalid request (%s)", c->peer.c_str(), is_encrypted ? "Unsupported SSL request" : strerror(errno));
+    close_client(c);
 }
 
 void accept_client()

@@ -19,7 +19,9 @@ lines | "$QEL" -n -R 'echo $argn; if ($argi == 2) exit(5);'; echo "[$?]"
 echo '<?qel echo (;' >broken.qel
 try "$QEL" -n -l script.qel
 try "$QEL" -n -l broken.qel
-try "$QEL" -n broken.qel
+try "$QEL" -n broken.qel | sed "s|$PWD|.|"
+echo '<?qel echo get_included_files() === [__FILE__] && __FILE__ === getcwd() . "/place.qel" ? "knows its place" : __FILE__;' >place.qel
+try "$QEL" -n place.qel
 printf '<?qel\n/* away */ echo 1; // away\n' >comments.qel
 try "$QEL" -n -w comments.qel
 try "$QEL" -n -s comments.qel

@@ -10,3 +10,9 @@ numbered() { seq "$2" | sed "s/.*/$1/" | tr -d '\n'; }
     echo "$(numbered '$v& = &; ' 5000) echo \$v4999, ' ', one()$(repeat ' + one()' 9999), \"\\n\";"
 } > "$SCRATCH/long.qel"
 "$QEL" -n "$SCRATCH/long.qel"
+# A chain that no stack is deep enough for.
+(
+    ulimit -s 4096
+    echo "<?qel echo \$o$(repeat '->f()' 200000);" > "$SCRATCH/endless.qel"
+    "$QEL" -n "$SCRATCH/endless.qel" | sed -n 's/ in .*//p'
+)

@@ -30,12 +30,14 @@ case 'headers': echo implode('|', apache_response_headers()); break;
 END
 cat > site/dirty.qel <<'END'
 <?qel
+$kept = pfsockopen('127.0.0.1', $_SERVER['SERVER_PORT']); // with a filter that another request has put on it
 if ($_GET['how'] == 'look') {
+    fclose($kept);
     echo ini_get('precision'), ' ', basename(getcwd()), ' ', var_export(getenv('DIRT'), true), ' ', umask(), ' ', http_response_code(), ' ', (int)class_exists('Dirt'), ob_get_level(),
         ' ', var_export(error_get_last(), true);
     exit;
 }
-ini_set('precision', '5'); ini_set('display_errors', '0'); chdir('/'); putenv('DIRT=1'); umask(0); http_response_code(418); if (true) { class Dirt {} } ob_start();
+stream_filter_append($kept, 'string.rot13'); ini_set('precision', '5'); ini_set('display_errors', '0'); chdir('/'); putenv('DIRT=1'); umask(0); http_response_code(418); if (true) { class Dirt {} } ob_start();
 pcntl_signal(SIGTERM, fn() => 1); pcntl_alarm(1);
 register_shutdown_function(function () { chdir('/'); });
 if ($_GET['how'] == 'fatal') undefined();
@@ -81,6 +83,11 @@ foreach ($requests as $what => $request) {
     show($what, $answer);
     foreach ([1, 7] as $piece) if (explode("\r\n\r\n", talk($request, $piece), 2)[1] !== explode("\r\n\r\n", $answer, 2)[1]) echo "  differs in pieces of $piece\n";
 }
+$client = stream_socket_client("tcp://$address");
+fwrite($client, $head . "Expect: 100-Continue\r\nContent-Length: 5\r\n\r\n");
+echo 'asked before the body: ', trim(fgets($client) . fgets($client)), "\n";
+fwrite($client, 'large');
+show('large body', stream_get_contents($client));
 show('unknown method', talk("BREW /post.qel HTTP/1.1\r\n\r\n"));
 $refused = [
     'lower case' => "get / HTTP/1.1\r\n\r\n", 'no path' => "GET x HTTP/1.1\r\n\r\n", 'blank in path' => "GET /a b HTTP/1.1\r\n\r\n", 'version' => "GET / HTTP/x\r\n\r\n",
@@ -88,9 +95,10 @@ $refused = [
     'NUL' => "GET / HTTP/1.1\r\nA: \0\r\n\r\n", 'two lengths' => "POST / HTTP/1.1\r\nContent-Length: 1\r\nContent-Length: 2\r\n\r\nab",
     'length' => "POST / HTTP/1.1\r\nContent-Length: 1x\r\n\r\n", 'no length' => "POST / HTTP/1.1\r\nContent-Length:\r\n\r\n",
     'huge length' => "POST / HTTP/1.1\r\nContent-Length: 99999999999999999999\r\n\r\n", 'chunk' => "POST / HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\nx\r\n",
-    'endless head' => "GET / HTTP/1.1\r\nA: " . str_repeat('x', 100000), 'encrypted' => "\x16\x03\x01\x02\x00\x01",
+    'endless head' => "GET / HTTP/1.1\r\nA: " . str_repeat('x', 100000),
 ];
-foreach ($refused as $what => $request) if (($answer = talk($request)) !== '') show("not refused: $what", $answer);
+foreach ($refused as $what => $request) if (!str_starts_with($answer = talk($request), 'HTTP/1.1 400 Bad Request')) show("not refused: $what", $answer);
+show('encrypted', talk("\x16\x03\x01\x02\x00\x01"));
 
 echo "--- nothing stays\n";
 foreach (['plain', 'fatal', 'memory', 'fork'] as $how) { talk("GET /dirty.qel?how=$how HTTP/1.1\r\n\r\n"); get('/dirty.qel?how=look'); }

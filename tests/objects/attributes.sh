@@ -2,7 +2,7 @@
 cd "$SCRATCH" || exit 1
 try() {
     printf '<?qel\n%s\n' "$1" >code
-    "$QEL" -n code 2>&1 | grep -v '^$' | sed 's/ in .*code on/ on/'
+    "$QEL" -n code 2>&1 | grep -v '^$' | sed "s| in .*code on| on|; s|$PWD/||"
 }
 try '#[Attribute(Attribute::TARGET_ALL | Attribute::IS_REPEATABLE)] class Note {}
 #[Note("a"), Note(text: "b")] function f(#[Note] $x) { return $x; }

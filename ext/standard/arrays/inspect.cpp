@@ -3,7 +3,7 @@
 #include "Vorn/api/function.h"
 #include "Vorn/api/parse.h"
 #include "Vorn/api/properties.h"
-#include "Vorn/base/native_stack.h"
+#include "Vorn/base/nesting.h"
 #include "ext/standard/arrays/compare.h"
 #include "ext/standard/arrays/elements.h"
 #include "ext/standard/arrays/search.h"
@@ -106,7 +106,7 @@ void array_search(qval* needle, vorn_array* haystack, bool strict, qval* result)
 
 int64_t qel_count_recursive(vorn_array* table)
 {
-    check_native_stack();
+    vorn_check_nesting();
     const bool can_be_marked = !vorn_array_is_immutable(table);
     if (can_be_marked) {
         if (table->header.type_info & VORN_PROTECTED) {
@@ -118,7 +118,11 @@ int64_t qel_count_recursive(vorn_array* table)
     int64_t count = vorn_array_count(table);
     for (vorn_bucket& bucket : elements(table)) {
         const qval* value = qval_deref(&bucket.val);
-        if (value->type == QVAL_TYPE_ARRAY) count += qel_count_recursive(value->arr);
+        if (value->type != QVAL_TYPE_ARRAY) continue;
+        // The warning calls the script's error handler, which may drop the array.
+        vorn_array* inner = vorn_array_hold(value->arr);
+        count += qel_count_recursive(inner);
+        vorn_array_release(inner);
     }
     if (can_be_marked) table->header.type_info &= ~uint32_t(VORN_PROTECTED);
     return count;

@@ -6,7 +6,7 @@
 #include "Vorn/api/function.h"
 #include "Vorn/api/parse.h"
 #include "Vorn/base/convert.h"
-#include "Vorn/base/native_stack.h"
+#include "Vorn/base/nesting.h"
 #include "Vorn/vm/variables.h"
 #include "ext/standard/arrays/arrays.h"
 #include "ext/standard/arrays/elements.h"
@@ -22,6 +22,7 @@ struct recursion_mark {
         : array(inside && !vorn_array_is_immutable(inside) ? inside : nullptr)
         , is_circle(array && array->header.type_info & VORN_PROTECTED)
     {
+        vorn_check_nesting();
         if (is_circle) {
             vorn_throw_error(nullptr, "Recursion detected");
             array = nullptr;
@@ -149,7 +150,6 @@ int qel_array_merge(vorn_array* target, vorn_array* source)
 
 int qel_array_merge_recursive(vorn_array* target, vorn_array* source)
 {
-    check_native_stack();
     array_builder result(target);
     for (auto [h, key, value] : followed_elements(source)) {
         qval* present = key ? vorn_hash_find_ind(target, key) : nullptr;
@@ -160,7 +160,6 @@ int qel_array_merge_recursive(vorn_array* target, vorn_array* source)
 
 int qel_array_replace_recursive(vorn_array* target, vorn_array* source)
 {
-    check_native_stack();
     for (auto [h, key, value] : followed_elements(source)) {
         vorn_array* inner = array_in(value);
         qval* present = !inner ? nullptr : key ? vorn_hash_find_ind(target, key) : vorn_hash_index_find(target, h);

@@ -86,10 +86,12 @@ template <operation Operation> void by_text(vorn_execute_data* frame, qval* resu
     auto** sets = static_cast<vorn_array**>(_safe_emalloc(count, sizeof(vorn_array*), 0));
     for (uint32_t i = 0; i < count; i++) sets[i] = vorn_new_array(Operation == diff ? uint32_t(total) : arguments.other(i)->element_count);
     for (uint32_t i = 0; i < arguments.count && !executor_globals.exception; i++) add_texts(sets[Operation == diff ? 0 : i], arguments.other(i));
-    if (!executor_globals.exception)
+    if (!executor_globals.exception) {
         qval_set_array(result, select<Operation>(first, count, [=](uint32_t i, const vorn_followed_element& element) {
             return is_in_set(sets[i], text_key(element.value));
         }));
+        if (Operation == intersect) result->arr->next_free_key = first->next_free_key;
+    }
     for (uint32_t i = 0; i < count; i++) vorn_array_release(sets[i]);
     _efree(sets);
 }

@@ -57,7 +57,7 @@ void close_gaps(vorn_array* array)
 /// Gives the integer keys of a hashed array the numbers 0, 1, 2, …
 void renumber_integer_keys(vorn_array* array)
 {
-    if (array->next_free_key == INT64_MIN) return; // there has never been one
+    if (array->next_free_key == INT64_MIN) return; // there is none
     int64_t next = 0;
     bool changed = false;
     for (vorn_bucket& bucket : elements(array)) {
@@ -75,7 +75,7 @@ void renumber_integer_keys(vorn_array* array)
 
 void array_shift(vorn_array* array, qval* result)
 {
-    uint32_t first = 0;
+    uint32_t first = vorn_hash_first_position(array);
     while (first < array->used && !has_value(array->buckets + first)) first++;
     if (first == array->used) return;
     take_out(array, array->buckets + first, result);
@@ -90,8 +90,6 @@ void array_shift(vorn_array* array, qval* result)
         return;
     }
     renumber_integer_keys(array);
-    // Shifting on and on leaves ever more gaps to pass: they are closed when that gets dearer than rehashing now and then.
-    if (uint64_t(first) * first / 32 > array->element_count) vorn_hash_rehash(array);
 }
 
 // --- Exchanging elements

@@ -2,6 +2,7 @@
    object as it likes. So the place is kept by a registered iterator, and nothing of the table is remembered across a call. */
 #include "Vorn/api/errors.h"
 #include "Vorn/api/function.h"
+#include "Vorn/base/nesting.h"
 #include "Vorn/vm/properties.h"
 #include "Vorn/vm/typed.h"
 #include "Vorn/vm/variables.h"
@@ -58,6 +59,7 @@ bool walk::visit(qval* element, qval* key)
 
 bool walk::descend(vorn_reference* element, const reference_path* outer)
 {
+    vorn_check_nesting();
     if (reference_path::refuse_circle(outer, element)) return false;
     const reference_path path = { element, outer };
     qval held;

@@ -109,7 +109,8 @@ template <typename Owner> void rewind_directory(Owner owner)
 template <typename Owner> void close_directory(Owner owner)
 {
     vorn_resource* handle = handle_of(owner);
-    if (!handle || !directory_stream(handle)) return;
+    const qel_stream* stream = handle ? directory_stream(handle) : nullptr;
+    if (!stream || !files::may_close(stream, handle, 0)) return;
     const bool was_last = handle == opened_last;
     vorn_list_close(handle);
     if (was_last) set_opened_last(nullptr);

@@ -3,6 +3,7 @@
 
 #include "Vorn/api/function.h"
 #include "Vorn/api/resources.h"
+#include "main/errors.h"
 #include "main/streams/stream.h"
 
 /* The body of flock(), also for file objects. `operation_arg_num` is the parameter that errors name; `would_block` a reference or null. */
@@ -65,6 +66,14 @@ inline vorn_resource* hand_out(qel_stream* stream)
     if (!stream) return nullptr;
     stream->exposed = 1;
     return stream->res;
+}
+
+/// Whether a script may close the stream: it can get hold of those that native code is using, too. Warns when not.
+inline bool may_close(const qel_stream* stream, const vorn_resource* handle, uint32_t forbidding_flags = QEL_STREAM_FLAG_NO_FCLOSE)
+{
+    if (stream->exposed && !stream->enclosing_stream && !(stream->flags & forbidding_flags)) return true;
+    qel_error_docref(nullptr, E_WARNING, "%d is not a valid stream resource", handle->handle);
+    return false;
 }
 
 /// The request's own context, made when it is first needed.

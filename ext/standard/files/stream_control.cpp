@@ -327,6 +327,7 @@ bool stream_isatty(vorn_resource* handle)
 {
     qel_stream* stream = stream_of(handle);
     if (!stream) return false;
+    stream_hold hold(stream);
     for (const int kind : { QEL_STREAM_AS_FD_FOR_SELECT, QEL_STREAM_AS_FD }) {
         int descriptor = -1;
         if (_qel_stream_cast(stream, kind, nullptr, 0) != 0) continue;

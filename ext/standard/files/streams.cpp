@@ -30,11 +30,7 @@ vorn_resource* fopen(path filename, vorn_string* mode, bool use_include_path, vo
 bool fclose(vorn_resource* handle)
 {
     qel_stream* stream = stream_of(handle);
-    if (!stream) return false;
-    if (stream->flags & QEL_STREAM_FLAG_NO_FCLOSE) {
-        qel_error_docref(nullptr, E_WARNING, "%d is not a valid stream resource", handle->handle);
-        return false;
-    }
+    if (!stream || !files::may_close(stream, handle)) return false;
     const int kind = stream->is_persistent ? QEL_STREAM_FREE_CLOSE_PERSISTENT : QEL_STREAM_FREE_CLOSE;
     _qel_stream_free(stream, kind | QEL_STREAM_FREE_KEEP_RSRC);
     return true;
@@ -63,7 +59,9 @@ vorn_resource* popen(path command, vorn_string* mode)
 
 int64_t pclose(vorn_resource* handle)
 {
-    if (!stream_of(handle)) return 0;
+    const qel_stream* stream = stream_of(handle);
+    if (!stream) return 0;
+    if (!files::may_close(stream, handle)) return -1;
     file_globals.pclose_wait = 1;
     vorn_list_close(handle);
     file_globals.pclose_wait = 0;

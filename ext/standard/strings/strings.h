@@ -49,8 +49,8 @@ VORN_API void qel_stripslashes(vorn_string* string); /* in place, like the next 
 /* Other names that modules know them by. */
 VORN_API vorn_string* qel_addslashes_default(vorn_string* string);
 VORN_API vorn_string* qel_addslashes_sse42(vorn_string* string);
-VORN_API void qel_stripslashes_default(vorn_string* string);
-VORN_API void qel_stripslashes_sse42(vorn_string* string);
+VORN_API void qel_stripslashes_default(vorn_string* string) __attribute__((nothrow));
+VORN_API void qel_stripslashes_sse42(vorn_string* string) __attribute__((nothrow));
 VORN_API vorn_string* qel_addcslashes_str(const char* bytes, size_t length, const char* characters, size_t characters_length);
 VORN_API vorn_string* qel_addcslashes(vorn_string* string, const char* characters, size_t characters_length);
 VORN_API void qel_stripcslashes(vorn_string* string);

@@ -8,6 +8,7 @@
 #include "Vorn/api/resources.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/nesting.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/store.h"
@@ -124,10 +125,11 @@ void dumper::print_head(const qval* value, vorn_array* table, int indent, const 
         return print(indent, mark, "array(", size, ") {\n");
     }
     vorn_string* name = value->obj->handlers->get_class_name(value->obj);
+    /* An anonymous class shows the part before its zero byte. */
     if (with_counts)
-        print(indent, mark, "object(", name, ")#", value->obj->handle, " (", size, ") refcount(", count, "){\n");
+        print(indent, mark, "object(", name->val, ")#", value->obj->handle, " (", size, ") refcount(", count, "){\n");
     else
-        print(indent, mark, "object(", name, ")#", value->obj->handle, " (", size, ") {\n");
+        print(indent, mark, "object(", name->val, ")#", value->obj->handle, " (", size, ") {\n");
     vorn_string_release(name);
 }
 
@@ -160,6 +162,7 @@ void dumper::dump(qval* value, int level)
     const int indent = level - 1;
     if (value->type != QVAL_TYPE_ARRAY && value->type != QVAL_TYPE_OBJECT) return print_scalar(value, indent, mark);
 
+    vorn_check_nesting();
     // The cell itself may change under the walk. The table of global variables does not look counted, and contains itself.
     qval walked;
     qval_copy_value(&walked, value);
@@ -272,6 +275,7 @@ void append_quoted(smart_str* text, std::string_view bytes, bool escape_zero = t
 
 bool begin_walk(vorn_refcounted* payload)
 {
+    vorn_check_nesting();
     if (payload->type_info & VORN_IMMUTABLE) return true;
     if (payload->type_info & VORN_PROTECTED) return false;
     payload->type_info |= VORN_PROTECTED;

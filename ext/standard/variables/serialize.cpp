@@ -13,7 +13,7 @@
 #include "Vorn/api/function.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
-#include "Vorn/base/native_stack.h"
+#include "Vorn/base/nesting.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/properties.h"
@@ -326,8 +326,8 @@ qval* member_value(const member_list& members, const vorn_bucket& element)
 /// Recurses once for each level of the data, so its frame stays small.
 void write(smart_str* text, qval* value, qel_var_serialize_state* state)
 {
-    check_native_stack();
     if (executor_globals.exception) return;
+    vorn_check_nesting();
     state->counter++;
     if (value->type == QVAL_TYPE_OBJECT || value->type == QVAL_TYPE_REFERENCE) {
         if (!is_first_meeting(text, value, state)) return;

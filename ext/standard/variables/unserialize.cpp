@@ -12,6 +12,7 @@
 #include "Vorn/api/parse.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/decimal.h"
+#include "Vorn/base/nesting.h"
 #include "Vorn/objects/store.h"
 #include "Vorn/vm/typed.h"
 #include "Vorn/vm/variables.h"
@@ -26,6 +27,19 @@ void report(int type, const char* format, ...)
     va_start(arguments, format);
     basic_globals.serialize_lock++;
     qel_verror(nullptr, "", type, format, arguments);
+    basic_globals.serialize_lock--;
+    va_end(arguments);
+}
+
+void warn_about_record(const char* format, ...)
+{
+    const char* file;
+    uint32_t line;
+    vorn_get_error_location(E_WARNING, &file, &line);
+    va_list arguments;
+    va_start(arguments, format);
+    basic_globals.serialize_lock++;
+    vorn_error_vformat(E_WARNING, file, line, format, arguments);
     basic_globals.serialize_lock--;
     va_end(arguments);
 }
@@ -423,6 +437,7 @@ bool read(reader* from, qval* place)
     const outcome head = tag == 'a' ? open_array(from, place, &members) : open_object(from, place, &members);
     if (head != outcome::has_members) return head == outcome::finished;
 
+    vorn_check_nesting();
     from->state->depth++;
     bool complete = true;
     for (; complete && members.left; members.left--) {
@@ -648,8 +663,10 @@ void qel_unserialize_with_options(qval* result, const char* text, size_t length,
 
 namespace {
 
-void unserialize(std::string_view data, vorn_array* options, qval* return_value)
+/// Without options, a call from within another one keeps to the classes which that allows.
+void unserialize(vorn_execute_data* frame, std::string_view data, vorn_array* options, qval* return_value)
 {
+    if (vorn_frame_num_args(frame) < 2) options = nullptr;
     qel_unserialize_with_options(return_value, data.data(), data.size(), options, "unserialize");
 }
 

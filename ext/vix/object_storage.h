@@ -1,0 +1,45 @@
+/* The record of VixObjectStorage, which MultipleIterator is built on, too. */
+#pragma once
+
+#include "ext/vix/objects.h"
+
+namespace vix {
+
+struct stored_object {
+    qval object, info;
+};
+
+struct object_storage : native_state<object_storage> {
+    vorn_array table; // of stored_object*; its internal pointer is the position
+    int64_t index; // key()
+    int64_t flags; // MultipleIterator only
+    vorn_function* get_hash; // of a class that overrides it
+    bool overrides_elements;
+    vorn_object std;
+};
+
+vorn_object* create_object_storage(vorn_class_entry* ce);
+/// Gives an object its data, in place of what it had. `info` may be null. Runs script code.
+void attach(object_storage* self, vorn_object* object, qval* info);
+void detach(object_storage* self, vorn_object* object);
+bool contains(object_storage* self, vorn_object* object);
+vorn_array* debug_object_storage(object_storage* self);
+
+/// A copy of an element's values, held while this lives.
+struct held_element {
+    qval object, info;
+    explicit held_element(const vorn_bucket& bucket)
+    {
+        const auto* element = static_cast<const stored_object*>(bucket.val.ptr);
+        qval_copy(&object, &element->object);
+        qval_copy(&info, &element->info);
+    }
+    held_element(const held_element&) = delete;
+    ~held_element()
+    {
+        qval_release(&object);
+        qval_release(&info);
+    }
+};
+
+} // namespace vix

@@ -1,0 +1,107 @@
+/* The text form of the module's data structures: values in the format of serialize() with marks between them. All values of one text share
+   one state, so later ones can refer to earlier ones. Reading and writing run script code. */
+#pragma once
+
+#include "Vorn/api/argument_errors.h"
+#include "Vorn/base/smart_str.h"
+#include "Vorn/objects/properties.h"
+#include "ext/standard/variables/variables.h"
+#include "ext/vix/objects.h"
+
+namespace vix {
+
+class stored_text_writer {
+public:
+    ~stored_text_writer()
+    {
+        qel_var_serialize_destroy(state);
+        smart_str_free(&text);
+    }
+    void write(const char* mark) { smart_str_appends(&text, mark); }
+    void write(qval* value) { qel_var_serialize(&text, value, &state); }
+    void write(int64_t number)
+    {
+        qval value;
+        qval_set_int(&value, number);
+        write(&value);
+    }
+    void write_properties(vorn_object* object)
+    {
+        qval properties;
+        qval_set_array(&properties, vorn_array_hold(vorn_std_get_properties(object)));
+        write("m:");
+        write(&properties);
+        qval_release(&properties);
+    }
+    vorn_string* finish() { return smart_str_extract(&text); }
+
+private:
+    smart_str text = {};
+    qel_var_serialize_state* state = qel_var_serialize_init();
+};
+
+class stored_text_reader {
+public:
+    explicit stored_text_reader(const vorn_string* data)
+        : start(reinterpret_cast<const unsigned char*>(data->val))
+        , cursor(start)
+        , end(start + data->len)
+    {
+    }
+    ~stored_text_reader() { qel_var_unserialize_destroy(state); }
+    stored_text_reader(const stored_text_reader&) = delete;
+
+    bool skip(std::string_view mark)
+    {
+        if (size_t(end - cursor) < mark.size() || memcmp(cursor, mark.data(), mark.size()) != 0) return false;
+        cursor += mark.size();
+        return true;
+    }
+    bool at_one_of(const char* characters) const { return cursor < end && *cursor && strchr(characters, *cursor); }
+    bool at_end() const { return cursor == end; }
+    void step_back() { cursor--; }
+    /// The next value, which lives as long as the reader; null when there is none.
+    qval* read()
+    {
+        qval* value = var_tmp_var(&state);
+        return qel_var_unserialize(value, &cursor, end, &state) && !executor_globals.exception ? value : nullptr;
+    }
+    bool read_properties(vorn_object* object)
+    {
+        const qval* properties = skip("m:") ? read() : nullptr;
+        if (!properties || properties->type != QVAL_TYPE_ARRAY) return false;
+        object_properties_load(object, properties->arr);
+        return true;
+    }
+    /// Reports where the text went wrong, unless an exception says more.
+    void refuse() const
+    {
+        if (!executor_globals.exception)
+            vorn_throw_exception_ex(
+                vix_ce_UnexpectedValueException, 0, "Error at offset %ld of %zd bytes", long(cursor - start), size_t(end - start));
+    }
+
+private:
+    const unsigned char *const start, *cursor, *const end;
+    qel_var_unserialize_state* state = qel_var_unserialize_init();
+};
+
+/// The text given to unserialize(), whose parameter has no type in the Serializable interface; null after throwing.
+inline vorn_string* stored_text(qval* data)
+{
+    vorn_string* text = data->type == QVAL_TYPE_STRING ? data->str : nullptr;
+    if (!text && !vorn_parse_arg_str_slow(data, &text)) vorn_wrong_parameter_type_error(1, VORN_EXPECTED_STRING, data);
+    return text;
+}
+
+/// An entry of a stored array with its reference followed, or null when it is missing or of another type.
+inline qval* stored_part(vorn_array* data, uint64_t index, uint8_t type)
+{
+    qval* part = vorn_hash_index_find(data, index);
+    if (part) part = qval_deref(part);
+    return part && part->type == type ? part : nullptr;
+}
+
+inline void refuse_stored_array() { throw_exception(vix_ce_UnexpectedValueException, "Incomplete or ill-typed serialization data"); }
+
+} // namespace vix
