@@ -370,7 +370,10 @@ void stop_request()
 {
     pcre2_general_context_free(pcre_globals.request_context);
     pcre_globals.request_context = nullptr;
-    if (pcre_globals.cache_per_request) vorn_hash_destroy(&pcre_globals.compiled_cache);
+    if (pcre_globals.cache_per_request)
+        vorn_hash_destroy(&pcre_globals.compiled_cache);
+    else // a fatal error leaves entries held for ever
+        for (vorn_bucket& bucket : elements(&pcre_globals.compiled_cache)) static_cast<pcre_cache_entry*>(bucket.val.ptr)->refcount = 0;
     for (qval* pair : { &pcre_globals.unset_null_pair, &pcre_globals.unset_empty_pair }) {
         qval_release(pair);
         qval_set_undef(pair);

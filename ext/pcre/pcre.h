@@ -9,6 +9,7 @@
        …
        qel_pcre_pce_decref(entry);
 
+   C++ writes `const regex::pattern pattern(text);` instead.
    Warnings, callbacks and the release of old values run script code. How the last operation ended is in pcre_globals.error_code. */
 #pragma once
 
@@ -97,3 +98,25 @@ VORN_API vorn_string* qel_pcre_replace(
 /* An array of pieces or false. */
 VORN_API void qel_pcre_split_impl(pcre_cache_entry* entry, vorn_string* subject, qval* return_value, int64_t limit, int64_t flags);
 VORN_API void qel_pcre_grep_impl(pcre_cache_entry* entry, qval* input, qval* return_value, int64_t flags);
+
+#ifdef __cplusplus
+namespace regex {
+
+/// A pattern in use. Null after a warning.
+struct pattern {
+    pcre_cache_entry* entry;
+    explicit pattern(vorn_string* regex)
+        : entry(pcre_get_compiled_regex_cache(regex))
+    {
+        if (entry) entry->refcount++;
+    }
+    pattern(const pattern&) = delete;
+    ~pattern()
+    {
+        if (entry) entry->refcount--;
+    }
+    explicit operator bool() const { return entry; }
+};
+
+} // namespace regex
+#endif
