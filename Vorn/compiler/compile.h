@@ -286,6 +286,9 @@ inline uint32_t cache_slots(uint32_t count)
     return offset;
 }
 
+/* What a prepared call of a known function takes on the stack. That of the function being compiled stays 0 until its final pass. */
+uint32_t frame_size(uint32_t num_args, const vorn_function* function);
+
 /* Fill an operand from a node; a constant moves into the literal table. */
 void set_op1(vorn_op* opline, const znode* node);
 void set_op2(vorn_op* opline, const znode* node);

@@ -5,6 +5,7 @@
 #include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/compiler/compile.h"
+#include "Vorn/vm/execute.h"
 
 namespace {
 
@@ -146,6 +147,11 @@ vorn_op* vorn_emit_op_tmp(znode* result, uint8_t opcode, const znode* op1, const
 }
 
 namespace emit {
+
+uint32_t frame_size(uint32_t num_args, const vorn_function* function)
+{
+    return &function->op_array == active() ? 0 : vorn_vm_calc_used_stack(num_args, function);
+}
 
 void require_written_result(const znode* result)
 {

@@ -141,6 +141,11 @@ void referenced_var(znode* result, vorn_ast* ast);
 bool has_this();
 /* $this as the object of a property or method. */
 void this_object(znode* result);
+/* a ? b : c ? d : e says nothing about what belongs together: an error. */
+void check_nested_conditional(const vorn_ast* ast);
+/* The values of several branches meet in one temporary, which the first branch chooses. */
+void deliver_first(znode* result, vorn_ast* ast);
+void deliver(const znode* result, vorn_ast* ast);
 /* An expression whose value nobody wants. */
 void compile_effect(vorn_ast* ast);
 /* result may be null: nobody wants the value of `throw`. */

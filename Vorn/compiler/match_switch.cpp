@@ -216,12 +216,7 @@ void compile_match_arms(znode* result, vorn_ast* arms, vorn_array* table, compil
             for (vorn_ast* condition : vorn_ast_list_children(arm->child[0])) add_to_table(table, condition);
         else
             jumps[i].lead_here();
-        znode value;
-        vorn_compile_expr(&value, arm->child[1]);
-        if (i == 0)
-            vorn_emit_op_tmp(result, VORN_QM_ASSIGN, &value, nullptr);
-        else
-            emit::set_result(vorn_emit_op(nullptr, VORN_QM_ASSIGN, &value, nullptr), result);
+        i == 0 ? compiling::deliver_first(result, arm->child[1]) : compiling::deliver(result, arm->child[1]);
         to_end.add(emit::jump());
     }
     to_end.lead_here();
