@@ -28,7 +28,7 @@ template <typename... Arguments> qval call_function(const char* name, Arguments*
 
 /// A variable that a function fills.
 struct filled_variable {
-    qval cell;
+    qval cell = {};
     filled_variable()
     {
         qval_set_null(&cell);
