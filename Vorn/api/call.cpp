@@ -82,6 +82,15 @@ bool takes_all_by_value(const vorn_function_common& function, uint32_t count)
         && !(function.fn_flags & VORN_FN_CALL_VIA_TRAMPOLINE);
 }
 
+/// An argument for a parameter by value.
+inline void pass_value(qval* slot, qval* argument, bool give)
+{
+    if (!give) return qval_copy_deref(slot, argument);
+    qval_copy_value(slot, argument);
+    qval_set_undef(argument);
+    if (slot->type == QVAL_TYPE_REFERENCE) unwrap_reference(slot);
+}
+
 template <arguments Arguments> bool pass_positional(vorn_execute_data* call, const vorn_fcall_info* info)
 {
     const bool by_value = takes_all_by_value(call->func->common, info->param_count);
@@ -91,12 +100,8 @@ template <arguments Arguments> bool pass_positional(vorn_execute_data* call, con
         if (argument->type == QVAL_TYPE_UNDEF) {
             qval_set_undef(slot);
             call->This.type_info |= VORN_CALL_MAY_HAVE_UNDEF;
-        } else if (by_value && Arguments == arguments::given) {
-            qval_copy_value(slot, argument);
-            qval_set_undef(argument);
-            if (slot->type == QVAL_TYPE_REFERENCE) unwrap_reference(slot);
         } else if (by_value)
-            qval_copy_deref(slot, argument);
+            pass_value(slot, argument, Arguments == arguments::given);
         else if (!pass(call->func, i + 1, slot, argument)) {
             call->This.num_args = i;
             return false;
@@ -135,6 +140,12 @@ bool pass_named(vorn_execute_data** call, vorn_array* arguments)
         }
     }
     return true;
+}
+
+uint32_t closure_flags(const vorn_function* function)
+{
+    if (!(function->common.fn_flags & VORN_FN_CLOSURE)) return 0;
+    return VORN_CALL_CLOSURE | (function->common.fn_flags & VORN_FN_FAKE_CLOSURE ? VORN_CALL_FAKE_CLOSURE : 0);
 }
 
 void abandon(vorn_execute_data* call)
@@ -257,7 +268,7 @@ template <arguments Arguments> int call_function(vorn_fcall_info* info, vorn_fca
     }
     if (function->common.fn_flags & VORN_FN_CLOSURE) {
         vorn_closure_object(function)->header.refcount++;
-        call->This.type_info |= VORN_CALL_CLOSURE | (function->common.fn_flags & VORN_FN_FAKE_CLOSURE ? VORN_CALL_FAKE_CLOSURE : 0);
+        call->This.type_info |= closure_flags(function);
     }
 
     vorn_class_entry* fake_scope = executor_globals.fake_scope;
@@ -282,6 +293,66 @@ int vorn_call_function_with(vorn_fcall_info* info, vorn_fcall_info_cache* cache)
     const int result = call_function<arguments::given>(info, cache);
     for (uint32_t i = 0; i < info->param_count; i++) qval_release(&info->params[i]); // what has not been passed
     return result;
+}
+
+void vorn_repeated_call::prepare(const vorn_fcall_info_cache* cache, uint32_t argument_count)
+{
+    count = argument_count;
+    function = nullptr;
+    vorn_function* callee = cache->function_handler;
+    const bool simple = callee && callee->type == VORN_USER_FUNCTION && count <= callee->common.num_args && takes_all_by_value(callee->common, count)
+        && !(callee->common.fn_flags & VORN_FN_DEPRECATED) && !vorn_observer_fcall_enabled() && executor_globals.active;
+    if (!simple) return;
+    vorn_op_array& code = callee->op_array;
+    vorn_init_func_run_time_cache(&code);
+    run_time_cache = static_cast<void**>(vorn_map_ptr_get(code.run_time_cache));
+    first = code.opcodes + (code.fn_flags & VORN_FN_HAS_TYPE_HINTS ? 0 : count);
+    frame_size = vorn_vm_calc_used_stack(count, callee);
+    call_info = VORN_CALL_TOP | VORN_CALL_DYNAMIC | closure_flags(callee);
+    object_or_class = cache->called_scope;
+    if (cache->object && !(code.fn_flags & VORN_ACC_STATIC)) {
+        object_or_class = cache->object;
+        call_info |= QVAL_OBJECT;
+    }
+    function = callee;
+}
+
+bool vorn_repeated_call::run(qval* result, qval* arguments, bool give) const
+{
+    vorn_execute_data* caller = executor_globals.current_execute_data;
+    // Script code as the caller needs a placeholder frame.
+    if (!function || executor_globals.exception || !caller || vorn_frame_runs_user_code(caller) || !vorn_vm_stack_has_room(frame_size)) return false;
+    for (uint32_t i = 0; i < count; i++)
+        if (arguments[i].type == QVAL_TYPE_UNDEF) return false;
+
+    auto* call = reinterpret_cast<vorn_execute_data*>(executor_globals.vm_stack_top);
+    executor_globals.vm_stack_top = reinterpret_cast<qval*>(reinterpret_cast<char*>(call) + frame_size);
+    call->opline = first;
+    call->call = nullptr;
+    call->return_value = result;
+    call->func = function;
+    call->This.ptr = object_or_class;
+    call->This.type_info = call_info;
+    call->This.num_args = count;
+    call->prev_execute_data = caller;
+    call->run_time_cache = run_time_cache;
+    qval* variable = vorn_frame_variable(call, 0);
+    for (uint32_t i = 0; i < count; i++) pass_value(variable++, arguments + i, give);
+    for (const qval* end = vorn_frame_variable(call, function->op_array.last_var); variable < end;) qval_set_undef(variable++);
+    if (call_info & VORN_CALL_CLOSURE) vorn_closure_object(function)->header.refcount++;
+
+    const uint32_t trace = executor_globals.jit_trace_num;
+    const vorn_op* interrupted = executor_globals.opline_before_exception;
+    vorn_class_entry* fake_scope = executor_globals.fake_scope;
+    executor_globals.fake_scope = nullptr;
+    executor_globals.current_execute_data = call;
+    qval_set_undef(result);
+    vorn_execute_ex(call);
+    executor_globals.vm_stack_top = reinterpret_cast<qval*>(call);
+    executor_globals.fake_scope = fake_scope;
+    executor_globals.opline_before_exception = interrupted;
+    executor_globals.jit_trace_num = trace;
+    return true;
 }
 
 int _call_user_function_impl(qval* object, qval* function_name, qval* result, uint32_t param_count, qval* params, vorn_array* named_params)

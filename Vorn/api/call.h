@@ -17,6 +17,22 @@ VORN_API void vorn_call_known_function(vorn_function* function, vorn_object* obj
     uint32_t param_count, qval* params, vorn_array* named_params);
 VORN_API void vorn_call_known_instance_method_with_2_params(vorn_function* function, vorn_object* object, qval* result, qval* first, qval* second);
 
+#ifdef __cplusplus
+/// A callee that a native function calls for each of many elements: looked at once, then entered without further questions.
+struct vorn_repeated_call {
+    vorn_function* function = nullptr; // null: not simple enough, every call goes the long way
+    void* object_or_class;
+    const struct vorn_op* first;
+    void** run_time_cache;
+    uint32_t call_info, frame_size;
+    uint32_t count = UINT32_MAX; // of arguments
+
+    void prepare(const vorn_fcall_info_cache* cache, uint32_t argument_count);
+    /// False when this call has to go the long way; nothing has happened then. `give` gives the arguments away.
+    bool run(qval* result, qval* arguments, bool give) const;
+};
+#endif
+
 /* --- What is callable */
 enum { VORN_CALLABLE_SYNTAX_ONLY = 1, VORN_CALLABLE_SILENT = 8 };
 

@@ -85,6 +85,22 @@ bool inside_eval()
     return frame && vorn_frame_runs_user_code(frame) && frame->opline->opcode == VORN_INCLUDE_OR_EVAL && frame->opline->extended_value == VORN_EVAL;
 }
 
+void raise(int type, const char* format, va_list arguments)
+{
+    const char* file;
+    uint32_t line;
+    vorn_get_error_location(type, &file, &line);
+    vorn_error_vformat(type, file, line, format, arguments);
+}
+
+/// The line is the caller's, also when the file is not.
+void raise_at(int type, const char* file, uint32_t line, const char* format, va_list arguments)
+{
+    uint32_t ignored;
+    if (!file) vorn_get_error_location(type, &file, &ignored);
+    vorn_error_vformat(type, file, line, format, arguments);
+}
+
 void throw_formatted(vorn_class_entry* exception_class, const char* format, va_list arguments)
 {
     char* message = nullptr;
@@ -141,44 +157,34 @@ void vorn_error_zstr(int type, vorn_string* message)
 
 void vorn_error(int type, const char* format, ...)
 {
-    const char* file;
-    uint32_t line;
     va_list arguments;
-    vorn_get_error_location(type, &file, &line);
     va_start(arguments, format);
-    vorn_error_vformat(type, file, line, format, arguments);
+    raise(type, format, arguments);
     va_end(arguments);
 }
 
 void vorn_error_at(int type, const char* file, uint32_t line, const char* format, ...)
 {
-    uint32_t ignored;
     va_list arguments;
-    if (!file) vorn_get_error_location(type, &file, &ignored);
     va_start(arguments, format);
-    vorn_error_vformat(type, file, line, format, arguments);
+    raise_at(type, file, line, format, arguments);
     va_end(arguments);
 }
 
 void vorn_error_noreturn(int type, const char* format, ...)
 {
-    const char* file;
-    uint32_t line;
     va_list arguments;
-    vorn_get_error_location(type, &file, &line);
     va_start(arguments, format);
-    vorn_error_vformat(type, file, line, format, arguments);
+    raise(type, format, arguments);
     va_end(arguments);
     abort(); // the callback ends the request for every fatal type
 }
 
 void vorn_error_at_noreturn(int type, const char* file, uint32_t line, const char* format, ...)
 {
-    uint32_t ignored;
     va_list arguments;
-    if (!file) vorn_get_error_location(type, &file, &ignored);
     va_start(arguments, format);
-    vorn_error_vformat(type, file, line, format, arguments);
+    raise_at(type, file, line, format, arguments);
     va_end(arguments);
     abort();
 }

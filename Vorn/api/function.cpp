@@ -170,15 +170,18 @@ bool prepare_arguments(
 
 void return_text(qval* result, std::string_view text) { qval_set_bytes(result, text.data(), text.size()); }
 
-template <auto Call> static bool run(callable& callback, qval* result, qval* arguments, uint32_t count)
+static bool run(callable& callback, qval* result, qval* arguments, uint32_t count, bool give)
 {
+    if (callback.repeated.count != count) callback.repeated.prepare(&callback.cache, count);
+    if (callback.repeated.run(result, arguments, give)) return result->type != QVAL_TYPE_UNDEF;
     callback.info.retval = result;
     callback.info.params = arguments;
     callback.info.param_count = count;
-    return Call(&callback.info, &callback.cache) == 0 && result->type != QVAL_TYPE_UNDEF;
+    const int status = (give ? vorn_call_function_with : vorn_call_function)(&callback.info, &callback.cache);
+    return status == 0 && result->type != QVAL_TYPE_UNDEF;
 }
-bool callable::call(qval* result, qval* arguments, uint32_t count) { return run<vorn_call_function>(*this, result, arguments, count); }
-bool callable::call_with(qval* result, qval* arguments, uint32_t count) { return run<vorn_call_function_with>(*this, result, arguments, count); }
+bool callable::call(qval* result, qval* arguments, uint32_t count) { return run(*this, result, arguments, count, false); }
+bool callable::call_with(qval* result, qval* arguments, uint32_t count) { return run(*this, result, arguments, count, true); }
 
 bool reference::set_value(qval* value) const
 {

@@ -71,7 +71,7 @@
 #include <type_traits>
 #include <utility>
 
-#include "Vorn/api/module.h"
+#include "Vorn/api/call.h"
 #include "Vorn/base/hash.h"
 
 namespace native {
@@ -98,6 +98,7 @@ struct arguments {
 struct callable {
     vorn_fcall_info info;
     vorn_fcall_info_cache cache;
+    vorn_repeated_call repeated;
     explicit operator bool() const { return info.size != 0; }
     /// False when the call failed or threw; the result is undefined then. The caller releases a result.
     bool call(qval* result, qval* arguments, uint32_t count);
@@ -586,6 +587,10 @@ template <argument_rule Rule> [[gnu::always_inline]] inline bool passes(const qv
         return (types >> slot->type) & 1;
 }
 
+#ifndef __clang__ // g++ holds the value that an empty optional does not have for a forgotten one
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
+#endif
 /// The value of text parameter Index as the function wants it.
 template <typename T, argument_rule Rule, bool Required, unsigned Index>
 [[gnu::always_inline]] inline T supply(vorn_execute_data* frame, callable* callback)
@@ -621,6 +626,10 @@ template <typename T, argument_rule Rule, bool Required, unsigned Index>
             return received<T>::get(slot);
     }
 }
+
+#ifndef __clang__
+#pragma GCC diagnostic pop
+#endif
 
 template <uint32_t Type, typename T> [[gnu::always_inline]] inline void deliver(qval* result, T value)
 {

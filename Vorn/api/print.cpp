@@ -1,7 +1,8 @@
 /* The forms in which values are printed: their text, print_r's indented tree, and the one line of backtraces. And the displayers that
    ini directives of several modules share.
 
-   An array or object carries a mark while its entries are being printed, which shows where it contains itself. */
+   An array or object carries a mark while its entries are being printed, which shows where it contains itself. It is held for as long:
+   __debugInfo, __toString and error handlers are script code, and can drop it. */
 #include "Vorn/api/print.h"
 
 #include <stdlib.h>
@@ -23,20 +24,25 @@ bool enter(vorn_refcounted* payload)
 {
     vorn_check_nesting();
     if (payload->type_info & VORN_PROTECTED) return false;
-    if (!(payload->type_info & VORN_IMMUTABLE)) payload->type_info |= VORN_PROTECTED;
+    if (payload->type_info & VORN_IMMUTABLE) return true;
+    payload->type_info |= VORN_PROTECTED;
+    payload->refcount++;
     return true;
 }
 void leave(vorn_refcounted* payload)
 {
-    if (!(payload->type_info & VORN_IMMUTABLE)) payload->type_info &= ~uint32_t(VORN_PROTECTED);
+    if (payload->type_info & VORN_IMMUTABLE) return;
+    payload->type_info &= ~uint32_t(VORN_PROTECTED);
+    if (--payload->refcount == 0) rc_dtor_func(payload);
 }
 
 void append_blanks(smart_str* text, int count) { memset(smart_str_extend(text, size_t(count)), ' ', size_t(count)); }
 
+/// An anonymous class shows the part before its zero byte.
 void append_class_name(smart_str* text, vorn_object* object)
 {
     vorn_string* name = object->handlers->get_class_name(object);
-    smart_str_append(text, name);
+    smart_str_appends(text, name->val);
     vorn_string_release(name);
 }
 
@@ -103,15 +109,17 @@ void append_tree(smart_str* text, qval* value, int indent)
 {
     value = qval_deref(value);
     switch (value->type) {
-    case QVAL_TYPE_ARRAY:
+    case QVAL_TYPE_ARRAY: {
+        vorn_array* array = value->arr;
         smart_str_appends(text, "Array\n");
-        if (!enter(&value->arr->header)) {
+        if (!enter(&array->header)) {
             smart_str_appends(text, recursion);
             return;
         }
-        append_entries(text, value->arr, indent, false);
-        leave(&value->arr->header);
+        append_entries(text, array, indent, false);
+        leave(&array->header);
         break;
+    }
     case QVAL_TYPE_OBJECT: append_object(text, value, indent); break;
     case QVAL_TYPE_LONG: smart_str_append_long(text, value->lval); break;
     default: {
@@ -187,18 +195,22 @@ void vorn_print_flat_qval_r(qval* value)
         return;
     }
     const bool is_object = value->type == QVAL_TYPE_OBJECT;
+    vorn_refcounted* payload = value->counted;
     if (is_object) {
         vorn_string* name = value->obj->handlers->get_class_name(value->obj);
-        vorn_write(name->val, name->len);
+        write(name->val);
         vorn_string_release(name);
     }
     write(is_object ? " Object (" : "Array (");
-    if (!enter(value->counted)) {
+    if (!enter(payload)) {
         write(recursion);
         return;
     }
-    print_flat_entries(is_object ? value->obj->handlers->get_properties(value->obj) : value->arr);
-    leave(value->counted);
+    vorn_array* entries = is_object ? value->obj->handlers->get_properties(value->obj) : value->arr;
+    if (entries) vorn_array_hold(entries);
+    print_flat_entries(entries);
+    if (entries) vorn_array_release(entries);
+    leave(payload);
 }
 
 void vorn_ini_boolean_displayer_cb(vorn_ini_entry* entry, int kind)

@@ -81,6 +81,7 @@ struct walk {
     int start; // what is never removed: 1, or 0 for a path that stays relative
     int64_t now; // 0: the clock has not been read; -1: nothing expires
     int links = 0;
+    bool missing = false; // some part does not exist and was kept as text
 
     [[gnu::noinline]] int resolve(int length, int mode, bool need_dir, bool* is_dir);
 
@@ -183,11 +184,16 @@ int walk::resolve_component(char* text, int component, int length, int mode, boo
     if (exists && lstat(text, &status) != 0) {
         if (mode == PATH_MODE_STRICT) return -1;
         exists = false;
+        missing = true;
     }
     int result;
     if (exists && S_ISLNK(status.st_mode)) {
+        const bool missing_before = missing;
+        missing = false;
         result = follow(text, component, mode, need_dir, is_dir);
         if (result < 0) return -1;
+        exists = !missing; // a link into nowhere must not be remembered as a path that resolves
+        missing |= missing_before;
     } else {
         *is_dir = exists && S_ISDIR(status.st_mode);
         if (exists && need_dir && !*is_dir) return -1;
@@ -265,6 +271,7 @@ int virtual_file_ex(virtual_cwd_state* state, const char* path, virtual_verify_p
 char* tsrm_realpath(const char* path, char* buffer)
 {
     char here[VORN_MAX_PATH];
+    if (!*path) path = "."; // relative like any other
     if (*path == '/' || !getcwd(here, sizeof here)) *here = 0;
     virtual_cwd_state state = { nullptr, strlen(here) };
     if (state.length) state.path = _estrdup(here);

@@ -203,7 +203,10 @@ void vorn_unregister_functions(const vorn_function_entry* functions, int count, 
 }
 
 vorn_class_entry* vorn_register_internal_class(vorn_class_entry* template_class) { return with_stringable(add_class(template_class, 0)); }
-vorn_class_entry* vorn_register_internal_interface(vorn_class_entry* template_class) { return with_stringable(add_class(template_class, VORN_CLASS_INTERFACE)); }
+vorn_class_entry* vorn_register_internal_interface(vorn_class_entry* template_class)
+{
+    return with_stringable(add_class(template_class, VORN_CLASS_INTERFACE));
+}
 vorn_class_entry* vorn_register_internal_class_ex(vorn_class_entry* template_class, vorn_class_entry* parent)
 {
     vorn_class_entry* ce = add_class(template_class, 0);
@@ -283,6 +286,7 @@ int vorn_disable_class(const char* name, size_t length)
     ce->parent = nullptr;
     ce->info.internal.builtin_functions = no_functions;
     ce->info.internal.module = nullptr;
+    free(ce->iterator_funcs);
     ce->iterator_funcs = nullptr;
     ce->get_iterator = nullptr;
     ce->get_static_method = nullptr;

@@ -283,16 +283,12 @@ void vorn_compile_list_assign(znode* result, vorn_ast* list, znode* value, uint3
 
 void compiling::assign(vorn_ast* target, const znode* value)
 {
-    znode unused;
-    vorn_compile_expr(&unused, vorn_ast_create_2(VORN_AST_ASSIGN, target, vorn_ast_create_znode(value)));
-    vorn_emit_free(&unused);
+    compile_effect(vorn_ast_create_2(VORN_AST_ASSIGN, target, vorn_ast_create_znode(value)));
 }
 
 void compiling::assign_reference(vorn_ast* target, const znode* value)
 {
-    znode unused;
-    vorn_compile_expr(&unused, vorn_ast_create_2(VORN_AST_ASSIGN_REF, target, vorn_ast_create_znode(value)));
-    vorn_emit_free(&unused);
+    compile_effect(vorn_ast_create_2(VORN_AST_ASSIGN_REF, target, vorn_ast_create_znode(value)));
 }
 
 void compiling::assign_fetched(vorn_ast* target, znode* value, bool by_reference)

@@ -321,7 +321,7 @@ static void compile_prepared_call(znode* result, vorn_ast* args_ast, vorn_functi
 
     vorn_op* opline = emit::at(init);
     opline->extended_value = count;
-    if (opline->opcode == VORN_INIT_FCALL) opline->op1.num = vorn_vm_calc_used_stack(count, function);
+    if (opline->opcode == VORN_INIT_FCALL) opline->op1.num = emit::frame_size(count, function);
     opline = vorn_emit_op(result, vorn_get_call_op(opline, function), nullptr, nullptr);
     if (may_have_extra_named_args) opline->extended_value = 1;
     vorn_emit_ext_fcall_end();
@@ -400,17 +400,16 @@ void vorn_compile_call(znode* result, vorn_ast* ast, uint32_t)
         vorn_compile_expr(&name, name_ast);
         return vorn_compile_dynamic_call(result, &name, args_ast);
     }
-    if (vorn_compile_function_name(&name, name_ast)) {
-        if (vorn_string_equals_literal_ci(vorn_ast_get_str(name_ast), "assert"))
-            return vorn_compile_assert(result, args_ast, name.u.constant.str, nullptr);
-        return vorn_compile_ns_call(result, &name, args_ast);
-    }
+    bool try_global = vorn_compile_function_name(&name, name_ast);
+    if (try_global && vorn_string_equals_literal_ci(vorn_ast_get_str(name_ast), "assert"))
+        return vorn_compile_assert(result, args_ast, name.u.constant.str, nullptr);
 
+    // A function of the namespace that is there by now goes before a global one.
     vorn_string* lc_name = vorn_string_tolower(name.u.constant.str);
     vorn_function* function = vorn_lookup_bindable_function(lc_name);
     if (!function) {
         vorn_string_release(lc_name);
-        return vorn_compile_dynamic_call(result, &name, args_ast);
+        return try_global ? vorn_compile_ns_call(result, &name, args_ast) : vorn_compile_dynamic_call(result, &name, args_ast);
     }
     qval_release_plain(&name.u.constant);
     if (vorn_string_equals_literal(lc_name, "assert")) return vorn_compile_assert(result, args_ast, lc_name, function);

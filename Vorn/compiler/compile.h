@@ -286,6 +286,9 @@ inline uint32_t cache_slots(uint32_t count)
     return offset;
 }
 
+/* What a prepared call of a known function takes on the stack. That of the function being compiled stays 0 until its final pass. */
+uint32_t frame_size(uint32_t num_args, const vorn_function* function);
+
 /* Fill an operand from a node; a constant moves into the literal table. */
 void set_op1(vorn_op* opline, const znode* node);
 void set_op2(vorn_op* opline, const znode* node);
@@ -301,6 +304,7 @@ void require_written_result(const znode* result);
 uint32_t jump(uint32_t target = 0);
 uint32_t jump_if(uint8_t opcode, const znode* condition, uint32_t target = 0);
 /* Whichever operand holds the target of the jump instruction `number`. */
+uint32_t jump_target(uint32_t number);
 void set_jump_target(uint32_t number, uint32_t target);
 inline void set_jump_target_to_next(uint32_t number) { set_jump_target(number, next_number()); }
 

@@ -5,6 +5,7 @@
 #include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/compiler/compile.h"
+#include "Vorn/vm/execute.h"
 
 namespace {
 
@@ -147,6 +148,11 @@ vorn_op* vorn_emit_op_tmp(znode* result, uint8_t opcode, const znode* op1, const
 
 namespace emit {
 
+uint32_t frame_size(uint32_t num_args, const vorn_function* function)
+{
+    return &function->op_array == active() ? 0 : vorn_vm_calc_used_stack(num_args, function);
+}
+
 void require_written_result(const znode* result)
 {
     if (result->op_type != VORN_OPERAND_VAR) vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use result of built-in function in write context");
@@ -169,14 +175,13 @@ uint32_t jump_if(uint8_t opcode, const znode* condition, uint32_t target)
     vorn_emit_op(nullptr, opcode, condition, nullptr)->op2.opline_num = target;
     return number;
 }
-void set_jump_target(uint32_t number, uint32_t target)
+static uint32_t* target_of(uint32_t number)
 {
     vorn_op* opline = at(number);
-    if (opline->opcode == VORN_JMP)
-        opline->op1.opline_num = target;
-    else
-        opline->op2.opline_num = target;
+    return &(opline->opcode == VORN_JMP ? opline->op1 : opline->op2).opline_num;
 }
+uint32_t jump_target(uint32_t number) { return *target_of(number); }
+void set_jump_target(uint32_t number, uint32_t target) { *target_of(number) = target; }
 
 } // namespace emit
 

@@ -235,47 +235,58 @@ void compile_silence(znode* result, vorn_ast* ast)
 
 /* --- Choices */
 
-[[noreturn]] void reject_nested_conditional(bool inner_full, bool outer_full)
+/* Whether an instruction makes a value all by itself, so that it can put it into any slot. Not those whose results are taken to need no
+   release, like BOOL_NOT: other branches may bring a string. */
+bool makes_whole_value(uint8_t opcode)
 {
-    if (inner_full && outer_full)
-        vorn_error_noreturn(
-            E_COMPILE_ERROR, "Unparenthesized `a ? b : c ? d : e` is not supported. Use either `(a ? b : c) ? d : e` or `a ? b : (c ? d : e)`");
-    if (inner_full)
-        vorn_error_noreturn(
-            E_COMPILE_ERROR, "Unparenthesized `a ? b : c ?: d` is not supported. Use either `(a ? b : c) ?: d` or `a ? b : (c ?: d)`");
-    vorn_error_noreturn(E_COMPILE_ERROR, "Unparenthesized `a ?: b ? c : d` is not supported. Use either `(a ?: b) ? c : d` or `a ?: (b ? c : d)`");
+    switch (opcode) {
+    case VORN_BW_NOT:
+    case VORN_SPACESHIP:
+    case VORN_FAST_CONCAT:
+    case VORN_ROPE_END:
+    case VORN_CAST:
+    case VORN_TYPE_CHECK:
+    case VORN_INSTANCEOF:
+    case VORN_FETCH_DIM_R:
+    case VORN_FETCH_OBJ_R:
+    case VORN_FETCH_STATIC_PROP_R:
+    case VORN_FETCH_CONSTANT:
+    case VORN_FETCH_CLASS_CONSTANT:
+    case VORN_STRLEN:
+    case VORN_COUNT: return true;
+    default: return (opcode >= VORN_ADD && opcode <= VORN_POW) || (opcode >= VORN_BOOL_XOR && opcode <= VORN_IS_SMALLER_OR_EQUAL);
+    }
 }
 
-/* Copies the value of one branch into the slot that all branches share. */
-void deliver_into(const znode* result, vorn_ast* ast)
+/* The instruction that made the value, when it is the last one and nothing else writes the slot. Branches that met in an older slot do, and
+   so does the jump of a nullsafe chain. */
+vorn_op* sole_producer(const znode* value, const vorn_ast* ast)
 {
-    znode value;
-    vorn_compile_expr(&value, ast);
-    emit::set_result(vorn_emit_op(nullptr, VORN_QM_ASSIGN, &value, nullptr), result);
+    bool is_newest = value->op_type == VORN_OPERAND_TMP && value->u.op.var + 1 == compiler_globals.active_op_array->T;
+    if (!is_newest || vorn_ast_is_short_circuited(ast)) return nullptr;
+    vorn_op* opline = emit::at(emit::next_number() - 1);
+    bool is_it = opline->result_type == VORN_OPERAND_TMP && opline->result.var == value->u.op.var && makes_whole_value(opline->opcode);
+    return is_it ? opline : nullptr;
 }
 
 void compile_conditional(znode* result, vorn_ast* ast)
 {
     vorn_ast *condition_ast = ast->child[0], *true_ast = ast->child[1], *false_ast = ast->child[2];
-    if (condition_ast->kind == VORN_AST_CONDITIONAL && condition_ast->attr != VORN_CONDITIONAL_PARENTHESISED && (condition_ast->child[1] || true_ast))
-        reject_nested_conditional(condition_ast->child[1], true_ast);
-
-    znode condition;
-    vorn_compile_expr(&condition, condition_ast);
+    compiling::check_nested_conditional(ast);
     uint32_t past_branch;
     if (true_ast) {
-        compiling::mark_smart_branch(&condition, VORN_SMART_BRANCH_JMPZ);
-        uint32_t to_false = emit::jump_if(VORN_JMPZ, &condition);
-        znode value;
-        vorn_compile_expr(&value, true_ast);
-        vorn_emit_op_tmp(result, VORN_QM_ASSIGN, &value, nullptr);
+        compiling::open_jumps to_false;
+        compiling::jump_when(condition_ast, false, &to_false);
+        compiling::deliver_first(result, true_ast);
         past_branch = emit::jump();
-        emit::set_jump_target_to_next(to_false);
+        to_false.lead_here();
     } else {
+        znode condition;
+        vorn_compile_expr(&condition, condition_ast);
         past_branch = emit::next_number();
         vorn_emit_op_tmp(result, VORN_JMP_SET, &condition, nullptr);
     }
-    deliver_into(result, false_ast);
+    compiling::deliver(result, false_ast);
     emit::set_jump_target_to_next(past_branch);
 }
 
@@ -285,7 +296,7 @@ void compile_coalesce(znode* result, vorn_ast* ast)
     vorn_compile_var(&value, ast->child[0], VORN_FETCH_ISSET, false);
     uint32_t jump = emit::next_number();
     vorn_emit_op_tmp(result, VORN_COALESCE, &value, nullptr);
-    deliver_into(result, ast->child[1]);
+    compiling::deliver(result, ast->child[1]);
     emit::set_jump_target_to_next(jump);
 }
 
@@ -486,7 +497,13 @@ void replace_short_rope(znode* result, uint32_t first, uint32_t count)
     } else {
         opline->opcode = VORN_FAST_CONCAT;
         opline->extended_value = 0;
-        *init = { nullptr, {}, {}, {}, 0, init->lineno, VORN_NOP, 0, 0, 0 };
+        if (opline == init + 1) {
+            *init = *opline;
+            opline = init;
+            compiler_globals.active_op_array->last--;
+        } else {
+            *init = { nullptr, {}, {}, {}, 0, init->lineno, VORN_NOP, 0, 0, 0 };
+        }
     }
     emit::make_tmp_result(result, opline);
 }
@@ -680,6 +697,29 @@ void vorn_compile_expr(znode* result, vorn_ast* ast)
     vorn_short_circuiting_commit(checkpoint, result, ast);
 }
 
+void compiling::deliver_first(znode* result, vorn_ast* ast)
+{
+    vorn_compile_expr(result, ast);
+    if (sole_producer(result, ast)) return;
+    znode value = *result;
+    vorn_emit_op_tmp(result, VORN_QM_ASSIGN, &value, nullptr);
+}
+
+void compiling::deliver(const znode* result, vorn_ast* ast)
+{
+    znode value;
+    vorn_compile_expr(&value, ast);
+    vorn_op* producer = sole_producer(&value, ast);
+    emit::set_result(producer ? producer : vorn_emit_op(nullptr, VORN_QM_ASSIGN, &value, nullptr), result);
+}
+
+void compiling::compile_effect(vorn_ast* ast)
+{
+    znode unused;
+    vorn_compile_expr(&unused, ast);
+    vorn_emit_free(&unused);
+}
+
 void compiling::throw_expression(znode* result, vorn_ast* ast)
 {
     znode exception;
@@ -696,4 +736,19 @@ void compiling::mark_smart_branch(const znode* condition, uint8_t branch)
     vorn_op* opline = emit::at(emit::next_number() - 1);
     if (opline->result_type == VORN_OPERAND_TMP && opline->result.var == condition->u.op.var && vorn_is_smart_branch(opline))
         opline->result_type = VORN_OPERAND_TMP | branch;
+}
+
+void compiling::check_nested_conditional(const vorn_ast* ast)
+{
+    const vorn_ast* inner = ast->child[0];
+    if (inner->kind != VORN_AST_CONDITIONAL || inner->attr == VORN_CONDITIONAL_PARENTHESISED) return;
+    bool inner_full = inner->child[1], outer_full = ast->child[1];
+    if (!inner_full && !outer_full) return;
+    if (inner_full && outer_full)
+        vorn_error_noreturn(
+            E_COMPILE_ERROR, "Unparenthesized `a ? b : c ? d : e` is not supported. Use either `(a ? b : c) ? d : e` or `a ? b : (c ? d : e)`");
+    if (inner_full)
+        vorn_error_noreturn(
+            E_COMPILE_ERROR, "Unparenthesized `a ? b : c ?: d` is not supported. Use either `(a ? b : c) ?: d` or `a ? b : (c ?: d)`");
+    vorn_error_noreturn(E_COMPILE_ERROR, "Unparenthesized `a ?: b ? c : d` is not supported. Use either `(a ?: b) ? c : d` or `a ?: (b ? c : d)`");
 }

@@ -24,8 +24,6 @@ enum { VORN_TEST_EMPTY = 1 };
 
 VORN_API void vorn_compile_expr(znode* result, vorn_ast* ast);
 VORN_API void vorn_compile_match(znode* result, vorn_ast* ast);
-/* The comma lists of `for`: the last operand, or true for an empty list. */
-VORN_API void vorn_compile_expr_list(znode* result, vorn_ast* ast);
 
 /* --- Constant expressions (constant_expressions.cpp) */
 
@@ -143,8 +141,31 @@ void referenced_var(znode* result, vorn_ast* ast);
 bool has_this();
 /* $this as the object of a property or method. */
 void this_object(znode* result);
+/* a ? b : c ? d : e says nothing about what belongs together: an error. */
+void check_nested_conditional(const vorn_ast* ast);
+/* The values of several branches meet in one temporary, which the first branch chooses. */
+void deliver_first(znode* result, vorn_ast* ast);
+void deliver(const znode* result, vorn_ast* ast);
+/* An expression whose value nobody wants. */
+void compile_effect(vorn_ast* ast);
 /* result may be null: nobody wants the value of `throw`. */
 void throw_expression(znode* result, vorn_ast* ast);
+
+/* Jumps that are to lead to one place, which is not known yet. Until it is, each names the one before it as its target. */
+class open_jumps {
+public:
+    void add(uint32_t jump);
+    void lead_to(uint32_t target);
+    void lead_here();
+
+private:
+    static constexpr uint32_t none = UINT32_MAX;
+    uint32_t last = none;
+};
+/* Code that jumps when the truth of the condition is `when`, and goes on behind itself when not. (conditions.cpp) */
+void jump_when(vorn_ast* condition, bool when, open_jumps* jumps);
+/* Whether the expression is true or false by its form, and nothing else. */
+bool gives_truth(const vorn_ast* ast);
 
 /* A temporary that a comparison has just written feeds the jump that follows: marks the comparison so that both can run as
    one. `branch` is VORN_SMART_BRANCH_JMPZ or _JMPNZ. */

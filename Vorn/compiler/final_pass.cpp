@@ -117,6 +117,9 @@ private:
             op_array->cache_size += sizeof(qval);
             break;
         }
+        case VORN_INIT_FCALL: // of a function by itself
+            if (!opline->op1.num) opline->op1.num = vorn_vm_calc_used_stack(opline->extended_value, (const vorn_function*)op_array);
+            break;
         case VORN_FAST_CALL:
             opline->op1.opline_num = op_array->try_catch_array[opline->op1.num].finally_op;
             set_jump(opline, &opline->op1);

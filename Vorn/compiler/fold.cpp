@@ -200,8 +200,9 @@ vorn_function* vorn_lookup_bindable_function(vorn_string* lc_name)
     auto* function = (vorn_function*)vorn_hash_find_ptr(compiler_globals.function_table, lc_name);
     if (!function) return nullptr;
     if (function->type == VORN_INTERNAL_FUNCTION) return has_option(VORN_COMPILE_IGNORE_INTERNAL_FUNCTIONS) ? nullptr : function;
-    // The size of its frame is known only after its final pass.
-    if (!(function->common.fn_flags & VORN_FN_DONE) || has_option(VORN_COMPILE_IGNORE_USER_FUNCTIONS)) return nullptr;
+    // What is still to be compiled says nothing about its parameters yet; a function knows its own when its body begins.
+    bool is_known = function->common.fn_flags & VORN_FN_DONE || &function->op_array == compiler_globals.active_op_array;
+    if (!is_known || has_option(VORN_COMPILE_IGNORE_USER_FUNCTIONS)) return nullptr;
     if (has_option(VORN_COMPILE_IGNORE_OTHER_FILES) && function->op_array.filename != compiler_globals.active_op_array->filename) return nullptr;
     return function;
 }
@@ -219,7 +220,7 @@ int vorn_try_compile_ct_bound_init_user_func(vorn_ast* name_ast, uint32_t num_ar
     emit::set_constant_string(&name, lc_name);
     vorn_op* opline = vorn_emit_op(nullptr, VORN_INIT_FCALL, nullptr, &name);
     opline->extended_value = num_args;
-    opline->op1.num = vorn_vm_calc_used_stack(num_args, function);
+    opline->op1.num = emit::frame_size(num_args, function);
     opline->result.num = emit::cache_slots(1);
     return 0;
 }

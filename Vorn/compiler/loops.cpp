@@ -10,18 +10,30 @@ namespace {
 
 vorn_op_array_context& context() { return compiler_globals.context; }
 
-/* Jumps back while the condition holds. */
-void emit_loop_condition(const znode* condition, uint32_t body)
+/* Jumps back while the condition holds; without one, always. */
+void compile_loop_condition(vorn_ast* condition, uint32_t body)
 {
-    compiling::mark_smart_branch(condition, VORN_SMART_BRANCH_JMPNZ);
-    emit::jump_if(VORN_JMPNZ, condition, body);
+    compiling::open_jumps back;
+    if (condition)
+        compiling::jump_when(condition, true, &back);
+    else
+        back.add(emit::jump());
+    back.lead_to(body);
 }
 
-void compile_and_drop_list(vorn_ast* list)
+void compile_effects(vorn_ast* list)
 {
-    znode unused;
-    vorn_compile_expr_list(&unused, list);
-    vorn_emit_free(&unused);
+    if (!list) return;
+    for (vorn_ast* expression : vorn_ast_list_children(list)) compiling::compile_effect(expression);
+}
+
+/* The last of a `for` loop's conditions counts, the others are there for what they do. */
+vorn_ast* compile_leading_conditions(vorn_ast* list)
+{
+    if (!list) return nullptr;
+    uint32_t last = vorn_ast_get_list(list)->children - 1;
+    for (uint32_t i = 0; i < last; i++) compiling::compile_effect(vorn_ast_get_list(list)->child[i]);
+    return vorn_ast_get_list(list)->child[last];
 }
 
 /* The place that each element goes to: a compiled variable directly, anything else by an assignment. */
@@ -90,57 +102,41 @@ void compiling::end_loop(uint32_t continue_target)
     vorn_stack_del_top(&compiler_globals.loop_var_stack);
 }
 
-void vorn_compile_expr_list(znode* result, vorn_ast* ast)
-{
-    result->op_type = VORN_OPERAND_CONST;
-    qval_set_bool(&result->u.constant, true);
-    if (!ast) return;
-    for (vorn_ast* expression : vorn_ast_list_children(ast)) {
-        vorn_emit_free(result);
-        vorn_compile_expr(result, expression);
-    }
-}
-
 void vorn_compile_while(vorn_ast* ast)
 {
-    znode condition;
     uint32_t to_condition = emit::jump();
     compiling::begin_loop(VORN_NOP, nullptr, false);
     uint32_t body = emit::next_number();
     vorn_compile_stmt(ast->child[1]);
     uint32_t condition_start = emit::next_number();
     emit::set_jump_target(to_condition, condition_start);
-    vorn_compile_expr(&condition, ast->child[0]);
-    emit_loop_condition(&condition, body);
+    compile_loop_condition(ast->child[0], body);
     compiling::end_loop(condition_start);
 }
 
 void vorn_compile_do_while(vorn_ast* ast)
 {
-    znode condition;
     compiling::begin_loop(VORN_NOP, nullptr, false);
     uint32_t body = emit::next_number();
     vorn_compile_stmt(ast->child[0]);
     uint32_t condition_start = emit::next_number();
-    vorn_compile_expr(&condition, ast->child[1]);
-    emit_loop_condition(&condition, body);
+    compile_loop_condition(ast->child[1], body);
     compiling::end_loop(condition_start);
 }
 
 void vorn_compile_for(vorn_ast* ast)
 {
-    znode condition;
-    compile_and_drop_list(ast->child[0]);
+    compile_effects(ast->child[0]);
     uint32_t to_condition = emit::jump();
     compiling::begin_loop(VORN_NOP, nullptr, false);
     uint32_t body = emit::next_number();
     vorn_compile_stmt(ast->child[3]);
     uint32_t step = emit::next_number();
-    compile_and_drop_list(ast->child[2]);
+    compile_effects(ast->child[2]);
     emit::set_jump_target_to_next(to_condition);
-    vorn_compile_expr_list(&condition, ast->child[1]);
+    vorn_ast* condition = compile_leading_conditions(ast->child[1]);
     vorn_emit_ext_stmt();
-    emit_loop_condition(&condition, body);
+    compile_loop_condition(condition, body);
     compiling::end_loop(step);
 }
 

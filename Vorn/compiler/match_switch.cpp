@@ -19,8 +19,20 @@ bool is_plain(vorn_ast* ast)
     return type == QVAL_TYPE_LONG || type == QVAL_TYPE_STRING;
 }
 
-/* Instruction numbers that are needed again at the end of a construct. */
-uint32_t* remember_numbers(uint32_t count) { return (uint32_t*)vorn_arena_alloc(&compiler_globals.ast_arena, count * sizeof(uint32_t)); }
+/* For each arm or case the jumps that lead to it. */
+compiling::open_jumps* new_jump_lists(uint32_t count)
+{
+    auto* lists = (compiling::open_jumps*)vorn_arena_alloc(&compiler_globals.ast_arena, count * sizeof(compiling::open_jumps));
+    for (uint32_t i = 0; i < count; i++) lists[i] = {};
+    return lists;
+}
+
+/* match (true) and switch (true) look for the first condition that holds. */
+bool is_truth(const znode* subject)
+{
+    return subject->op_type == VORN_OPERAND_CONST && (subject->u.constant.type == QVAL_TYPE_FALSE || subject->u.constant.type == QVAL_TYPE_TRUE);
+}
+bool truth_of(const znode* subject) { return subject->u.constant.type == QVAL_TYPE_TRUE; }
 
 void hold_constant(const znode* node)
 {
@@ -110,17 +122,21 @@ void emit_match_error(const znode* subject)
     vorn_emit_op(nullptr, VORN_MATCH_ERROR, subject, nullptr);
 }
 
-/* Fills `jumps` with the number of each comparison's jump. */
-void compile_match_comparisons(const znode* subject, vorn_ast* arms, uint32_t* jumps)
+void compile_match_comparisons(const znode* subject, vorn_ast* arms, compiling::open_jumps* jumps)
 {
     znode outcome = new_outcome();
     uint8_t opcode = lives_in_slot(subject) ? VORN_CASE_STRICT : VORN_IS_IDENTICAL;
     for (vorn_ast* arm : vorn_ast_list_children(arms)) {
+        compiling::open_jumps* to_arm = jumps++;
         if (!arm->child[0]) continue;
         for (vorn_ast* condition_ast : vorn_ast_list_children(arm->child[0])) {
+            if (is_truth(subject) && compiling::gives_truth(condition_ast)) {
+                compiling::jump_when(condition_ast, truth_of(subject), to_arm);
+                continue;
+            }
             znode condition;
             vorn_compile_expr(&condition, condition_ast);
-            *jumps++ = emit_comparison(opcode, subject, &condition, &outcome);
+            to_arm->add(emit_comparison(opcode, subject, &condition, &outcome));
         }
     }
 }
@@ -147,29 +163,23 @@ uint8_t find_switch_table_type(vorn_ast* cases)
     return count > (common == QVAL_TYPE_LONG ? 4 : 1) ? common : uint8_t(QVAL_TYPE_UNDEF);
 }
 
-uint32_t compile_switch_condition(const znode* subject, vorn_ast* condition_ast, const znode* outcome)
+void compile_switch_condition(const znode* subject, vorn_ast* condition_ast, const znode* outcome, compiling::open_jumps* to_case)
 {
+    if (is_truth(subject)) return compiling::jump_when(condition_ast, truth_of(subject), to_case);
     znode condition;
     vorn_compile_expr(&condition, condition_ast);
-    if (subject->op_type == VORN_OPERAND_CONST && subject->u.constant.type == QVAL_TYPE_FALSE) {
-        compiling::mark_smart_branch(&condition, VORN_SMART_BRANCH_JMPZ);
-        return emit::jump_if(VORN_JMPZ, &condition);
-    }
-    if (subject->op_type == VORN_OPERAND_CONST && subject->u.constant.type == QVAL_TYPE_TRUE) {
-        compiling::mark_smart_branch(&condition, VORN_SMART_BRANCH_JMPNZ);
-        return emit::jump_if(VORN_JMPNZ, &condition);
-    }
-    return emit_comparison(lives_in_slot(subject) ? VORN_CASE : VORN_IS_EQUAL, subject, &condition, outcome);
+    to_case->add(emit_comparison(lives_in_slot(subject) ? VORN_CASE : VORN_IS_EQUAL, subject, &condition, outcome));
 }
 
-/* The default clause gets a jump too, of which nothing is emitted here; false when there is none. */
-bool compile_switch_conditions(const znode* subject, vorn_ast* cases, uint32_t* jumps)
+/* False when there is no default clause. */
+bool compile_switch_conditions(const znode* subject, vorn_ast* cases, compiling::open_jumps* jumps)
 {
     znode outcome = new_outcome();
     bool has_default = false;
     for (vorn_ast* switch_case : vorn_ast_list_children(cases)) {
+        compiling::open_jumps* to_case = jumps++;
         if (switch_case->child[0]) {
-            *jumps++ = compile_switch_condition(subject, switch_case->child[0], &outcome);
+            compile_switch_condition(subject, switch_case->child[0], &outcome, to_case);
             continue;
         }
         if (has_default) {
@@ -177,49 +187,39 @@ bool compile_switch_conditions(const znode* subject, vorn_ast* cases, uint32_t* 
             vorn_error_noreturn(E_COMPILE_ERROR, "Switch statements may only contain one default clause");
         }
         has_default = true;
-        jumps++;
     }
     return has_default;
 }
 
 /* Where a construct goes when no case fits: by the jump behind the comparisons, and from its table. */
 struct default_way {
-    uint32_t jump = UINT32_MAX, table_jump = 0;
+    compiling::open_jumps jump;
+    uint32_t table_jump = 0;
     const vorn_array* table = nullptr;
 
-    void leads_here() const
+    void leads_here()
     {
-        if (jump != UINT32_MAX) emit::set_jump_target_to_next(jump);
+        jump.lead_here();
         if (table) emit::at(table_jump)->extended_value = emit::next_number();
     }
 };
 
 /* Compiles the arms behind each other, each with the jumps that lead to it; all of them deliver into one slot. */
-void compile_match_arms(znode* result, vorn_ast* arms, vorn_array* table, const uint32_t* jumps, const default_way& otherwise)
+void compile_match_arms(znode* result, vorn_ast* arms, vorn_array* table, compiling::open_jumps* jumps, default_way& otherwise)
 {
-    uint32_t count = vorn_ast_get_list(arms)->children;
-    uint32_t* ends = remember_numbers(count);
-    for (uint32_t i = 0; i < count; i++) {
+    compiling::open_jumps to_end;
+    for (uint32_t i = 0; i < vorn_ast_get_list(arms)->children; i++) {
         vorn_ast* arm = vorn_ast_get_list(arms)->child[i];
-        if (!arm->child[0]) {
+        if (!arm->child[0])
             otherwise.leads_here();
-        } else {
-            for (vorn_ast* condition : vorn_ast_list_children(arm->child[0])) {
-                if (table)
-                    add_to_table(table, condition);
-                else
-                    emit::set_jump_target_to_next(*jumps++);
-            }
-        }
-        znode value;
-        vorn_compile_expr(&value, arm->child[1]);
-        if (i == 0)
-            vorn_emit_op_tmp(result, VORN_QM_ASSIGN, &value, nullptr);
+        else if (table)
+            for (vorn_ast* condition : vorn_ast_list_children(arm->child[0])) add_to_table(table, condition);
         else
-            emit::set_result(vorn_emit_op(nullptr, VORN_QM_ASSIGN, &value, nullptr), result);
-        ends[i] = emit::jump();
+            jumps[i].lead_here();
+        i == 0 ? compiling::deliver_first(result, arm->child[1]) : compiling::deliver(result, arm->child[1]);
+        to_end.add(emit::jump());
     }
-    for (uint32_t i = 0; i < count; i++) emit::set_jump_target_to_next(ends[i]);
+    to_end.lead_here();
 }
 
 } // namespace
@@ -233,7 +233,7 @@ void vorn_compile_match(znode* result, vorn_ast* ast)
     bool all_plain;
     uint32_t condition_count = fold_match_conditions(arms, &all_plain);
     vorn_array* table = all_plain && condition_count > 1 ? vorn_new_array(condition_count) : nullptr;
-    uint32_t* jumps = remember_numbers(condition_count);
+    compiling::open_jumps* jumps = new_jump_lists(vorn_ast_get_list(arms)->children);
     default_way otherwise;
     otherwise.table = table;
     if (table)
@@ -244,7 +244,7 @@ void vorn_compile_match(znode* result, vorn_ast* ast)
         otherwise.leads_here();
         emit_match_error(&subject);
     } else if (!table) {
-        otherwise.jump = emit::jump();
+        otherwise.jump.add(emit::jump());
     }
 
     result->op_type = VORN_OPERAND_CONST;
@@ -266,13 +266,13 @@ void vorn_compile_switch(vorn_ast* ast)
     default_way otherwise;
     otherwise.table = table;
     if (table) otherwise.table_jump = emit_table_jump(table_type == QVAL_TYPE_LONG ? VORN_SWITCH_LONG : VORN_SWITCH_STRING, &subject, table);
-    uint32_t* jumps = remember_numbers(count);
+    compiling::open_jumps* jumps = new_jump_lists(count);
     bool has_default = compile_switch_conditions(&subject, cases, jumps);
-    otherwise.jump = emit::jump();
+    otherwise.jump.add(emit::jump());
 
     for (vorn_ast* switch_case : vorn_ast_list_children(cases)) {
         if (switch_case->child[0]) {
-            emit::set_jump_target_to_next(*jumps);
+            jumps->lead_here();
             if (table) add_to_table(table, switch_case->child[0]);
         } else {
             otherwise.leads_here();

@@ -24,8 +24,7 @@ bool is_silent(uint32_t kind)
 void compile_if(vorn_ast* ast)
 {
     vorn_ast_list* branches = vorn_ast_get_list(ast);
-    auto* to_end = (uint32_t*)vorn_arena_alloc(&compiler_globals.ast_arena, branches->children * sizeof(uint32_t));
-    uint32_t ends = 0;
+    compiling::open_jumps to_end;
     for (uint32_t i = 0; i < branches->children; i++) {
         vorn_ast *condition_ast = branches->child[i]->child[0], *body = branches->child[i]->child[1];
         if (!condition_ast) {
@@ -36,15 +35,13 @@ void compile_if(vorn_ast* ast)
             compiler_globals.compiled_lineno = vorn_ast_get_lineno(condition_ast);
             vorn_emit_ext_stmt();
         }
-        znode condition;
-        vorn_compile_expr(&condition, condition_ast);
-        compiling::mark_smart_branch(&condition, VORN_SMART_BRANCH_JMPZ);
-        uint32_t to_next = emit::jump_if(VORN_JMPZ, &condition);
+        compiling::open_jumps to_next;
+        compiling::jump_when(condition_ast, false, &to_next);
         vorn_compile_stmt(body);
-        if (i + 1 != branches->children) to_end[ends++] = emit::jump();
-        emit::set_jump_target_to_next(to_next);
+        if (i + 1 != branches->children) to_end.add(emit::jump());
+        to_next.lead_here();
     }
-    while (ends > 0) emit::set_jump_target_to_next(to_end[--ends]);
+    to_end.lead_here();
 }
 
 void compile_echo(vorn_ast* ast)
@@ -105,13 +102,6 @@ void compile_unset(vorn_ast* ast)
     }
 }
 
-void compile_expression_statement(vorn_ast* ast)
-{
-    znode unused;
-    vorn_compile_expr(&unused, ast);
-    vorn_emit_free(&unused);
-}
-
 void compile_by_kind(vorn_ast* ast)
 {
     switch (ast->kind) {
@@ -147,7 +137,7 @@ void compile_by_kind(vorn_ast* ast)
     case VORN_AST_USE_TRAIT: return vorn_compile_use_trait(ast);
     case VORN_AST_PROP_GROUP: return vorn_compile_prop_group(ast);
     case VORN_AST_CLASS_CONST_GROUP: return vorn_compile_class_const_group(ast);
-    default: return compile_expression_statement(ast);
+    default: return compiling::compile_effect(ast);
     }
 }
 

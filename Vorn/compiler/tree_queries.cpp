@@ -28,6 +28,22 @@ bool compiling::is_left_leaning(uint32_t kind)
     return kind == VORN_AST_BINARY_OP || kind == VORN_AST_GREATER || kind == VORN_AST_GREATER_EQUAL || kind == VORN_AST_AND || kind == VORN_AST_OR;
 }
 
+bool compiling::gives_truth(const vorn_ast* ast)
+{
+    switch (ast->kind) {
+    case VORN_AST_GREATER:
+    case VORN_AST_GREATER_EQUAL:
+    case VORN_AST_AND:
+    case VORN_AST_OR:
+    case VORN_AST_ISSET:
+    case VORN_AST_EMPTY:
+    case VORN_AST_INSTANCEOF: return true;
+    case VORN_AST_UNARY_OP: return ast->attr == VORN_BOOL_NOT;
+    case VORN_AST_BINARY_OP: return ast->attr >= VORN_BOOL_XOR && ast->attr <= VORN_IS_SMALLER_OR_EQUAL;
+    default: return false;
+    }
+}
+
 bool vorn_ast_is_short_circuited(const vorn_ast* ast)
 {
     for (;;) {

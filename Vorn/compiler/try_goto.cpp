@@ -126,6 +126,52 @@ bool runs_finally_on_return()
     return false;
 }
 
+/* Whether `return a ? b : c` may be compiled as two returns. Not where the value is looked at as a whole, or when much would be said twice. */
+bool may_return_by_branches(vorn_ast* value_ast)
+{
+    if (!value_ast || value_ast->kind != VORN_AST_CONDITIONAL || !value_ast->child[1]) return false;
+    uint32_t flags = active()->fn_flags;
+    bool is_void = flags & VORN_FN_HAS_RETURN_TYPE && active()->arg_info[-1].type.type_mask & VORN_TYPE_MAY_BE_VOID;
+    return !is_void && !(flags & VORN_FN_RETURNS_REFERENCE) && !runs_finally_on_return();
+}
+
+void return_value(vorn_ast* value_ast)
+{
+    if (may_return_by_branches(value_ast)) {
+        compiling::open_jumps to_false;
+        compiling::check_nested_conditional(value_ast);
+        compiling::jump_when(value_ast->child[0], false, &to_false);
+        return_value(value_ast->child[1]);
+        to_false.lead_here();
+        return return_value(value_ast->child[2]);
+    }
+    bool is_generator = active()->fn_flags & VORN_FN_GENERATOR;
+    bool by_reference = active()->fn_flags & VORN_FN_RETURNS_REFERENCE && !is_generator; // a generator's flag is about its yields
+    bool is_place = value_ast && compiling::is_place(value_ast);
+    znode value = { VORN_OPERAND_CONST, 0, {} };
+    if (!value_ast)
+        qval_set_null(&value.u.constant);
+    else if (by_reference && is_place)
+        compiling::referenced_var(&value, value_ast);
+    else
+        vorn_compile_expr(&value, value_ast);
+
+    if (runs_finally_on_return()) {
+        if (by_reference && is_place)
+            vorn_emit_op(&value, VORN_MAKE_REF, &value, nullptr);
+        else if (value.op_type == VORN_OPERAND_CV)
+            vorn_emit_op_tmp(&value, VORN_QM_ASSIGN, &value, nullptr);
+    }
+    if (active()->fn_flags & VORN_FN_HAS_RETURN_TYPE && !is_generator)
+        vorn_emit_return_type_check(value_ast ? &value : nullptr, active()->arg_info - 1, false);
+    vorn_handle_loops_and_finally(value.op_type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR) ? &value : nullptr);
+
+    vorn_op* opline = vorn_emit_op(nullptr, by_reference ? VORN_RETURN_BY_REF : VORN_RETURN, &value, nullptr);
+    if (by_reference && value_ast && !is_place)
+        opline->extended_value
+            = compiling::is_call(value_ast) && !vorn_ast_is_short_circuited(value_ast) ? VORN_VALUE_FROM_CALL : VORN_VALUE_FROM_EXPRESSION;
+}
+
 /* --- goto */
 
 [[noreturn]] void reject_goto(vorn_op_array* op_array, const vorn_op* opline, const char* format, const char* label)
@@ -180,35 +226,7 @@ void vorn_compile_try(vorn_ast* ast)
     context().try_catch_offset = outer_try_index;
 }
 
-void vorn_compile_return(vorn_ast* ast)
-{
-    vorn_ast* value_ast = ast->child[0];
-    bool is_generator = active()->fn_flags & VORN_FN_GENERATOR;
-    bool by_reference = active()->fn_flags & VORN_FN_RETURNS_REFERENCE && !is_generator; // a generator's flag is about its yields
-    bool is_place = value_ast && compiling::is_place(value_ast);
-    znode value = { VORN_OPERAND_CONST, 0, {} };
-    if (!value_ast)
-        qval_set_null(&value.u.constant);
-    else if (by_reference && is_place)
-        compiling::referenced_var(&value, value_ast);
-    else
-        vorn_compile_expr(&value, value_ast);
-
-    if (runs_finally_on_return()) {
-        if (by_reference && is_place)
-            vorn_emit_op(&value, VORN_MAKE_REF, &value, nullptr);
-        else if (value.op_type == VORN_OPERAND_CV)
-            vorn_emit_op_tmp(&value, VORN_QM_ASSIGN, &value, nullptr);
-    }
-    if (active()->fn_flags & VORN_FN_HAS_RETURN_TYPE && !is_generator)
-        vorn_emit_return_type_check(value_ast ? &value : nullptr, active()->arg_info - 1, false);
-    vorn_handle_loops_and_finally(value.op_type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR) ? &value : nullptr);
-
-    vorn_op* opline = vorn_emit_op(nullptr, by_reference ? VORN_RETURN_BY_REF : VORN_RETURN, &value, nullptr);
-    if (by_reference && value_ast && !is_place)
-        opline->extended_value
-            = compiling::is_call(value_ast) && !vorn_ast_is_short_circuited(value_ast) ? VORN_VALUE_FROM_CALL : VORN_VALUE_FROM_EXPRESSION;
-}
+void vorn_compile_return(vorn_ast* ast) { return_value(ast->child[0]); }
 
 void vorn_compile_label(vorn_ast* ast)
 {

@@ -16,7 +16,7 @@ using namespace ini_parsing;
 #define VORN_INI_STYPE_IS_TRIVIAL 1
 }
 
-%destructor { qval_release_plain(&$$); } <>
+%destructor { discard(&$$); } <>
 %destructor { /* no value */ } statement_list statement
 
 %token TC_SECTION 258

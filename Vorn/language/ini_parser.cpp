@@ -134,7 +134,12 @@ void deliver(context* context, int type, qval* key, qval* value, qval* offset)
     if (value) give_type(value);
     context->callback(key, value, offset, type, context->argument);
     for (qval* cell : { key, value, offset })
-        if (cell && cell->type == QVAL_TYPE_STRING) vorn_string_release(cell->str); // knows strings of the system allocator
+        if (cell) discard(cell);
+}
+
+void discard(qval* value)
+{
+    if (value->type == QVAL_TYPE_STRING) vorn_string_release(value->str); // knows strings of the system allocator
 }
 
 void syntax_error(const char** symbol_names, int count)

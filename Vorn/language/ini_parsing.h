@@ -25,6 +25,8 @@ qval constant(qval* name);
 /* ${NAME}: a directive, else the environment. */
 qval setting(qval* name);
 void deliver(context* context, int type, qval* key, qval* value, qval* offset);
+/* Of whatever a syntax error leaves. */
+void discard(qval* value);
 void syntax_error(const char** symbol_names, int count);
 
 } // namespace ini_parsing

@@ -14,6 +14,7 @@
 #include "Vorn/objects/interfaces.h"
 #include "Vorn/objects/linking.h"
 #include "Vorn/objects/properties.h"
+#include "Vorn/objects/store.h"
 
 namespace linking {
 namespace {
@@ -330,13 +331,14 @@ void settle_class(vorn_class_entry* ce, bool is_last_chance)
 
 [[noreturn, gnu::cold]] void report_exception(const vorn_class_entry* ce)
 {
-    qval exception, text;
-    qval_set_object(&exception, executor_globals.exception);
-    vorn_object_handlers const* handlers = exception.obj->handlers;
-    executor_globals.exception = nullptr;
-    const bool readable = handlers->cast_object(exception.obj, &text, QVAL_TYPE_STRING) == 0;
+    vorn_object* exception = executor_globals.exception;
+    if (vorn_is_unwind_exit(exception)) vorn_bailout();
+    vorn_object_hold(exception);
+    vorn_clear_exception();
+    qval text;
+    const bool readable = exception->handlers->cast_object(exception, &text, QVAL_TYPE_STRING) == 0;
     vorn_error_noreturn(E_ERROR, "During inheritance of %s with variance dependencies: Uncaught %s", ce->name->val,
-        readable ? text.str->val : exception.obj->ce->name->val);
+        readable ? text.str->val : exception->ce->name->val);
 }
 
 } // namespace

@@ -305,6 +305,8 @@ vm_step new_object_of_known_class(vorn_execute_data* frame, const vorn_op* op)
 
 void prepare_string_call(vorn_execute_data* frame, const vorn_op* op, vorn_string* callable)
 {
+    if (vorn_function* function = vorn_fetch_function(callable)) // spelled as it is kept: the usual case
+        return prepare_call(frame, function, VORN_CALL_DYNAMIC, nullptr, op->extended_value);
     const auto* colon = static_cast<const char*>(memrchr(callable->val, ':', callable->len));
     if (colon && colon > callable->val && colon[-1] == ':') {
         const size_t class_length = static_cast<size_t>(colon - 1 - callable->val);

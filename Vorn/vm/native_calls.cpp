@@ -36,8 +36,9 @@ template <kind K> inline void pass(qval* argument, const qval* sent)
     argument->type_info = type_info;
 }
 
-template <kind... Kinds> struct whole_call {
-    template <size_t... index> static vm_step run(vorn_execute_data* frame, const vorn_op* op, std::index_sequence<index...>)
+template <typename Indices, kind... Kinds> struct whole_call;
+template <size_t... index, kind... Kinds> struct whole_call<std::index_sequence<index...>, Kinds...> {
+    static vm_step handler(vorn_execute_data* frame, const vorn_op* op)
     {
         constexpr uint32_t count = sizeof...(Kinds), size = (VORN_FRAME_SLOTS + count) * sizeof(qval);
         auto* function = static_cast<vorn_function*>(*call_cache(frame, op));
@@ -67,7 +68,6 @@ template <kind... Kinds> struct whole_call {
         }
         VM_JUMP(frame, op + 1);
     }
-    static vm_step handler(vorn_execute_data* frame, const vorn_op* op) { VM_TAIL run(frame, op, std::make_index_sequence<sizeof...(Kinds)>()); }
 };
 
 constexpr size_t power(size_t exponent) { return exponent ? kind_count * power(exponent - 1) : 1; }
@@ -77,7 +77,7 @@ template <size_t count> constexpr auto whole_calls = []<size_t... number>(std::i
 {
     constexpr auto choose = []<size_t which, size_t... index>(std::index_sequence<index...>)->vm_handler
     {
-        return whole_call<argument_kinds[which / power(count - 1 - index) % kind_count]...>::handler;
+        return whole_call<std::index_sequence<index...>, argument_kinds[which / power(count - 1 - index) % kind_count]...>::handler;
     };
     return std::array<vm_handler, power(count)>{ choose.template operator()<number>(std::make_index_sequence<count>())... };
 }

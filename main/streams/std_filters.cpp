@@ -25,9 +25,12 @@ constexpr char rot13(char byte)
 constexpr char upper(char byte) { return char(byte - (is_between(byte, 'a', 'z') ? 32 : 0)); }
 constexpr char lower(char byte) { return char(byte + (is_between(byte, 'A', 'Z') ? 32 : 0)); }
 
-/// Written so that the compiler can do many bytes at once.
-template <auto Translate> [[gnu::optimize("O3")]] void translate_bytes(char* bytes, size_t length)
+/// In blocks of a fixed size, which the compiler translates all at once.
+template <auto Translate> void translate_bytes(char* bytes, size_t length)
 {
+    constexpr size_t block = 32;
+    for (; length >= block; bytes += block, length -= block)
+        for (size_t i = 0; i < block; i++) bytes[i] = Translate(bytes[i]);
     for (size_t i = 0; i < length; i++) bytes[i] = Translate(bytes[i]);
 }
 

@@ -554,6 +554,14 @@ char* _qel_stream_get_line(qel_stream* stream, char* buffer, size_t maximum, siz
 
 vorn_string* qel_stream_get_line_string(qel_stream* stream, size_t maximum)
 {
+    // Most lines lie in the buffer as a whole.
+    const char* end = stream->flags & QEL_STREAM_FLAG_DETECT_EOL ? nullptr : qel_stream_locate_eol(stream, nullptr);
+    if (const char* start = stream->readbuf + stream->readpos; end && (!maximum || size_t(end - start) < maximum)) {
+        vorn_string* line = vorn_string_init(start, size_t(end - start) + 1, false);
+        stream->readpos += int64_t(line->len);
+        advance(stream, line->len);
+        return line;
+    }
     size_t length;
     auto* line = reinterpret_cast<vorn_string*>(collect_line(stream, nullptr, maximum ? maximum : SIZE_MAX, VORN_STRING_HEAD, &length));
     if (!line) return nullptr;

@@ -5,6 +5,7 @@ done <<'CASES'
 echo $a[];
 unset($a[]);
 $a{0} = 1;
+[1][0] = 2;
 f() = 1;
 [&$a] = strlen('x');
 $a->f() = 1;
@@ -36,9 +37,13 @@ f(b: 1, ...$a);
 f(...$a, $b);
 $o->{5}();
 echo self::X;
+echo \self::X;
+echo (5)::X;
 function f() { return parent::class; }
 const A = f();
 const A = $x::B;
+const A = (new X)::class;
+const A = static::class;
 const A = static::B;
 const A = [1][];
 const TRUE = 1;
@@ -62,6 +67,7 @@ try { goto inside; } finally { inside: }
 try { } finally { goto outside; } outside:
 goto fine; try { } finally { } fine: echo 'a jump around it all';
 try { }
+try { } catch (self $e) { }
 foreach ($a as &$k => $v);
 foreach ($a as [$k] => $v);
 foreach ($a as $this);
@@ -74,6 +80,8 @@ echo 1; namespace X;
 namespace X; namespace Y { }
 namespace X { namespace Y { } }
 namespace X { } echo 1;
+namespace Namespace;
+use Foo;
 use Foo as int;
 use A\B; use C\B;
 use function A\b; use function C\B;

@@ -63,6 +63,8 @@ TEST_F(folder_of_links, FollowsThirtyTwoOfThem)
 TEST_F(folder_of_links, CachesWhatExists)
 {
     virtual_cwd_globals.cache_limit = 1000;
+    EXPECT_EQ(resolve(at("dangling"), PATH_MODE_LENIENT), "/none/there");
+    EXPECT_EQ(resolve(at("dangling"), PATH_MODE_STRICT), "-");
     resolve(at("1"), PATH_MODE_STRICT);
     const realpath_cache_entry* entry = realpath_cache_lookup(at("1").c_str(), at("1").size(), 1);
     ASSERT_TRUE(entry);

@@ -16,6 +16,7 @@ echo 'precision = 1' > main/qel.ini
 printf 'precision = 6\nserialize_precision = 6\n' > scan/a.ini
 echo 'serialize_precision = 7' > scan/b.ini
 printf 'precision = 9\n= broken\n' > scan/0.ini
+printf 'memory_limit = (unfinished\n' > scan/1.ini
 echo 'precision = 8' > scan/z.ini.bak
 echo 'memory_limit = 65M' > more/c.ini
 run() { "$QEL" "$@" --ri main 2>&1 | grep -E '^(precision|serialize_precision|user_ini.cache_ttl|memory_limit|include_path) |QEL: ' | sed -E "s,$SCRATCH,SCRATCH,g; s/^([^ ]+) => (.*) => .*/\1 \2/"; echo; }

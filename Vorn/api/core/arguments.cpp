@@ -9,14 +9,6 @@ namespace {
 
 bool is_function(const vorn_execute_data* frame) { return frame && frame->func && !(frame->This.type_info & VORN_CALL_CODE); }
 
-void copy_argument(qval* target, const qval* argument)
-{
-    if (argument->type == QVAL_TYPE_UNDEF)
-        qval_set_null(target);
-    else
-        qval_copy_deref(target, argument);
-}
-
 } // namespace
 
 int64_t core::func_num_args(vorn_execute_data* frame)
@@ -41,7 +33,7 @@ void core::func_get_arg(vorn_execute_data* frame, int64_t position, qval* result
     else if (position >= vorn_frame_num_args(caller))
         vorn_argument_value_error(1, "must be less than the number of the arguments passed to the currently executed function");
     else
-        copy_argument(result, passed_argument(caller, uint32_t(position)));
+        core::copy_argument(result, passed_argument(caller, uint32_t(position)));
 }
 
 vorn_array* core::func_get_args(vorn_execute_data* frame)
@@ -55,7 +47,7 @@ vorn_array* core::func_get_args(vorn_execute_data* frame)
     const uint32_t count = vorn_frame_num_args(caller);
     if (!count) return VORN_EMPTY_ARRAY;
     vorn_array* array = vorn_new_packed_array(count);
-    for (uint32_t i = 0; i < count; i++) copy_argument(vorn_packed_next(array), passed_argument(caller, i));
+    for (uint32_t i = 0; i < count; i++) core::copy_argument(vorn_packed_next(array), passed_argument(caller, i));
     return array;
 }
 

@@ -72,14 +72,6 @@ vorn_string* include_name(const vorn_execute_data* frame)
     }
 }
 
-void copy_argument(qval* target, const qval* value)
-{
-    if (!value || value->type == QVAL_TYPE_UNDEF)
-        qval_set_null(target);
-    else
-        qval_copy_deref(target, value);
-}
-
 /// Declared parameters of a function whose variables have moved into a table.
 const qval* argument_from_table(const vorn_execute_data* call, uint32_t index)
 {
@@ -95,7 +87,7 @@ void collect_arguments(qval* result, vorn_execute_data* call)
         vorn_array* array = vorn_new_packed_array(count);
         for (uint32_t i = 0; i < count; i++) {
             const bool in_table = has_table && i < call->func->op_array.num_args;
-            copy_argument(vorn_packed_next(array), in_table ? argument_from_table(call, i) : core::passed_argument(call, i));
+            core::copy_argument(vorn_packed_next(array), in_table ? argument_from_table(call, i) : core::passed_argument(call, i));
         }
         qval_set_array(result, array);
     } else

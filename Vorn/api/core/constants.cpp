@@ -7,6 +7,7 @@
 #include "Vorn/api/modules.h"
 #include "Vorn/api/parse.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/nesting.h"
 
 namespace {
 
@@ -18,6 +19,7 @@ bool refuse_value(const qval* value)
 
 bool is_valid_array(vorn_array* array)
 {
+    vorn_check_nesting(); // the copy, which follows, needs no more of the stack
     auto is_valid = [array] {
         for (auto [index, key, value] : followed_elements(array)) {
             value = qval_deref(value);

@@ -19,6 +19,15 @@ inline qval* passed_argument(vorn_execute_data* frame, uint32_t index)
     return vorn_frame_variable(frame, code.last_var + code.T + index - code.num_args);
 }
 
+/// Null for an argument that was left out or unset (a null pointer, too).
+inline void copy_argument(qval* target, const qval* argument)
+{
+    if (!argument || argument->type == QVAL_TYPE_UNDEF)
+        qval_set_null(target);
+    else
+        qval_copy_deref(target, argument);
+}
+
 // classes.cpp
 vorn_string* get_class(vorn_object* object);
 vorn_string* get_called_class(vorn_execute_data* frame);

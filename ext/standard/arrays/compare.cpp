@@ -7,6 +7,7 @@
 #include "Vorn/base/decimal.h"
 #include "Vorn/base/operators.h"
 #include "ext/standard/arrays/arrays.h"
+#include "ext/standard/arrays/ranks.h"
 #include "ext/standard/strings/strings.h"
 #include "main/errors.h"
 
@@ -122,18 +123,25 @@ template <vorn_bucket_compare Plain, bool Reverse, bool Stable> int form(vorn_bu
 
 struct forms {
     vorn_bucket_compare plain[2], stable[2]; // [1] is the reverse
+    vorn_sort_func sort[2];
 };
-template <vorn_bucket_compare Plain> constexpr forms forms_of
-    = { { Plain, form<Plain, true, false> }, { form<Plain, false, true>, form<Plain, true, true> } };
+template <vorn_bucket_compare Plain, ranks::kind Ranks, bool ByKey> constexpr forms forms_of = {
+    { Plain, form<Plain, true, false> },
+    { form<Plain, false, true>, form<Plain, true, true> },
+    { ranks::sort_or_compare<Ranks, ByKey, false>, ranks::sort_or_compare<Ranks, ByKey, true> },
+};
 
 struct kind {
     forms values, keys;
 };
-template <vorn_bucket_compare Value, vorn_bucket_compare Key> constexpr kind kind_of = { forms_of<Value>, forms_of<Key> };
-template <compare_bytes Compare> constexpr kind kind_of_text = kind_of<text_of_value<Compare>, text_of_key<Compare>>;
+template <vorn_bucket_compare Value, vorn_bucket_compare Key, ranks::kind Ranks> constexpr kind kind_of
+    = { forms_of<Value, Ranks, false>, forms_of<Key, Ranks, true> };
+template <compare_bytes Compare, ranks::kind Ranks = ranks::kind::none> constexpr kind kind_of_text
+    = kind_of<text_of_value<Compare>, text_of_key<Compare>, Ranks>;
 
-constexpr kind regular = kind_of<regular_value, regular_key>, numeric = kind_of<numeric_value, numeric_key>,
-               string = kind_of_text<vorn_binary_strcmp>, string_ci = kind_of_text<vorn_binary_strcasecmp_l>, locale = kind_of_text<collate>,
+constexpr kind regular = kind_of<regular_value, regular_key, ranks::kind::regular>,
+               numeric = kind_of<numeric_value, numeric_key, ranks::kind::number>, string = kind_of_text<vorn_binary_strcmp, ranks::kind::text>,
+               string_ci = kind_of_text<vorn_binary_strcasecmp_l, ranks::kind::folded_text>, locale = kind_of_text<collate>,
                natural = kind_of_text<natural_order<false>>, natural_ci = kind_of_text<natural_order<true>>;
 
 const kind& kind_for(int64_t flags)
@@ -212,9 +220,17 @@ constexpr constant_row constants[] = {
 
 int array_cmp_tie_position(const vorn_bucket* a, const vorn_bucket* b) { return order(a->val.u2, b->val.u2); }
 
-vorn_bucket_compare array_select_value_cmp(int64_t flags, bool reverse) { return kind_for(flags).values.stable[reverse]; }
+void array_sort_values(vorn_array* array, int64_t flags, bool reverse, bool renumber)
+{
+    const forms& forms = kind_for(flags).values;
+    vorn_hash_sort_ex(array, forms.sort[reverse], forms.stable[reverse], renumber);
+}
+void array_sort_keys(vorn_array* array, int64_t flags, bool reverse)
+{
+    const forms& forms = kind_for(flags).keys;
+    vorn_hash_sort_ex(array, forms.sort[reverse], forms.stable[reverse], false);
+}
 vorn_bucket_compare array_select_value_cmp_plain(int64_t flags, bool reverse) { return kind_for(flags).values.plain[reverse]; }
-vorn_bucket_compare array_select_key_cmp(int64_t flags, bool reverse) { return kind_for(flags).keys.stable[reverse]; }
 
 int array_value_cmp_regular(vorn_bucket* a, vorn_bucket* b) { return regular_value(a, b); }
 

@@ -9,10 +9,11 @@
 #include "Vorn/api/function.h"
 #include "ext/standard/arrays/arrays.h"
 
-/// The comparison for sort flags; unknown ones mean SORT_REGULAR. The first and the last are stable.
-vorn_bucket_compare array_select_value_cmp(int64_t flags, bool reverse);
+/// Sorting as the flags say; unknown ones mean SORT_REGULAR.
+void array_sort_values(vorn_array* array, int64_t flags, bool reverse, bool renumber);
+void array_sort_keys(vorn_array* array, int64_t flags, bool reverse);
+/// The comparison for the flags, not stable.
 vorn_bucket_compare array_select_value_cmp_plain(int64_t flags, bool reverse);
-vorn_bucket_compare array_select_key_cmp(int64_t flags, bool reverse);
 
 int array_value_cmp_regular(vorn_bucket* a, vorn_bucket* b);
 

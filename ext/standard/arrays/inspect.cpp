@@ -118,7 +118,11 @@ int64_t qel_count_recursive(vorn_array* table)
     int64_t count = vorn_array_count(table);
     for (vorn_bucket& bucket : elements(table)) {
         const qval* value = qval_deref(&bucket.val);
-        if (value->type == QVAL_TYPE_ARRAY) count += qel_count_recursive(value->arr);
+        if (value->type != QVAL_TYPE_ARRAY) continue;
+        // The warning calls the script's error handler, which may drop the array.
+        vorn_array* inner = vorn_array_hold(value->arr);
+        count += qel_count_recursive(inner);
+        vorn_array_release(inner);
     }
     if (can_be_marked) table->header.type_info &= ~uint32_t(VORN_PROTECTED);
     return count;

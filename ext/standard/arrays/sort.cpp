@@ -17,20 +17,12 @@ void replace_array(qval* variable, vorn_array* array)
     qval_release(&old);
 }
 
-void sort_copy(qval* variable, vorn_bucket_compare compare, bool renumber)
-{
-    vorn_array* sorted = vorn_array_dup(variable->arr);
-    vorn_hash_sort(sorted, compare, renumber);
-    replace_array(variable, sorted);
-}
-
 void sort_values(qval* variable, int64_t flags, bool reverse, bool renumber)
 {
-    const vorn_bucket_compare compare = array_select_value_cmp(flags, reverse);
-    if (comparing_runs_script_code(variable->arr))
-        sort_copy(variable, compare, renumber);
-    else
-        vorn_hash_sort(variable->arr, compare, renumber);
+    const bool needs_copy = comparing_runs_script_code(variable->arr);
+    vorn_array* array = needs_copy ? vorn_array_dup(variable->arr) : variable->arr;
+    array_sort_values(array, flags, reverse, renumber);
+    if (needs_copy) replace_array(variable, array);
 }
 
 template <bool Reverse, bool Renumber> bool sort(qval* variable, std::optional<int64_t> flags)
@@ -45,7 +37,7 @@ template <int64_t Flags> bool sort_naturally(qval* variable)
 }
 template <bool Reverse> bool sort_by_key(vorn_array* array, std::optional<int64_t> flags)
 {
-    vorn_hash_sort(array, array_select_key_cmp(flags.value_or(SORT_REGULAR), Reverse), false);
+    array_sort_keys(array, flags.value_or(SORT_REGULAR), Reverse);
     return true;
 }
 
@@ -53,7 +45,9 @@ template <vorn_bucket_compare Compare, bool Renumber> bool sort_with(qval* varia
 {
     if (variable->arr->element_count == 0) return true;
     user_comparison scope(&callback, &callback);
-    sort_copy(variable, Compare, Renumber);
+    vorn_array* sorted = vorn_array_dup(variable->arr);
+    vorn_hash_sort(sorted, Compare, Renumber);
+    replace_array(variable, sorted);
     return true;
 }
 

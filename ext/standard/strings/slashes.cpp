@@ -90,10 +90,10 @@ void qel_stripslashes(vorn_string* string)
     finish(string, to);
 }
 
-vorn_string* qel_addslashes_default(vorn_string* string) __attribute__((alias("qel_addslashes")));
-vorn_string* qel_addslashes_sse42(vorn_string* string) __attribute__((alias("qel_addslashes")));
-void qel_stripslashes_default(vorn_string* string) __attribute__((alias("qel_stripslashes"), nothrow));
-void qel_stripslashes_sse42(vorn_string* string) __attribute__((alias("qel_stripslashes"), nothrow));
+vorn_string* qel_addslashes_default(vorn_string* string) { return qel_addslashes(string); }
+vorn_string* qel_addslashes_sse42(vorn_string* string) { return qel_addslashes(string); }
+void qel_stripslashes_default(vorn_string* string) { qel_stripslashes(string); }
+void qel_stripslashes_sse42(vorn_string* string) { qel_stripslashes(string); }
 
 vorn_string* qel_addcslashes_str(const char* bytes, size_t length, const char* characters, size_t characters_length)
 {

@@ -125,10 +125,11 @@ void dumper::print_head(const qval* value, vorn_array* table, int indent, const 
         return print(indent, mark, "array(", size, ") {\n");
     }
     vorn_string* name = value->obj->handlers->get_class_name(value->obj);
+    /* An anonymous class shows the part before its zero byte. */
     if (with_counts)
-        print(indent, mark, "object(", name, ")#", value->obj->handle, " (", size, ") refcount(", count, "){\n");
+        print(indent, mark, "object(", name->val, ")#", value->obj->handle, " (", size, ") refcount(", count, "){\n");
     else
-        print(indent, mark, "object(", name, ")#", value->obj->handle, " (", size, ") {\n");
+        print(indent, mark, "object(", name->val, ")#", value->obj->handle, " (", size, ") {\n");
     vorn_string_release(name);
 }
 

@@ -31,6 +31,19 @@ void report(int type, const char* format, ...)
     va_end(arguments);
 }
 
+void warn_about_record(const char* format, ...)
+{
+    const char* file;
+    uint32_t line;
+    vorn_get_error_location(E_WARNING, &file, &line);
+    va_list arguments;
+    va_start(arguments, format);
+    basic_globals.serialize_lock++;
+    vorn_error_vformat(E_WARNING, file, line, format, arguments);
+    basic_globals.serialize_lock--;
+    va_end(arguments);
+}
+
 // --- The state's memory
 
 void add_slot(qel_var_unserialize_state* state, qval* place)

@@ -66,8 +66,9 @@ struct container {
 
 enum class outcome { failed, finished, has_members };
 
-/// Script code that these run does not share the state.
+/// Script code that these run does not share the state. Warnings about an object's record begin without the function's name.
 void report(int type, const char* format, ...) VORN_FORMAT(2, 3);
+void warn_about_record(const char* format, ...) VORN_FORMAT(1, 2);
 void hold(qel_var_unserialize_state* state, const qval* value);
 void hold_properties(qel_var_unserialize_state* state, vorn_array* table);
 void hold_all_containers(qel_var_unserialize_state* state);

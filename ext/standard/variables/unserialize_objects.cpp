@@ -121,12 +121,12 @@ outcome read_custom(reader* from, qval* place, vorn_class_entry* ce)
     qel_var_unserialize_state* state = from->state;
     const int64_t length = read_length(from), present = from->end - from->cursor;
     if (length < 0 || length >= present) {
-        report(E_WARNING, "Insufficient data for unserializing - %ld required, %ld present", length, present);
+        warn_about_record("Insufficient data for unserializing - %ld required, %ld present", length, present);
         return outcome::failed;
     }
     if (from->cursor[length] != '}') return outcome::failed;
     if (!ce->unserialize) {
-        report(E_WARNING, "Class %s has no unserializer", ce->name->val);
+        warn_about_record("Class %s has no unserializer", ce->name->val);
         if (object_init_ex(place, ce) != 0) return outcome::failed;
     } else {
         hold_all_containers(state);
@@ -217,14 +217,14 @@ outcome open_object(reader* from, qval* place, container* members)
     if (is_custom) return read_custom(from, place, ce);
 
     if (from->end - from->cursor <= 2) {
-        report(E_WARNING, "Bad unserialize data");
+        warn_about_record("Bad unserialize data");
         return outcome::failed;
     }
     const int64_t present = from->end - from->cursor, count = read_length(from);
     if (count < 0 || count > present) return outcome::failed;
     const bool has_unserialize = ce != qel_ce_incomplete_class && ce->unserialize_func;
     if (ce->serialize && !has_unserialize) {
-        report(E_WARNING, "Erroneous data format for unserializing '%s'", ce->name->val);
+        warn_about_record("Erroneous data format for unserializing '%s'", ce->name->val);
         return outcome::failed;
     }
     if (count > INT32_MAX || !create(from, place, ce)) return outcome::failed;

@@ -1,0 +1,41 @@
+/* An engine extension: it sees what is compiled, every statement, and calls. */
+#include "qel_module.h"
+
+#include <stdio.h>
+
+static int start(vorn_extension* extension)
+{
+    (void)extension;
+    compiler_globals.compiler_options |= VORN_COMPILE_EXTENDED_STMT | VORN_COMPILE_EXTENDED_FCALL;
+    return 0;
+}
+static void compiled(vorn_op_array* code) { vorn_printf("[%s]", code->function_name ? code->function_name->val : "file"); }
+static void statement(vorn_execute_data* frame) { vorn_printf(" %u:", frame->opline->lineno); }
+static void before_call(vorn_execute_data* frame)
+{
+    (void)frame;
+    vorn_printf("(");
+}
+static void after_call(vorn_execute_data* frame)
+{
+    (void)frame;
+    vorn_printf(")");
+}
+
+#ifndef API_NO
+#define API_NO VORN_EXTENSION_API_NO
+#endif
+#define EXPORT __attribute__((visibility("default")))
+EXPORT vorn_extension_version_info extension_version_info = { API_NO, VORN_EXTENSION_BUILD_ID };
+EXPORT vorn_extension vorn_extension_entry = {
+    .name = "Watcher",
+    .version = "1.0",
+    .author = "its makers",
+    .URL = "nowhere",
+    .copyright = "nobody",
+    .startup = start,
+    .op_array_handler = compiled,
+    .statement_handler = statement,
+    .fcall_begin_handler = before_call,
+    .fcall_end_handler = after_call,
+};
