@@ -214,6 +214,7 @@ void fetch_object_dimension(vorn_execute_data* frame, const vorn_op* op, vorn_ob
         if (cell != target) qval_copy(target, cell);
         if (target->type != QVAL_TYPE_OBJECT) vorn_indirect_modification(object);
     }
+    if (object->header.refcount == 1) outlive_container(target);
     qval_release(&key);
     vorn_object_release(object);
 }
@@ -251,14 +252,12 @@ void fetch_array_element(vorn_execute_data* frame, const vorn_op* op, int mode)
     release_key(key);
 }
 
-/// A VAR may own what it leads to: what a call returned, or a secured target that script code has dropped elsewhere. If that dies with
-/// the operand, the element goes on as a copy, and what is written to it is lost.
+/// A VAR may own what it leads to: what a call returned, or a secured target that script code has dropped elsewhere.
 void release_container(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval* slot = vorn_frame_slot(frame, op->op1.var);
-    qval* target = result(frame, op);
     if (op->op1_type != VORN_OPERAND_VAR || !qval_is_counted(slot)) return;
-    if (slot->counted->refcount == 1 && target->type == QVAL_TYPE_INDIRECT) qval_copy(target, target->indirect);
+    if (slot->counted->refcount == 1) outlive_container(result(frame, op));
     release(frame, op->op1_type, op->op1);
 }
 

@@ -18,6 +18,7 @@ using namespace vm;
     if (cell->type == QVAL_TYPE_UNDEF && op->op1_type == VORN_OPERAND_CV) {
         qval_set_null(cell);
         vorn_warn_undefined_variable(op->op1.var);
+        if (cell->type == QVAL_TYPE_UNDEF) qval_set_null(cell); // the error handler has unset it
     }
     if (cell->type == QVAL_TYPE_REFERENCE && vorn_reference_is_typed(cell->ref)) {
         vorn_reference* reference = cell->ref;

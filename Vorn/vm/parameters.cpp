@@ -3,6 +3,8 @@
    Arguments are in their variables already when the function begins, so receiving means checking. Functions without declared types
    skip the receiving instructions of all arguments that were passed. */
 
+#include <algorithm>
+
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/call.h"
 #include "Vorn/api/classes.h"
@@ -270,7 +272,7 @@ void receive_rest(vorn_execute_data* frame, const vorn_op* op)
         if (!collect(frame, op, info, arg_num, nullptr, argument_beyond_declared(frame, arg_num - 1))) return;
     if (!named) return;
     for (vorn_bucket& element : elements(named))
-        if (!collect(frame, op, info, number, element.key, &element.val)) return;
+        if (!collect(frame, op, info, std::max(number, count + 1), element.key, &element.val)) return;
 }
 
 vm_step receive_variadic(vorn_execute_data* frame, const vorn_op* op)

@@ -20,6 +20,12 @@ inline void secure_target(vorn_execute_data* frame, const vorn_op* op)
     if (op->op1_type == VORN_OPERAND_VAR && vorn_frame_slot(frame, op->op1.var)->type == QVAL_TYPE_INDIRECT) secure_indirect_target(frame, op);
 }
 
+/* The container of a fetched cell is about to go: the value goes on as a copy, and what is written to it is lost. */
+inline void outlive_container(qval* fetched)
+{
+    if (fetched->type == QVAL_TYPE_INDIRECT) qval_copy(fetched, fetched->indirect);
+}
+
 /* An operand's value as a count of the caller's own: temporaries are used up, references give their value, an undefined
    variable warns and is null. */
 inline void take_value(qval* target, vorn_execute_data* frame, const vorn_op* op, uint8_t type, vorn_operand operand)

@@ -285,41 +285,34 @@ template <kind C, kind D> vm_step assign_property(vorn_execute_data* frame, cons
 
 /* --- Fetching a property's cell, for the write that follows */
 
-/* The result is an address inside the object. Who is about to let go of the object's last count takes the value out first. */
-void leave_object(const qval* container, qval* outcome)
-{
-    if (qval_is_counted(container) && container->counted->refcount == 1 && outcome->type == QVAL_TYPE_INDIRECT) qval_copy(outcome, outcome->indirect);
-}
-
 template <int mode> void fetch_cell_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     qval* outcome = result(frame, op);
     property_access access;
-    if (access.open(frame, op, op->extended_value)) {
-        if (access.has_object()) {
-            qval* cell = access.cell_for(mode, outcome);
-            const uint32_t flags = mode == VORN_FETCH_WRITE ? op->extended_value & (VORN_FETCH_BY_REFERENCE | VORN_FETCH_FOR_DIMENSION_WRITE) : 0;
-            vorn_property_info* typed = flags && cell->type != QVAL_TYPE_ERROR && cell != outcome ? access.typed(cell) : nullptr;
-            if (cell->type == QVAL_TYPE_ERROR || (typed && !may_fetch_typed(typed, cell, flags))) {
-                outcome->type_info = QVAL_TYPE_ERROR;
-            } else if (cell != outcome) {
-                if (cell->type == QVAL_TYPE_UNDEF) qval_set_null(cell), cell->uninitialised = 0;
-                qval_set_indirect(outcome, cell);
-            }
-        } else if (mode == VORN_FETCH_UNSET_MODE) {
-            if (access.container.type == QVAL_TYPE_UNDEF && op->op1_type == VORN_OPERAND_CV) vorn_warn_undefined_variable(op->op1.var);
-            qval_set_null(outcome);
-        } else {
-            access.not_an_object(frame, op, true);
+    const bool is_open = access.open(frame, op, op->extended_value);
+    /* Both are held. A destructor that runs here cannot take the cell away any more. */
+    release_operands(frame, op);
+    if (!is_open) return;
+    if (access.has_object()) {
+        qval* cell = access.cell_for(mode, outcome);
+        const uint32_t flags = mode == VORN_FETCH_WRITE ? op->extended_value & (VORN_FETCH_BY_REFERENCE | VORN_FETCH_FOR_DIMENSION_WRITE) : 0;
+        vorn_property_info* typed = flags && cell->type != QVAL_TYPE_ERROR && cell != outcome ? access.typed(cell) : nullptr;
+        if (cell->type == QVAL_TYPE_ERROR || (typed && !may_fetch_typed(typed, cell, flags))) {
             outcome->type_info = QVAL_TYPE_ERROR;
+        } else if (cell != outcome) {
+            if (cell->type == QVAL_TYPE_UNDEF) qval_set_null(cell), cell->uninitialised = 0;
+            qval_set_indirect(outcome, cell);
         }
-        leave_object(&access.container, outcome);
-        access.close();
+        if (access.object()->header.refcount == 1) outlive_container(outcome);
+    } else if (mode == VORN_FETCH_UNSET_MODE) {
+        if (access.container.type == QVAL_TYPE_UNDEF && op->op1_type == VORN_OPERAND_CV) vorn_warn_undefined_variable(op->op1.var);
+        qval_set_null(outcome);
+    } else {
+        access.not_an_object(frame, op, true);
+        outcome->type_info = QVAL_TYPE_ERROR;
     }
-    if (op->op1_type == VORN_OPERAND_VAR) leave_object(vorn_frame_slot(frame, op->op1.var), outcome);
-    release(frame, op->op1_type, op->op1);
-    release(frame, op->op2_type, op->op2);
+    access.close();
 }
 
 template <kind C> vm_step fetch_cell(vorn_execute_data* frame, const vorn_op* op)

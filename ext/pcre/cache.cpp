@@ -160,6 +160,9 @@ bool compile(const vorn_string* text, const vorn_string* locale, pcre_cache_entr
     entry->compile_options = pattern.options | (all_options & PCRE2_UTF);
     pcre2_pattern_info(entry->re, PCRE2_INFO_CAPTURECOUNT, &entry->capture_count);
     pcre2_pattern_info(entry->re, PCRE2_INFO_NAMECOUNT, &entry->name_count);
+    const std::string_view body(pattern.body, size_t(pattern.end_of_body - pattern.body));
+    entry->moves_on_alone
+        = !(all_options & PCRE2_ANCHORED) && body.find("\\G") == body.npos && body.find("\\K") == body.npos && body.find("(*") == body.npos;
     return true;
 }
 
@@ -370,7 +373,10 @@ void stop_request()
 {
     pcre2_general_context_free(pcre_globals.request_context);
     pcre_globals.request_context = nullptr;
-    if (pcre_globals.cache_per_request) vorn_hash_destroy(&pcre_globals.compiled_cache);
+    if (pcre_globals.cache_per_request)
+        vorn_hash_destroy(&pcre_globals.compiled_cache);
+    else // a fatal error leaves entries held for ever
+        for (vorn_bucket& bucket : elements(&pcre_globals.compiled_cache)) static_cast<pcre_cache_entry*>(bucket.val.ptr)->refcount = 0;
     for (qval* pair : { &pcre_globals.unset_null_pair, &pcre_globals.unset_empty_pair }) {
         qval_release(pair);
         qval_set_undef(pair);

@@ -15,22 +15,6 @@
 
 namespace regex {
 
-/// A pattern in use. Null after a warning.
-struct pattern {
-    pcre_cache_entry* entry;
-    explicit pattern(vorn_string* regex)
-        : entry(pcre_get_compiled_regex_cache(regex))
-    {
-        if (entry) entry->refcount++;
-    }
-    pattern(const pattern&) = delete;
-    ~pattern()
-    {
-        if (entry) entry->refcount--;
-    }
-    explicit operator bool() const { return entry; }
-};
-
 /// The block that the library writes offsets into: the shared one, or one of the request's when that is lent out or too small.
 struct match_data {
     pcre2_match_data* block;

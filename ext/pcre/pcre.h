@@ -9,6 +9,7 @@
        …
        qel_pcre_pce_decref(entry);
 
+   C++ writes `const regex::pattern pattern(text);` instead.
    Warnings, callbacks and the release of old values run script code. How the last operation ended is in pcre_globals.error_code. */
 #pragma once
 
@@ -53,6 +54,7 @@ typedef struct pcre_cache_entry {
     uint32_t name_count;
     uint32_t compile_options; /* PCRE2_UTF is also set when the pattern itself asks for it */
     uint32_t refcount; /* of those who work with it; above 0 the cache keeps it */
+    uint8_t moves_on_alone; /* see the walk in matching.cpp */
 } pcre_cache_entry;
 
 typedef struct pcre_globals_record {
@@ -97,3 +99,25 @@ VORN_API vorn_string* qel_pcre_replace(
 /* An array of pieces or false. */
 VORN_API void qel_pcre_split_impl(pcre_cache_entry* entry, vorn_string* subject, qval* return_value, int64_t limit, int64_t flags);
 VORN_API void qel_pcre_grep_impl(pcre_cache_entry* entry, qval* input, qval* return_value, int64_t flags);
+
+#ifdef __cplusplus
+namespace regex {
+
+/// A pattern in use. Null after a warning.
+struct pattern {
+    pcre_cache_entry* entry;
+    explicit pattern(vorn_string* regex)
+        : entry(pcre_get_compiled_regex_cache(regex))
+    {
+        if (entry) entry->refcount++;
+    }
+    pattern(const pattern&) = delete;
+    ~pattern()
+    {
+        if (entry) entry->refcount--;
+    }
+    explicit operator bool() const { return entry; }
+};
+
+} // namespace regex
+#endif

@@ -20,6 +20,7 @@
 #include "ext/standard/core/core.h"
 #include "ext/standard/core/info.h"
 #include "ext/standard/core/load_module.h"
+#include "ext/standard/digests/digests.h"
 #include "ext/standard/files/files.h"
 #include "ext/standard/http/browsers.h"
 #include "ext/standard/http/url_rewriter.h"
@@ -83,6 +84,7 @@ basic_globals_record basic_globals;
     X(rounding_functions) \
     X(math_functions) \
     X(base_functions) \
+    X(digest_functions) \
     X(random_functions) \
     X(secure_random_functions) \
     X(stream_functions) \
@@ -219,6 +221,7 @@ constexpr hook start_hooks[] = {
     qel_user_filters_module_startup,
     mt_rand_minit,
     nl_langinfo_minit,
+    crc32_simd_minit,
     qel_dir_module_startup,
     array_minit,
     assert_minit,

@@ -1,10 +1,10 @@
 /* RegexIterator: elements that match a regular expression, or what that makes of them.
 
-   The work is done by the "pcre" module's functions, which are called by name: this module does without that one as long as nobody makes such
-   an iterator. */
+   The pattern is looked up in the cache of the "pcre" module for each element: an iterator can live longer than that cache. */
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/vm/frame.h"
 #include "Vorn/vm/variables.h"
+#include "ext/pcre/pcre.h"
 #include "ext/vix/dual_iterator.h"
 
 using namespace vix;
@@ -13,18 +13,6 @@ namespace {
 
 enum { MATCH, GET_MATCH, ALL_MATCHES, SPLIT, REPLACE };
 enum { USE_KEY = 1, INVERT_MATCH = 2 };
-
-/// Calls a function on regular expressions; undefined after throwing. The caller releases the result.
-template <typename... Arguments> qval call_function(const char* name, Arguments*... arguments)
-{
-    if (auto* function = static_cast<vorn_function*>(vorn_hash_str_find_ptr(executor_globals.function_table, name, strlen(name)))) {
-        qval result = undefined(), values[] = { *arguments... };
-        vorn_call_known_function(function, nullptr, nullptr, &result, sizeof...(arguments), values, nullptr);
-        return result;
-    }
-    vorn_throw_error(nullptr, "Call to undefined function %s()", name);
-    return undefined();
-}
 
 /// A variable that a function fills.
 struct filled_variable {
@@ -45,13 +33,6 @@ struct filled_variable {
     }
 };
 
-qval number(int64_t value)
-{
-    qval cell;
-    qval_set_int(&cell, value);
-    return cell;
-}
-
 /// False after throwing.
 bool is_mode(int64_t mode, uint32_t argument_number)
 {
@@ -61,16 +42,11 @@ bool is_mode(int64_t mode, uint32_t argument_number)
     return false;
 }
 
-/// A pattern is known to be good once something has been matched with it. False after throwing.
+/// False after throwing.
 bool is_pattern(vorn_string* pattern)
 {
     throwing_warnings throwing(vix_ce_InvalidArgumentException);
-    qval text, subject;
-    qval_set_string(&text, pattern);
-    qval_set_empty_string(&subject);
-    qval answer = call_function("preg_match", &text, &subject);
-    qval_release(&answer);
-    return !executor_globals.exception;
+    return pcre_get_compiled_regex_cache(pattern) && !executor_globals.exception;
 }
 
 template <native::text ClassName> void construct_matching(vorn_execute_data* frame, dual_iterator* self, vorn_object* iterator, vorn_string* pattern,
@@ -88,43 +64,48 @@ template <native::text ClassName> void construct_matching(vorn_execute_data* fra
 
 // --- Accepting. The functions take what is matched from `subject`, and put what becomes of the element into its place.
 
-bool matches(qval* pattern, qval* subject)
+bool matches(pcre_cache_entry* pattern, vorn_string* subject)
 {
-    const qval count = call_function("preg_match", pattern, subject);
-    return count.type == QVAL_TYPE_LONG && count.lval > 0;
+    qval count;
+    qval_set_null(&count);
+    qel_pcre_match_impl(pattern, subject, &count, nullptr, false, false, 0, 0);
+    return qval_is_true(&count);
 }
 
-bool take_matches(dual_iterator* self, const char* function, qval* pattern, qval* subject)
+bool take_matches(dual_iterator* self, bool all, pcre_cache_entry* pattern, vorn_string* subject)
 {
     filled_variable found;
-    qval flags = number(self->match_flags);
-    const qval count = self->has_match_flags ? call_function(function, pattern, subject, &found.cell, &flags)
-                                             : call_function(function, pattern, subject, &found.cell);
+    qval count;
+    qval_set_null(&count);
+    qel_pcre_match_impl(pattern, subject, &count, &found.cell, all, self->has_match_flags, self->match_flags, 0);
     replace(&self->value, found.take());
-    return count.type == QVAL_TYPE_LONG && count.lval > 0;
+    return qval_is_true(&count);
 }
 
-bool take_pieces(dual_iterator* self, qval* pattern, qval* subject)
+bool take_pieces(dual_iterator* self, pcre_cache_entry* pattern, vorn_string* subject)
 {
-    qval no_limit = number(-1), flags = number(self->match_flags), pieces = call_function("preg_split", pattern, subject, &no_limit, &flags);
+    qval pieces;
+    qel_pcre_split_impl(pattern, subject, &pieces, -1, self->match_flags);
     const bool several = pieces.type == QVAL_TYPE_ARRAY && pieces.arr->element_count > 1;
     replace(&self->value, pieces);
     return several;
 }
 
-bool take_replaced(dual_iterator* self, qval* pattern, qval* subject)
+bool take_replaced(dual_iterator* self, pcre_cache_entry* pattern, vorn_string* subject)
 {
-    qval buffer = undefined(), replacement, no_limit = number(-1);
-    vorn_string* text
+    qval buffer = undefined();
+    vorn_string* replacement
         = qval_try_get_string_func(qval_deref(vorn_read_property(self->std.ce, &self->std, "replacement", strlen("replacement"), true, &buffer)));
     qval_release(&buffer);
+    if (!replacement) return false;
+    size_t count = 0;
+    vorn_string* text = qel_pcre_replace_impl(pattern, subject, subject->val, subject->len, replacement, SIZE_MAX, &count);
+    vorn_string_release(replacement);
     if (!text) return false;
-    qval_set_string(&replacement, text);
-    filled_variable count;
-    qval result = call_function("preg_replace", pattern, &replacement, subject, &no_limit, &count.cell);
-    qval_release(&replacement);
-    if (result.type != QVAL_TYPE_UNDEF) replace(self->flags & USE_KEY ? &self->key : &self->value, result);
-    return qval_is_true(&count.cell.ref->val);
+    qval result;
+    qval_set_string(&result, text);
+    replace(self->flags & USE_KEY ? &self->key : &self->value, result);
+    return count > 0;
 }
 
 bool accept(dual_iterator* self)
@@ -132,22 +113,21 @@ bool accept(dual_iterator* self)
     if (!valid(self) || !self->pattern) return false;
     qval* source = qval_deref(self->flags & USE_KEY ? &self->key : &self->value);
     if (source->type == QVAL_TYPE_ARRAY || source->type == QVAL_TYPE_UNDEF) return false;
-    qval held, subject, pattern;
+    qval held;
     qval_copy(&held, source);
-    vorn_string* text = qval_try_get_string_func(&held);
+    vorn_string* subject = qval_try_get_string_func(&held);
     qval_release(&held);
-    if (!text) return false;
-    qval_set_string(&subject, text);
-    qval_set_string(&pattern, self->pattern);
-    bool accepted;
-    switch (self->mode) {
-    case MATCH: accepted = matches(&pattern, &subject); break;
-    case GET_MATCH: accepted = take_matches(self, "preg_match", &pattern, &subject); break;
-    case ALL_MATCHES: accepted = take_matches(self, "preg_match_all", &pattern, &subject); break;
-    case SPLIT: accepted = take_pieces(self, &pattern, &subject); break;
-    default: accepted = take_replaced(self, &pattern, &subject);
-    }
-    qval_release(&subject);
+    if (!subject) return false;
+    const regex::pattern pattern(self->pattern);
+    bool accepted = false;
+    if (pattern) switch (self->mode) {
+        case MATCH: accepted = matches(pattern.entry, subject); break;
+        case GET_MATCH: accepted = take_matches(self, false, pattern.entry, subject); break;
+        case ALL_MATCHES: accepted = take_matches(self, true, pattern.entry, subject); break;
+        case SPLIT: accepted = take_pieces(self, pattern.entry, subject); break;
+        default: accepted = take_replaced(self, pattern.entry, subject);
+        }
+    vorn_string_release(subject);
     return accepted != bool(self->flags & INVERT_MATCH);
 }
 
@@ -162,7 +142,10 @@ void get_children(dual_iterator* self, qval* return_value)
     qval children = take_children(self);
     if (children.type == QVAL_TYPE_UNDEF) return;
     if (object_init_ex(return_value, self->std.ce) == 0) {
-        qval pattern, mode = number(self->mode), flags = number(self->flags), match_flags = number(self->match_flags);
+        qval pattern, mode, flags, match_flags;
+        qval_set_int(&mode, self->mode);
+        qval_set_int(&flags, self->flags);
+        qval_set_int(&match_flags, self->match_flags);
         qval_set_string(&pattern, self->pattern);
         construct(return_value->obj, &children, &pattern, &mode, &flags, &match_flags);
     }
