@@ -44,6 +44,7 @@ basic_globals_record basic_globals;
     X(environment_functions) \
     X(error_functions) \
     X(process_functions) \
+    X(clock_functions) \
     X(shutdown_functions_table) \
     X(header_functions) \
     X(url_functions) \
@@ -71,6 +72,9 @@ basic_globals_record basic_globals;
     X(browser_functions) \
     X(html_functions) \
     X(base64_functions) \
+    X(tag_functions) \
+    X(query_functions) \
+    X(pack_functions) \
     X(sort_functions) \
     X(inspecting_functions) \
     X(walking_functions) \
@@ -97,6 +101,7 @@ basic_globals_record basic_globals;
     X(directory_functions) \
     X(link_functions) \
     X(socket_functions) \
+    X(address_functions) \
     X(csv_functions) \
     X(scan_functions)
 /* clang-format on */
@@ -229,6 +234,7 @@ constexpr hook start_hooks[] = {
     qel_exec_module_startup,
     qel_user_streams_module_startup,
     register_wrappers,
+    hrtime_minit,
 };
 
 constexpr hook request_start_hooks[] = {
