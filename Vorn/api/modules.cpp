@@ -64,19 +64,19 @@ size_t later_dependency(const vorn_bucket* modules, size_t count, size_t positio
     return 0;
 }
 
-/// Puts dependencies first. Modules that need each other would go round for ever: it ends when the first of them is back in its place, and starting
-/// reports what is missing.
+/// Puts dependencies first. A cycle would go round for ever: it is left alone, and starting reports what is missing.
 void vorn_sort_modules(void* base, size_t count, size_t, vorn_compare_func, vorn_swap_func)
 {
     auto* modules = static_cast<vorn_bucket*>(base);
     for (size_t position = 0; position < count; position++) {
         const vorn_module_entry* first = module_of(modules[position]);
-        for (size_t swaps = 0; swaps < count && (swaps == 0 || module_of(modules[position]) != first); swaps++) {
+        for (size_t swaps = 0; swaps < count; swaps++) {
             const size_t later = later_dependency(modules, count, position);
             if (!later) break;
             vorn_bucket moved = modules[position];
             modules[position] = modules[later];
             modules[later] = moved;
+            if (module_of(modules[position]) == first) break; // once round
         }
     }
 }
