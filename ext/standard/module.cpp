@@ -24,6 +24,7 @@
 #include "ext/standard/files/files.h"
 #include "ext/standard/http/browsers.h"
 #include "ext/standard/http/url_rewriter.h"
+#include "ext/standard/network/network.h"
 #include "ext/standard/random/random.h"
 #include "ext/standard/strings/html.h"
 #include "ext/standard/strings/strings.h"
@@ -44,6 +45,7 @@ basic_globals_record basic_globals;
     X(environment_functions) \
     X(error_functions) \
     X(process_functions) \
+    X(clock_functions) \
     X(shutdown_functions_table) \
     X(header_functions) \
     X(url_functions) \
@@ -67,10 +69,14 @@ basic_globals_record basic_globals;
     X(format_functions) \
     X(version_functions) \
     X(command_functions) \
+    X(child_process_functions) \
     X(mail_functions) \
     X(browser_functions) \
     X(html_functions) \
     X(base64_functions) \
+    X(tag_functions) \
+    X(query_functions) \
+    X(pack_functions) \
     X(sort_functions) \
     X(inspecting_functions) \
     X(walking_functions) \
@@ -97,6 +103,9 @@ basic_globals_record basic_globals;
     X(directory_functions) \
     X(link_functions) \
     X(socket_functions) \
+    X(address_functions) \
+    X(host_functions) \
+    X(system_functions) \
     X(csv_functions) \
     X(scan_functions)
 /* clang-format on */
@@ -223,12 +232,16 @@ constexpr hook start_hooks[] = {
     nl_langinfo_minit,
     crc32_simd_minit,
     qel_dir_module_startup,
+    qel_syslog_module_startup,
     array_minit,
     assert_minit,
     url_rewriter_minit,
+    qel_proc_open_module_startup,
     qel_exec_module_startup,
     qel_user_streams_module_startup,
     register_wrappers,
+    qel_dns_module_startup,
+    hrtime_minit,
 };
 
 constexpr hook request_start_hooks[] = {
@@ -259,6 +272,7 @@ constexpr hook request_stop_hooks[] = {
 };
 
 constexpr hook stop_hooks[] = {
+    qel_syslog_module_shutdown,
     unregister_wrappers,
     browscap_mshutdown,
     assert_mshutdown,
