@@ -24,6 +24,7 @@
 #include "ext/standard/files/files.h"
 #include "ext/standard/http/browsers.h"
 #include "ext/standard/http/url_rewriter.h"
+#include "ext/standard/network/network.h"
 #include "ext/standard/random/random.h"
 #include "ext/standard/strings/html.h"
 #include "ext/standard/strings/strings.h"
@@ -68,6 +69,7 @@ basic_globals_record basic_globals;
     X(format_functions) \
     X(version_functions) \
     X(command_functions) \
+    X(child_process_functions) \
     X(mail_functions) \
     X(browser_functions) \
     X(html_functions) \
@@ -75,6 +77,8 @@ basic_globals_record basic_globals;
     X(tag_functions) \
     X(query_functions) \
     X(pack_functions) \
+    X(mail_encoding_functions) \
+    X(metaphone_functions) \
     X(sort_functions) \
     X(inspecting_functions) \
     X(walking_functions) \
@@ -102,6 +106,8 @@ basic_globals_record basic_globals;
     X(link_functions) \
     X(socket_functions) \
     X(address_functions) \
+    X(host_functions) \
+    X(system_functions) \
     X(csv_functions) \
     X(scan_functions)
 /* clang-format on */
@@ -228,12 +234,15 @@ constexpr hook start_hooks[] = {
     nl_langinfo_minit,
     crc32_simd_minit,
     qel_dir_module_startup,
+    qel_syslog_module_startup,
     array_minit,
     assert_minit,
     url_rewriter_minit,
+    qel_proc_open_module_startup,
     qel_exec_module_startup,
     qel_user_streams_module_startup,
     register_wrappers,
+    qel_dns_module_startup,
     hrtime_minit,
 };
 
@@ -265,6 +274,7 @@ constexpr hook request_stop_hooks[] = {
 };
 
 constexpr hook stop_hooks[] = {
+    qel_syslog_module_shutdown,
     unregister_wrappers,
     browscap_mshutdown,
     assert_mshutdown,

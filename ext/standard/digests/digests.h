@@ -3,6 +3,7 @@
 
 #include "Vorn/api/module.h"
 #include "Vorn/base/md5.h"
+#include "Vorn/base/string.h"
 
 /* Contexts of unfinished digests are stored field by field: their layout stays. */
 typedef struct QEL_SHA1Context {
