@@ -75,6 +75,13 @@ void set_active_to_top() { output_globals.active = output_globals.handlers.top ?
 
 size_t size_for(size_t chunk_size) { return chunk_size > 1 ? chunk_size / page * page + page : default_buffer_size; }
 
+/// The short way of nearly all output: the buffer has room, and the handler's function is not due.
+bool only_collects(const qel_output_handler* handler, size_t length)
+{
+    const size_t used = handler->buffer.used + length;
+    return used < handler->buffer.size && (!handler->chunk_size || used < handler->chunk_size) && !(handler->flags & QEL_OUTPUT_HANDLER_DISABLED);
+}
+
 /// True when the handler's function is due.
 bool append(qel_output_handler* handler, const qel_output_buffer& bytes)
 {
@@ -95,6 +102,12 @@ bool append(qel_output_handler* handler, const qel_output_buffer& bytes)
     return handler->chunk_size && buffer.used >= handler->chunk_size && !output_globals.running;
 }
 
+void copy_contents(qval* text, const qel_output_handler* handler)
+{
+    const char* bytes = handler->buffer.data ? handler->buffer.data : ""; // a disabled handler has no buffer
+    qval_set_new_string(text, vorn_string_init(bytes, handler->buffer.used, false));
+}
+
 /// Fatal. The layer is taken down first, so that the message is printed at once. The running handler's function is still on the stack:
 /// its record stays until the request's memory goes.
 void qel_output_reentry_error()
@@ -109,7 +122,7 @@ outcome call_script_handler(qel_output_handler* handler, qel_output_context& con
 {
     qel_output_user_handler* user = handler->func.user;
     qval arguments[2], result;
-    qval_set_new_string(&arguments[0], vorn_string_init(handler->buffer.data, handler->buffer.used, false));
+    copy_contents(&arguments[0], handler);
     qval_set_int(&arguments[1], context.op);
     qval_set_undef(&result);
     user->call.params = arguments;
@@ -215,9 +228,11 @@ void qel_output_begin_sending()
     if (!qel_header()) output_globals.flags |= QEL_OUTPUT_DISABLED;
 }
 
-void send(const qel_output_buffer& bytes)
+void send(qel_output_buffer& bytes)
 {
     if (!bytes.used) return;
+    if (sapi_globals.callback_func.type != QVAL_TYPE_UNDEF && !bytes.owned) // the callback may drop the variable that holds them
+        bytes = { _estrndup(bytes.data, bytes.used), bytes.used, bytes.used, 1 };
     qel_output_begin_sending();
     if (output_globals.flags & QEL_OUTPUT_DISABLED) return;
     sapi_module.write_unbuffered(bytes.data, bytes.used);
@@ -405,6 +420,13 @@ void qel_output_deactivate()
 
 size_t qel_output_write(const char* bytes, size_t length)
 {
+    if (!length) return 0;
+    if (qel_output_handler* handler = output_globals.active; handler && only_collects(handler, length)) {
+        memcpy(handler->buffer.data + handler->buffer.used, bytes, length);
+        handler->buffer.used += length;
+        output_globals.flags |= QEL_OUTPUT_WRITTEN;
+        return length;
+    }
     if (!(output_globals.flags & QEL_OUTPUT_ACTIVATED)) return output_globals.flags & QEL_OUTPUT_DISABLED ? 0 : qel_output_direct(bytes, length);
     qel_output_context context = make_context(QEL_OUTPUT_HANDLER_WRITE, bytes, length);
     deliver(context, output_globals.handlers.top - 1);
@@ -480,7 +502,7 @@ int qel_output_get_contents(qval* result)
         qval_set_null(result);
         return -1;
     }
-    qval_set_new_string(result, vorn_string_init(output_globals.active->buffer.data, output_globals.active->buffer.used, false));
+    copy_contents(result, output_globals.active);
     return 0;
 }
 

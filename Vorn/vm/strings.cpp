@@ -228,12 +228,21 @@ vm_step rope_end(vorn_execute_data* frame, const vorn_op* op)
 
 /* --- echo */
 
+/* Apart, because the buffer would keep the handler from ending in a jump. */
+[[gnu::noinline]] void print_integer(int64_t number)
+{
+    char buffer[24], *end = buffer + sizeof buffer - 1, *start = vorn_print_long_to_buf(end, number);
+    vorn_write(start, size_t(end - start));
+}
+
 vm_step echo(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
     qval* text = cell(frame, op, op->op1_type, op->op1);
     if (text->type == QVAL_TYPE_STRING) {
         if (text->str->len) vorn_write(text->str->val, text->str->len);
+    } else if (text->type == QVAL_TYPE_LONG) {
+        print_integer(text->lval);
     } else {
         const bool undefined = op->op1_type == VORN_OPERAND_CV && text->type == QVAL_TYPE_UNDEF;
         vorn_string* string = qval_get_string_func(text);
