@@ -69,12 +69,14 @@ void vorn_sort_modules(void* base, size_t count, size_t, vorn_compare_func, vorn
 {
     auto* modules = static_cast<vorn_bucket*>(base);
     for (size_t position = 0; position < count; position++) {
+        const vorn_module_entry* first = module_of(modules[position]);
         for (size_t swaps = 0; swaps < count; swaps++) {
             const size_t later = later_dependency(modules, count, position);
             if (!later) break;
             vorn_bucket moved = modules[position];
             modules[position] = modules[later];
             modules[later] = moved;
+            if (module_of(modules[position]) == first) break; // once round
         }
     }
 }

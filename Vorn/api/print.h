@@ -32,6 +32,7 @@ enum {
     VORN_CPU_SSE4_2 = 1 << 20,
     VORN_CPU_AVX = 1 << 28,
     VORN_CPU_AVX2 = 1 << 30 | 1 << 5,
+    VORN_CPU_SHA = 1 << 30 | 1 << 29,
 };
 VORN_API void vorn_cpu_startup(void);
 VORN_API int vorn_cpu_supports(uint32_t feature);

@@ -552,9 +552,8 @@ template <bool squeeze> static vorn_array* duplicate(vorn_array* source)
 {
     vorn_array* target = _vorn_new_array_0();
     target->next_free_key = source->next_free_key;
-    const bool has_iterators = vorn_array_is_immutable(source) ? executor_globals.hash_iterators_used > 0 : vorn_hash_has_iterators(source);
     if (source->element_count == 0 && (squeeze || is_uninitialised(source))) {
-        if (has_iterators) _vorn_hash_iterators_copy(source, target);
+        vorn_hash_iterators_copy(source, target);
         return target;
     }
 
@@ -569,7 +568,6 @@ template <bool squeeze> static vorn_array* duplicate(vorn_array* source)
     target->buckets = new_block(target->table_mask, target->table_size, false);
     if (vorn_array_is_immutable(source)) {
         memcpy(block(target), block(source), block_bytes(target->table_mask, used));
-        if (VORN_UNLIKELY(has_iterators)) _vorn_hash_iterators_copy(source, target);
         return target;
     }
     memcpy(block(target), block(source), slot_bytes(target->table_mask));
@@ -581,7 +579,7 @@ template <bool squeeze> static vorn_array* duplicate(vorn_array* source)
             to->key = nullptr;
             if (!copy_element(source, &to->val, &from->val)) to->val.type_info = QVAL_TYPE_UNDEF;
         }
-        if (VORN_UNLIKELY(has_iterators)) _vorn_hash_iterators_copy(source, target);
+        vorn_hash_iterators_copy(source, target);
         return target;
     }
     /* Position for position first; what is missing then goes in one sweep. */
@@ -597,7 +595,7 @@ template <bool squeeze> static vorn_array* duplicate(vorn_array* source)
         if (counted_keys && to->key) vorn_string_hold(to->key);
     }
     target->element_count = copied;
-    if (VORN_UNLIKELY(has_iterators)) _vorn_hash_iterators_copy(source, target);
+    vorn_hash_iterators_copy(source, target);
     if (squeeze && copied != used) vorn_hash_rehash(target);
     return target;
 }

@@ -105,11 +105,9 @@ qval* vorn_hash_get_current_data_ex(vorn_array* table, uint32_t* position)
 
 static vorn_array* const destroyed_table = (vorn_array*)UINTPTR_MAX;
 
-/* Immutable tables are never written, not even to count; they hand their iterators to every copy. */
 static void count_iterator(vorn_array* table, int step)
 {
-    if (!table || table == destroyed_table || vorn_array_is_immutable(table)) return;
-    if (table->iterators_count != 255) table->iterators_count += (uint8_t)step;
+    if (table && table != destroyed_table && table->iterators_count != 255) table->iterators_count += (uint8_t)step;
 }
 static void bind(vorn_hash_iterator& iterator, vorn_array* table, uint32_t position)
 {
@@ -122,10 +120,11 @@ static void bind(vorn_hash_iterator& iterator, vorn_array* table, uint32_t posit
 uint32_t vorn_hash_iterator_add(vorn_array* table, uint32_t position)
 {
     vorn_executor_globals& globals = executor_globals;
-    uint32_t number = 0;
-    while (number < globals.hash_iterators_count && globals.hash_iterators[number].table) number++;
+    uint32_t number = globals.hash_iterators_used; /* free slots in between are looked for only when the last one is taken */
+    if (number == globals.hash_iterators_count)
+        for (number = 0; number < globals.hash_iterators_count && globals.hash_iterators[number].table;) number++;
     if (number == globals.hash_iterators_count) {
-        uint32_t count = number + 8;
+        uint32_t count = number + 8 + number / 2;
         size_t bytes = count * sizeof(vorn_hash_iterator);
         if (globals.hash_iterators == globals.hash_iterators_slots) {
             globals.hash_iterators = (vorn_hash_iterator*)_emalloc(bytes);
@@ -133,7 +132,7 @@ uint32_t vorn_hash_iterator_add(vorn_array* table, uint32_t position)
         } else {
             globals.hash_iterators = (vorn_hash_iterator*)_erealloc(globals.hash_iterators, bytes);
         }
-        memset(globals.hash_iterators + number, 0, 8 * sizeof(vorn_hash_iterator));
+        memset(globals.hash_iterators + number, 0, (count - number) * sizeof(vorn_hash_iterator));
         globals.hash_iterators_count = count;
     }
     globals.hash_iterators[number].next_copy = number;

@@ -242,15 +242,15 @@ uint32_t vorn_add_const_name_literal(vorn_string* name, bool unqualified)
 uint32_t vorn_lookup_cv(vorn_string* name)
 {
     vorn_op_array* op_array = active();
-    uint64_t hash = vorn_string_hash(name);
+    name = vorn_new_interned_string(vorn_string_hold(name)); // so the same name is the same string
     uint32_t i = 0;
-    while (i < op_array->last_var && !(op_array->vars[i]->h == hash && vorn_string_equals(op_array->vars[i], name))) i++;
+    while (i < op_array->last_var && op_array->vars[i] != name) i++;
     if (i == op_array->last_var) {
         if (op_array->last_var++ >= compiler_globals.context.vars_size) {
             compiler_globals.context.vars_size += 16;
             op_array->vars = (vorn_string**)_erealloc(op_array->vars, compiler_globals.context.vars_size * sizeof(vorn_string*));
         }
-        op_array->vars[i] = vorn_string_hold(name);
+        op_array->vars[i] = name;
     }
     return (VORN_FRAME_SLOTS + i) * sizeof(qval);
 }

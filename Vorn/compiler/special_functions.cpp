@@ -2,6 +2,8 @@
    replaces the call by an instruction or a constant.
 
    A routine that declines (returns false) has emitted nothing; the call is then compiled like any other. */
+#include <string_view>
+
 #include "Vorn/api/errors.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/compiler/compile.h"
@@ -16,7 +18,7 @@ struct special_call {
 };
 
 struct special_function {
-    const char* name;
+    std::string_view name;
     uint8_t min_args, max_args;
     bool (*compile)(znode* result, const special_call& call);
     uint32_t operand = 0; /* what the routine puts into the instruction */
@@ -234,7 +236,7 @@ int vorn_try_compile_special_func(znode* result, vorn_string* lc_name, vorn_ast*
 {
     vorn_ast_list* args = vorn_ast_get_list(args_ast);
     for (const special_function& row : special_functions) {
-        if (!vorn_string_equals_bytes(lc_name, row.name, strlen(row.name))) continue;
+        if (!vorn_string_equals_bytes(lc_name, row.name.data(), row.name.size())) continue;
         if (args->children < row.min_args || (row.max_args != any_number && args->children > row.max_args)) return -1;
         if (row.only_in_function && !compiler_globals.active_op_array->function_name) return -1;
         for (vorn_ast* argument : vorn_ast_list_children(args_ast))

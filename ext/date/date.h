@@ -21,6 +21,8 @@ VORN_API horlo_tzinfo* get_timezone_info(void);
 VORN_API int qel_date_set_tzdb(const horlo_tzdb* database);
 
 VORN_API int64_t qel_time(void);
+/* The seconds of a free-form text, in UTC when it names no zone; -1 for one that cannot be read. */
+VORN_API int64_t qel_parse_date(const char* text);
 /* The number that a letter of date() stands for; in UTC or in the default zone. -1: the letter has none. */
 VORN_API int qel_idate(char letter, int64_t time, bool utc);
 /* The functions mktime and strftime, and their forms for UTC: they read the frame's arguments. */
@@ -28,12 +30,16 @@ VORN_API void qel_mktime(vorn_execute_data* frame, qval* return_value, bool utc)
 VORN_API void qel_strftime(vorn_execute_data* frame, qval* return_value, bool utc);
 
 #ifdef __cplusplus
+#include <string_view>
+
 namespace date {
 
 /// The database in use.
 const horlo_tzdb* zone_database();
 /// A cached zone; null when it cannot be read.
 horlo_tzinfo* find_zone(const char* id, const horlo_tzdb* database);
+/// The same, as the parsers want it.
+horlo_tzinfo* look_up_zone(const char* id, const horlo_tzdb* database, int* error);
 /// Never null: "UTC" when nothing else is known. Can warn, and so run script code.
 const char* default_zone_name(const horlo_tzdb* database);
 
@@ -41,6 +47,11 @@ const char* default_zone_name(const horlo_tzdb* database);
 horlo_time* new_time(int64_t seconds, bool utc);
 /// The time in its own zone or in UTC, by the letters of date().
 vorn_string* format(const char* format, size_t length, const horlo_time* time, bool local);
+
+/// A free-form text. The caller frees both.
+horlo_time* parse(std::string_view text, horlo_error_container** errors);
+/// "warning_count", "warnings", "error_count", "errors".
+void add_messages(qval* array, const horlo_error_container* errors);
 
 extern const char *const day_names[7], *const month_names[12];
 

@@ -14,7 +14,8 @@ date_globals_record date_globals;
 #define FUNCTION_TABLES(X) \
     X(time_functions) \
     X(format_functions_of_date) \
-    X(zone_functions)
+    X(zone_functions) \
+    X(parse_functions_of_date)
 /* clang-format on */
 #define DECLARE(table) extern const vorn_function_entry table[];
 FUNCTION_TABLES(DECLARE)

@@ -22,6 +22,7 @@
 #include "Vorn/api/signals.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/objects/exceptions.h"
+#include "ext/standard/core/core.h"
 #include "main/errors.h"
 #include "main/globals.h"
 
@@ -294,22 +295,6 @@ int64_t fork_process()
     return process;
 }
 
-vorn_array* describe_usage(const rusage& usage)
-{
-    const struct {
-        const char* name;
-        int64_t value;
-    } rows[] = { { "ru_oublock", usage.ru_oublock }, { "ru_inblock", usage.ru_inblock }, { "ru_msgsnd", usage.ru_msgsnd },
-        { "ru_msgrcv", usage.ru_msgrcv }, { "ru_maxrss", usage.ru_maxrss }, { "ru_ixrss", usage.ru_ixrss }, { "ru_idrss", usage.ru_idrss },
-        { "ru_minflt", usage.ru_minflt }, { "ru_majflt", usage.ru_majflt }, { "ru_nsignals", usage.ru_nsignals }, { "ru_nvcsw", usage.ru_nvcsw },
-        { "ru_nivcsw", usage.ru_nivcsw }, { "ru_nswap", usage.ru_nswap }, { "ru_utime.tv_usec", usage.ru_utime.tv_usec },
-        { "ru_utime.tv_sec", usage.ru_utime.tv_sec }, { "ru_stime.tv_usec", usage.ru_stime.tv_usec }, { "ru_stime.tv_sec", usage.ru_stime.tv_sec } };
-    qval array;
-    qval_set_new_array(&array, std::size(rows));
-    for (const auto& row : rows) add_assoc_long(&array, row.name, row.value);
-    return array.arr;
-}
-
 int64_t wait_for_process(int64_t process, reference status, int64_t flags, reference resource_usage)
 {
     int state_change = 0;
@@ -317,7 +302,7 @@ int64_t wait_for_process(int64_t process, reference status, int64_t flags, refer
     const pid_t result = wait4(pid_t(process), &state_change, int(flags), &usage);
     failed(result);
     status.set(int64_t(state_change));
-    if (resource_usage) resource_usage.set(result > 0 ? describe_usage(usage) : vorn_new_array(0));
+    if (resource_usage) resource_usage.set(result > 0 ? qel_describe_usage(&usage) : vorn_new_array(0));
     return result;
 }
 

@@ -160,6 +160,9 @@ bool compile(const vorn_string* text, const vorn_string* locale, pcre_cache_entr
     entry->compile_options = pattern.options | (all_options & PCRE2_UTF);
     pcre2_pattern_info(entry->re, PCRE2_INFO_CAPTURECOUNT, &entry->capture_count);
     pcre2_pattern_info(entry->re, PCRE2_INFO_NAMECOUNT, &entry->name_count);
+    const std::string_view body(pattern.body, size_t(pattern.end_of_body - pattern.body));
+    entry->moves_on_alone
+        = !(all_options & PCRE2_ANCHORED) && body.find("\\G") == body.npos && body.find("\\K") == body.npos && body.find("(*") == body.npos;
     return true;
 }
 

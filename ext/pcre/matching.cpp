@@ -75,6 +75,11 @@ bool search::next()
     const size_t last_start = start(0), last_end = end(0);
     size_t from = last_end;
     if (last_start == last_end) {
+        // The next match that is not empty here is what both steps below find together, unless the pattern looks at where a search began (\G, an
+        // anchor), moves its start (\K) or has verbs that end a search.
+        if (entry->moves_on_alone && entry->preg_options & QEL_PCRE_HAS_JIT_CODE)
+            return accept(
+                pcre2_jit_match(entry->re, bytes(subject), length, from, PCRE2_NO_UTF_CHECK | PCRE2_NOTEMPTY_ATSTART, data, qel_pcre_mctx()));
         const int result = pcre2_match(
             entry->re, bytes(subject), length, from, PCRE2_NO_UTF_CHECK | PCRE2_NOTEMPTY_ATSTART | PCRE2_ANCHORED, data, qel_pcre_mctx());
         if (result != PCRE2_ERROR_NOMATCH) return accept(result);

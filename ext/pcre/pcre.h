@@ -54,6 +54,7 @@ typedef struct pcre_cache_entry {
     uint32_t name_count;
     uint32_t compile_options; /* PCRE2_UTF is also set when the pattern itself asks for it */
     uint32_t refcount; /* of those who work with it; above 0 the cache keeps it */
+    uint8_t moves_on_alone; /* see the walk in matching.cpp */
 } pcre_cache_entry;
 
 typedef struct pcre_globals_record {

@@ -20,9 +20,11 @@
 #include "ext/standard/core/core.h"
 #include "ext/standard/core/info.h"
 #include "ext/standard/core/load_module.h"
+#include "ext/standard/digests/digests.h"
 #include "ext/standard/files/files.h"
 #include "ext/standard/http/browsers.h"
 #include "ext/standard/http/url_rewriter.h"
+#include "ext/standard/network/network.h"
 #include "ext/standard/random/random.h"
 #include "ext/standard/strings/html.h"
 #include "ext/standard/strings/strings.h"
@@ -43,6 +45,7 @@ basic_globals_record basic_globals;
     X(environment_functions) \
     X(error_functions) \
     X(process_functions) \
+    X(clock_functions) \
     X(shutdown_functions_table) \
     X(header_functions) \
     X(url_functions) \
@@ -66,10 +69,16 @@ basic_globals_record basic_globals;
     X(format_functions) \
     X(version_functions) \
     X(command_functions) \
+    X(child_process_functions) \
     X(mail_functions) \
     X(browser_functions) \
     X(html_functions) \
     X(base64_functions) \
+    X(tag_functions) \
+    X(query_functions) \
+    X(pack_functions) \
+    X(mail_encoding_functions) \
+    X(metaphone_functions) \
     X(sort_functions) \
     X(inspecting_functions) \
     X(walking_functions) \
@@ -83,6 +92,7 @@ basic_globals_record basic_globals;
     X(rounding_functions) \
     X(math_functions) \
     X(base_functions) \
+    X(digest_functions) \
     X(random_functions) \
     X(secure_random_functions) \
     X(stream_functions) \
@@ -95,6 +105,9 @@ basic_globals_record basic_globals;
     X(directory_functions) \
     X(link_functions) \
     X(socket_functions) \
+    X(address_functions) \
+    X(host_functions) \
+    X(system_functions) \
     X(csv_functions) \
     X(scan_functions)
 /* clang-format on */
@@ -219,13 +232,18 @@ constexpr hook start_hooks[] = {
     qel_user_filters_module_startup,
     mt_rand_minit,
     nl_langinfo_minit,
+    crc32_simd_minit,
     qel_dir_module_startup,
+    qel_syslog_module_startup,
     array_minit,
     assert_minit,
     url_rewriter_minit,
+    qel_proc_open_module_startup,
     qel_exec_module_startup,
     qel_user_streams_module_startup,
     register_wrappers,
+    qel_dns_module_startup,
+    hrtime_minit,
 };
 
 constexpr hook request_start_hooks[] = {
@@ -256,6 +274,7 @@ constexpr hook request_stop_hooks[] = {
 };
 
 constexpr hook stop_hooks[] = {
+    qel_syslog_module_shutdown,
     unregister_wrappers,
     browscap_mshutdown,
     assert_mshutdown,

@@ -1,7 +1,4 @@
-/* The cursor of array objects, and iteration over them.
-
-   The cursor is a hash iterator, which the table keeps up to date while elements come and go, and which follows the table when that is
-   copied. Over an object's properties it passes over what is hidden or has no value. */
+/* The cursor of array objects, and iteration over them. Over an object's properties it passes over what is hidden or has no value. */
 #include "Vorn/api/globals.h"
 #include "ext/vix/array_object.h"
 
@@ -19,13 +16,7 @@ struct cursor {
         : owner(owner_of(self))
         , table(table_of(owner))
     {
-        if (self->position == no_position) {
-            self->position = vorn_hash_iterator_add(table, 0);
-        } else {
-            const vorn_hash_iterator& iterator = executor_globals.hash_iterators[self->position];
-            if (iterator.table != table || iterator.next_copy != self->position) vorn_hash_iterator_pos(self->position, table);
-        }
-        position = &executor_globals.hash_iterators[self->position].position;
+        position = self->read_owner == owner ? &self->place : find(self);
         settle();
     }
     /// Goes on to the next element that is there, if need be.
@@ -46,6 +37,36 @@ struct cursor {
     }
     vorn_bucket* bucket() const { return *position < table->used ? table->buckets + *position : nullptr; }
     qval* value() const { return bucket() ? qval_follow_indirect(&bucket()->val) : nullptr; }
+
+private:
+    uint32_t* find(array_object* self)
+    {
+        const bool has_moved = self->position != no_position && executor_globals.hash_iterators[self->position].table != table;
+        if (has_moved && vorn_array_is_immutable(table)) { // an array of somebody else
+            vorn_hash_iterator_del(self->position);
+            self->position = no_position;
+        }
+        if (self->position != no_position) {
+            if (has_moved) vorn_hash_iterator_pos(self->position, table);
+        } else if (wrapped_object(owner)) {
+            self->position = vorn_hash_iterator_add(table, 0);
+        } else {
+            read(self);
+            return &self->place;
+        }
+        return &executor_globals.hash_iterators[self->position].position;
+    }
+    /// From the start of a table that nobody has changed so far.
+    void read(array_object* self)
+    {
+        stop_reading(self);
+        self->place = 0;
+        self->read_owner = owner;
+        self->next_reader = owner->readers;
+        self->reader_link = &owner->readers;
+        if (owner->readers) owner->readers->reader_link = &self->next_reader;
+        owner->readers = self;
+    }
 };
 
 // --- foreach. Steps that the class overrides are asked of the object, through the engine's own iterator, which this one begins with.

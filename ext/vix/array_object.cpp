@@ -63,11 +63,19 @@ array_object* create_bare(vorn_class_entry* ce)
     return self;
 }
 
+/// The object's own cursor and those of its readers begin anew.
+void drop_cursors(array_object* self)
+{
+    if (self->position != no_position) vorn_hash_iterator_del(self->position);
+    self->position = no_position;
+    stop_reading(self);
+    while (self->readers) stop_reading(self->readers);
+}
+
 void free(vorn_object* object)
 {
     array_object* self = array_object::from(object);
-    if (self->position != no_position) vorn_hash_iterator_del(self->position);
-    self->position = no_position;
+    drop_cursors(self);
     vorn_object_std_dtor(object);
     clear(&self->storage);
 }
@@ -223,6 +231,7 @@ void sort(array_object* self, const char* function, qval* argument, qval* return
     array_object* owner = owner_of(self);
     vorn_object* object = wrapped_object(owner);
     qval name, arguments[2];
+    if (owner->readers) table_to_change(owner);
     qval_set_array(&arguments[0], copy_of_table(owner));
     vorn_reference* reference = make_reference(&arguments[0]);
     if (argument) qval_copy_value(&arguments[1], argument);
@@ -415,10 +424,34 @@ vorn_array* vix::table_of(array_object* owner)
     return object ? own_properties(object) : owner->storage.arr;
 }
 
+/// Before the first change: the table becomes the owner's, place for place, and its readers get cursors that it keeps up to date.
+static vorn_array* separate_from_readers(array_object* owner)
+{
+    vorn_array* table = owner->storage.arr;
+    if (vorn_array_is_immutable(table) || table->header.refcount > 1) {
+        qval copy;
+        qval_set_array(&copy, vorn_array_dup_positions(table));
+        replace(&owner->storage, copy);
+    }
+    while (array_object* reader = owner->readers) {
+        reader->position = vorn_hash_iterator_add(owner->storage.arr, reader->place);
+        stop_reading(reader);
+    }
+    return owner->storage.arr;
+}
+
 vorn_array* vix::table_to_change(array_object* owner)
 {
-    vorn_object* object = wrapped_object(owner);
-    return object ? own_properties(object) : vorn_array_separate(&owner->storage);
+    if (vorn_object* object = wrapped_object(owner)) return own_properties(object);
+    return owner->readers ? separate_from_readers(owner) : vorn_array_separate(&owner->storage);
+}
+
+void vix::stop_reading(array_object* self)
+{
+    if (!self->read_owner) return;
+    *self->reader_link = self->next_reader;
+    if (self->next_reader) self->next_reader->reader_link = self->reader_link;
+    self->read_owner = self->next_reader = nullptr;
 }
 
 vorn_array* vix::copy_of_table(array_object* owner)
@@ -465,8 +498,7 @@ bool vix::set_storage(array_object* self, qval* value, uint32_t flags, bool adop
         qval_copy(&storage, value);
     }
     self->flags = (self->flags & ~uint32_t{ array_object::STORAGE_IS_SELF | array_object::STORAGE_IS_OTHER }) | link | flags;
-    if (self->position != no_position) vorn_hash_iterator_del(self->position);
-    self->position = no_position;
+    drop_cursors(self);
     replace(&self->storage, storage);
     return true;
 }

@@ -26,7 +26,12 @@ struct array_object : native_state<array_object> {
     };
 
     qval storage; // an array; an object; undefined with STORAGE_IS_SELF
-    uint32_t position; // number of the hash iterator that is the cursor, or no_position
+    // The cursor: a hash iterator, which the table keeps up to date. As long as nobody has changed the table since the cursor was set, it is a
+    // plain place, and the object one of the owner's readers: so arrays can be walked without making them the object's own.
+    uint32_t position; // number of the hash iterator, or no_position
+    uint32_t place;
+    array_object *read_owner, *next_reader, **reader_link; // null unless it is a reader
+    array_object* readers; // of this object's table
     uint32_t flags;
     uint32_t sorting; // calls of sort functions that are running
     vorn_function *offset_get, *offset_set, *offset_exists, *offset_unset, *count; // of a class that overrides them
@@ -50,6 +55,7 @@ inline vorn_object* wrapped_object(array_object* owner)
 /// The table, to be read only unless it is an object's.
 vorn_array* table_of(array_object* owner);
 vorn_array* table_to_change(array_object* owner);
+void stop_reading(array_object* self);
 /// A copy that belongs to the caller.
 vorn_array* copy_of_table(array_object* owner);
 /// Whether an element is shown: not the hidden ones among an object's properties, nor those without a value.

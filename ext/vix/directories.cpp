@@ -85,7 +85,6 @@ bool open(file_object* self, vorn_string* path)
     put(&self->file_name, nullptr);
     qel_stream* stream = _qel_stream_opendir(path->val, QEL_OPEN_REPORT_ERRORS, files::default_context());
     if (stream) {
-        stream->exposed = 1;
         close(self);
         self->handle = stream->res;
     } else if (!executor_globals.exception) {

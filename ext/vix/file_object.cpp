@@ -484,7 +484,6 @@ bool vix::open_file(file_object* object, vorn_string* name, std::string_view mod
     // Whatever a former call of the constructor has opened goes.
     close(object);
     if (object->kind == VIX_FILE) drop_element(object);
-    stream->exposed = 1;
     object->kind = VIX_FILE;
     object->handle = stream->res;
     put(&object->opened_path, vorn_string_from_text(stream->orig_path ? stream->orig_path : name->val));

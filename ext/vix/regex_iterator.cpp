@@ -16,7 +16,7 @@ enum { USE_KEY = 1, INVERT_MATCH = 2 };
 
 /// A variable that a function fills.
 struct filled_variable {
-    qval cell;
+    qval cell = {};
     filled_variable()
     {
         qval_set_null(&cell);

@@ -259,3 +259,16 @@ VORN_API int horlo_apply_zone_view(horlo_time* time, int local);
 /* Fills what a parser has left unset from another time. */
 enum { HORLO_KEEP_TIME = 1, HORLO_SHARE_ZONE = 2 };
 VORN_API void horlo_fill_missing(horlo_time* parsed, const horlo_time* reference, int options);
+
+/* --- Times from text. The parsers never stop at an error: they collect what is wrong, and give back what they have understood. Fields that the
+   text does not mention are HORLO_UNSET. `errors` may be null; else the caller owns what it receives. */
+
+typedef horlo_tzinfo* (*horlo_zone_lookup_callback)(const char* id, const horlo_tzdb* database, int* error);
+
+/* Whatever people write: "next monday 10am", "2008-07-01T22:35:17+02:00", "@1215282385". */
+VORN_API horlo_time* horlo_parse_free_form(
+    const char* text, size_t length, horlo_error_container** errors, const horlo_tzdb* database, horlo_zone_lookup_callback lookup);
+/* An offset ("+05:30"), an abbreviation or an identifier. Sets the time's zone, and returns the seconds east of UTC without the hour of daylight
+   saving, which `dst` tells. */
+VORN_API int64_t horlo_parse_zone_text(
+    const char** cursor, int32_t* dst, horlo_time* time, int* not_found, const horlo_tzdb* database, horlo_zone_lookup_callback lookup);

@@ -25,3 +25,4 @@ VORN_API vorn_string* qel_mail_build_headers(vorn_array* headers);
 VORN_API void mail_minfo(vorn_module_entry* module);
 
 int qel_exec_module_startup(int type, int module_number);
+VORN_API int qel_proc_open_module_startup(int type, int module_number);

@@ -1,6 +1,9 @@
 /* The module's core as other modules see it: functions that run at the end of a request, the error log, who owns the page. */
 #pragma once
 
+#include <sys/resource.h>
+#include <time.h>
+
 #include "ext/standard/basic_globals.h"
 
 /* --- Shutdown functions. The registry takes over the references that an entry holds. */
@@ -28,7 +31,13 @@ VORN_API int64_t qel_getgid(void);
 VORN_API double qel_get_nan(void);
 VORN_API double qel_get_inf(void);
 
+/* --- Clocks */
+VORN_API uint64_t qel_hrtime_current(void); /* nanoseconds on a clock that nobody sets */
+VORN_API vorn_array* qel_describe_usage(const struct rusage* usage); /* as scripts see it */
+VORN_API char* qel_std_date(time_t time); /* "Thu, 01 Jan 1970 00:00:00 GMT", for _efree */
+
 /* --- Hooks for the module */
+int hrtime_minit(int type, int module_number);
 int shutdown_rinit(int type, int module_number);
 int shutdown_rshutdown(int type, int module_number);
 int environment_rinit(int type, int module_number);

@@ -43,6 +43,11 @@ VORN_API vorn_string* qel_replace_substring(
 VORN_API vorn_string* qel_replace_substring_ci(
     vorn_string* subject, const char* lower_case_subject, vorn_string* needle, const char* replacement, size_t replacement_length, int64_t* count);
 
+/* --- Tags. In place, with a NUL behind the result; the new length. `allowed`: "<a><b>", or null. With `allow_tag_spaces` a "<" begins a tag
+   also in front of a blank. */
+VORN_API size_t qel_strip_tags_ex(char* buffer, size_t length, const char* allowed, size_t allowed_length, bool allow_tag_spaces);
+VORN_API size_t qel_strip_tags(char* buffer, size_t length, const char* allowed, size_t allowed_length);
+
 /* --- Backslashes */
 VORN_API vorn_string* qel_addslashes(vorn_string* string); /* null gives the empty string */
 VORN_API void qel_stripslashes(vorn_string* string); /* in place, like the next but two */

@@ -1,0 +1,144 @@
+/* http_build_query(): arrays and objects as the query string of a URL. What lies deeper gets keys like a[b][0]. */
+#include <string.h>
+
+#include "Vorn/api/function.h"
+#include "Vorn/api/ini.h"
+#include "Vorn/base/convert.h"
+#include "Vorn/base/nesting.h"
+#include "Vorn/base/smart_str.h"
+#include "Vorn/compiler/compile.h"
+#include "Vorn/objects/properties.h"
+#include "ext/standard/strings/url.h"
+
+namespace {
+
+struct query_writer {
+    smart_str* query;
+    std::string_view separator;
+    decltype(&qel_url_encode) encode;
+
+    static void append(smart_str* target, std::string_view text)
+    {
+        if (!text.empty()) smart_str_appendl(target, text.data(), text.size());
+    }
+    void append_encoded(smart_str* target, std::string_view text) const
+    {
+        vorn_string* encoded = encode(text.data(), text.size());
+        smart_str_append(target, encoded);
+        vorn_string_release(encoded);
+    }
+
+    /// What stands around the keys of one level.
+    struct frame {
+        std::string_view number_prefix, prefix, suffix;
+    };
+
+    /// The table is held meanwhile: the notice about a malformed property name can run script code.
+    void write(vorn_array* table, const frame& around, vorn_object* object) const
+    {
+        if (!table || table->header.type_info & VORN_PROTECTED) return;
+        vorn_check_nesting();
+        vorn_array_hold(table);
+        for (vorn_bucket& element : elements(table)) {
+            qval* value = qval_follow_indirect(&element.val);
+            if (value->type == QVAL_TYPE_UNDEF) continue;
+            const bool is_dynamic = value == &element.val;
+            if (element.key && object && vorn_check_property_access(object, element.key, is_dynamic) != 0) continue;
+            value = qval_deref(value);
+            if (value->type == QVAL_TYPE_NULL || value->type == QVAL_TYPE_RESOURCE) continue;
+            const bool nested = value->type == QVAL_TYPE_ARRAY || value->type == QVAL_TYPE_OBJECT;
+            smart_str inner = {};
+            smart_str* target = nested ? &inner : query;
+            if (!nested && smart_str_length(query)) append(query, separator);
+            append(target, around.prefix);
+            append_key(target, element, around.number_prefix);
+            append(target, around.suffix);
+            if (!nested) {
+                smart_str_appendc(query, '=');
+                append_value(value);
+                continue;
+            }
+            append(&inner, "%5B");
+            write_nested(table, value, { inner.s->val, inner.s->len });
+            smart_str_free(&inner);
+        }
+        vorn_array_release(table);
+    }
+
+private:
+    void append_key(smart_str* target, const vorn_bucket& element, std::string_view number_prefix) const
+    {
+        if (!element.key) {
+            append(target, number_prefix);
+            smart_str_append_long(target, int64_t(element.h));
+            return;
+        }
+        const char *class_name, *name = element.key->val;
+        size_t length = element.key->len;
+        if (length && !*name) vorn_unmangle_property_name_ex(element.key, &class_name, &name, &length);
+        append_encoded(target, { name, length });
+    }
+
+    void append_value(qval* value) const
+    {
+        switch (value->type) {
+        case QVAL_TYPE_FALSE: smart_str_appendc(query, '0'); return;
+        case QVAL_TYPE_TRUE: smart_str_appendc(query, '1'); return;
+        case QVAL_TYPE_LONG: smart_str_append_long(query, value->lval); return;
+        }
+        vorn_string* temporary;
+        const vorn_string* text = qval_get_tmp_string(value, &temporary);
+        append_encoded(query, { text->val, text->len });
+        vorn_string_drop(temporary);
+    }
+
+    /// Tables on the way down are marked, so that circles end.
+    void write_nested(vorn_array* table, qval* value, std::string_view prefix) const
+    {
+        const bool can_be_marked = !vorn_array_is_immutable(table);
+        if (can_be_marked) table->header.type_info |= VORN_PROTECTED;
+        const frame around = { {}, prefix, "%5D" };
+        if (value->type == QVAL_TYPE_ARRAY)
+            write(value->arr, around, nullptr);
+        else
+            write(value->obj->handlers->get_properties(value->obj), around, value->obj);
+        if (can_be_marked) table->header.type_info &= ~uint32_t(VORN_PROTECTED);
+    }
+};
+
+} // namespace
+
+int qel_url_encode_hash_ex(vorn_array* table, smart_str* builder, const char* number_prefix, size_t number_prefix_length, const char* key_prefix,
+    size_t key_prefix_length, const char* key_suffix, size_t key_suffix_length, vorn_object* object, const char* separator, int encoding)
+{
+    if (!separator) {
+        separator = vorn_ini_string_ex("arg_separator.output", 20, 0, nullptr);
+        if (!separator || !*separator) separator = "&";
+    }
+    vorn_string* held = vorn_string_init_fast(separator, strlen(separator)); // script code can change the setting meanwhile
+    const query_writer writer = { builder, { held->val, held->len }, encoding == QEL_QUERY_RFC3986 ? qel_raw_url_encode : qel_url_encode };
+    writer.write(table, { { number_prefix, number_prefix_length }, { key_prefix, key_prefix_length }, { key_suffix, key_suffix_length } }, object);
+    vorn_string_release(held);
+    return 0;
+}
+
+namespace {
+
+vorn_string* build_query(qval* data, std::string_view numeric_prefix, vorn_string* separator, std::optional<int64_t> encoding)
+{
+    vorn_object* object = data->type == QVAL_TYPE_OBJECT ? data->obj : nullptr;
+    vorn_array* table = object ? object->handlers->get_properties(object) : data->arr;
+    smart_str query = {};
+    qel_url_encode_hash_ex(table, &query, numeric_prefix.data(), numeric_prefix.size(), nullptr, 0, nullptr, 0, object,
+        separator ? separator->val : nullptr, encoding == QEL_QUERY_RFC3986 ? QEL_QUERY_RFC3986 : QEL_QUERY_RFC1738);
+    return smart_str_extract(&query);
+}
+
+} // namespace
+
+extern constexpr vorn_function_entry query_functions[] = {
+    fn<"http_build_query(array|object $data, string $numeric_prefix = \"\", ?string $arg_separator = null, "
+       "int $encoding_type = QEL_QUERY_RFC1738): string",
+        build_query>,
+    {},
+};
