@@ -77,6 +77,8 @@ basic_globals_record basic_globals;
     X(tag_functions) \
     X(query_functions) \
     X(pack_functions) \
+    X(mail_encoding_functions) \
+    X(metaphone_functions) \
     X(sort_functions) \
     X(inspecting_functions) \
     X(walking_functions) \

@@ -362,9 +362,13 @@ private:
             qval_set_double(&value, code.width == 4 ? double(std::bit_cast<float>(uint32_t(bits))) : std::bit_cast<double>(bits));
         }
         }
+        if (name.empty()) {
+            vorn_hash_index_update(result, uint64_t(repetition), &value);
+            return;
+        }
         char number[24], *digits = number + sizeof number - 1;
         *digits = 0;
-        if (repetitions != 1 || name.empty()) digits = vorn_print_long_to_buf(digits, repetition);
+        if (repetitions != 1) digits = vorn_print_long_to_buf(digits, repetition);
         vorn_string* key = vorn_string_concat2(name.data(), name.size(), digits, size_t(number + sizeof number - 1 - digits));
         vorn_symtable_update(result, key, &value);
         vorn_string_release(key);
