@@ -291,6 +291,7 @@ void send_buffers()
     const bool out_of_memory
         = compiler_globals.unclean_shutdown && core_globals.last_error_type == E_ERROR && size_t(core_globals.memory_limit) < vorn_memory_usage(true);
     const bool discard = sapi_globals.request.headers_only || out_of_memory;
+    if (out_of_memory && !sapi_globals.request.headers_only) guarded(qel_output_send_plain_buffers); // the error's message is in there
     for (int attempts = 2 * qel_output_get_level() + 1; attempts > 0; attempts--)
         if (guarded([=] { discard ? qel_output_discard_all() : qel_output_end_all(); })) break;
 }

@@ -29,14 +29,6 @@ qval* compiled_variable(vorn_execute_data* frame, const char* name, size_t lengt
     return nullptr;
 }
 
-void replace(qval* cell, const qval* value)
-{
-    qval old;
-    qval_copy_value(&old, cell);
-    qval_copy_value(cell, value);
-    qval_release(&old);
-}
-
 } // namespace
 
 bool vorn_is_executing() { return executor_globals.current_execute_data != nullptr; }
@@ -185,7 +177,7 @@ int vorn_set_local_var_str(const char* name, size_t length, qval* value, bool fo
     if (!frame) return -1;
     if (!(frame->This.type_info & VORN_CALL_HAS_SYMBOL_TABLE)) {
         if (qval* slot = compiled_variable(frame, name, length)) {
-            replace(slot, value);
+            qval_replace(slot, value);
             return 0;
         }
         if (!force) return -1;

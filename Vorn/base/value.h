@@ -309,6 +309,14 @@ static inline void qval_release(qval* cell)
             vorn_check_possible_root(payload);
     }
 }
+/* Puts a value of the caller's own into the cell and drops the old one. Can run script code. */
+static inline void qval_replace(qval* cell, const qval* value)
+{
+    qval old;
+    qval_copy_value(&old, cell);
+    qval_copy_value(cell, value);
+    qval_release(&old);
+}
 /* For temporaries that cannot be the last way into a cycle: no offer to the collector. Can run script code. */
 static inline void qval_release_plain(qval* cell)
 {

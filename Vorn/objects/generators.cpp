@@ -27,18 +27,10 @@ vorn_object_handlers generator_handlers;
 
 vorn_generator* generator_of(vorn_object* object) { return reinterpret_cast<vorn_generator*>(object); }
 
-/// The cell keeps its new value whatever the old one's destructor does.
-void replace(qval* cell, const qval* value)
-{
-    qval old;
-    qval_copy_value(&old, cell);
-    qval_copy_value(cell, value);
-    qval_release(&old);
-}
 void drop(qval* cell)
 {
     qval nothing = {};
-    replace(cell, &nothing);
+    qval_replace(cell, &nothing);
 }
 
 /// The number of the instruction at which a suspended frame waits: it goes on behind that.
@@ -145,8 +137,8 @@ bool take_next_element(vorn_generator* generator)
     qval value, key;
     const bool found = generator->values.type == QVAL_TYPE_ARRAY ? next_of_array(generator, &value, &key) : next_of_iterator(generator, &value, &key);
     if (found) {
-        replace(&generator->value, &value);
-        replace(&generator->key, &key);
+        qval_replace(&generator->value, &value);
+        qval_replace(&generator->key, &key);
     }
     if (!found || executor_globals.exception) drop(&generator->values);
     if (executor_globals.exception) {

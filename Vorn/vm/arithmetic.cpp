@@ -147,8 +147,6 @@ template <bool negated, kind A> vm_step truth(vorn_execute_data* frame, const vo
     VM_CONTINUE(frame, op + 1);
 }
 
-constexpr bool is_binary(variant v) { return is_value(v.op1) && is_value(v.op2); }
-
 } // namespace
 
 VM_HANDLERS(VORN_ADD, is_binary(v), numeric<operators::add, add_function, in_frame(v.op1), in_frame(v.op2)>)

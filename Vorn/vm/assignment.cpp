@@ -64,9 +64,7 @@ template <kind B, bool with_result> [[gnu::noinline]] vm_step assign_over(vorn_e
 template <kind B, bool with_result> vm_step assign_variable(vorn_execute_data* frame, const vorn_op* op)
 {
     qval *variable = read<CV>(frame, op, op->op1), *source = read<B>(frame, op, op->op2);
-    const bool special
-        = (B == VAR && source->type == QVAL_TYPE_REFERENCE) || (B == CV && (source->type == QVAL_TYPE_UNDEF || source->type == QVAL_TYPE_REFERENCE));
-    if (qval_is_counted(variable) || special) [[unlikely]]
+    if (qval_is_counted(variable) || is_special<B>(source)) [[unlikely]]
         VM_BECOME(assign_over<B, with_result>);
     qval_copy_value(variable, source);
     if constexpr (!is_temporary(B)) qval_hold(variable);

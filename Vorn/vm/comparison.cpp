@@ -153,8 +153,6 @@ vm_step in_array(vorn_execute_data* frame, const vorn_op* op)
     VM_DELIVER(frame, op, op->result_type, found);
 }
 
-constexpr bool is_binary(variant v) { return is_value(v.op1) && is_value(v.op2); }
-
 } // namespace
 
 VM_HANDLERS(VORN_IS_EQUAL, is_binary(v), compare<operators::equal, in_frame(v.op1), in_frame(v.op2), v.branch>)

@@ -307,8 +307,6 @@ vm_step key_exists(vorn_execute_data* frame, const vorn_op* op)
     VM_DELIVER(frame, op, op->result_type, found);
 }
 
-constexpr bool is_binary(variant v) { return is_value(v.op1) && is_value(v.op2); }
-
 } // namespace
 
 void vorn_fetch_dimension_const(qval* result, qval* container, qval* key, int mode)

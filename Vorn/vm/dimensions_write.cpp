@@ -430,9 +430,7 @@ template <kind A, kind B> inline qval* find_plain_cell(vorn_execute_data* frame,
 template <kind A, kind B, kind D> vm_step assign_element(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval* source = read<D>(frame, op + 1, (op + 1)->op1);
-    const bool special
-        = (D == VAR && source->type == QVAL_TYPE_REFERENCE) || (D == CV && (source->type == QVAL_TYPE_UNDEF || source->type == QVAL_TYPE_REFERENCE));
-    if (special) [[unlikely]]
+    if (is_special<D>(source)) [[unlikely]]
         VM_BECOME(assign_slow);
     qval* element = find_plain_cell<A, B>(frame, op);
     if (!element) VM_BECOME(assign_slow);

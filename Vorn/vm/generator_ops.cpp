@@ -103,14 +103,6 @@ void take_key(vorn_execute_data* frame, const vorn_op* op, vorn_generator* gener
     if (key->type == QVAL_TYPE_LONG && key->lval > generator->largest_used_integer_key) generator->largest_used_integer_key = key->lval;
 }
 
-void replace(qval* target, const qval* value)
-{
-    qval old;
-    qval_copy_value(&old, target);
-    qval_copy_value(target, value);
-    qval_release(&old);
-}
-
 [[gnu::noinline]] void yield_operands(vorn_execute_data* frame, const vorn_op* op, vorn_generator* generator)
 {
     qval yielded = {};
@@ -123,8 +115,8 @@ void replace(qval* target, const qval* value)
     }
     qval key;
     take_key(frame, op, generator, &key);
-    replace(&generator->value, &yielded);
-    replace(&generator->key, &key);
+    qval_replace(&generator->value, &yielded);
+    qval_replace(&generator->key, &key);
 }
 
 VM_COLD vm_step yield_while_closing(vorn_execute_data* frame, const vorn_op* op)

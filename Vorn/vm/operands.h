@@ -105,6 +105,12 @@ template <kind K> inline void store(qval* target, qval* cell)
     }
 }
 
+/* Whether store() would do more than copy: an undefined variable, which it does not know, or a reference. */
+template <kind K> inline bool is_special(const qval* source)
+{
+    return (is_variable(K) && source->type == QVAL_TYPE_REFERENCE) || (K == CV && source->type == QVAL_TYPE_UNDEF);
+}
+
 template <kind K> inline void release(vorn_execute_data* frame, vorn_operand operand)
 {
     static_assert(K != FRAME);

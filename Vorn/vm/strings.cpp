@@ -256,8 +256,6 @@ vm_step echo(vorn_execute_data* frame, const vorn_op* op)
     VM_RESUME(frame);
 }
 
-constexpr bool is_binary(variant v) { return is_value(v.op1) && is_value(v.op2); }
-
 } // namespace
 
 VM_HANDLERS(VORN_CONCAT, is_binary(v), concat<tmp_or_var(v.op1), tmp_or_var(v.op2)>)

@@ -56,14 +56,6 @@ void drop(vorn_reference* reference)
     if (--reference->header.refcount == 0) rc_dtor_func(&reference->header);
 }
 
-void replace(qval* cell, const qval* value)
-{
-    qval old;
-    qval_copy_value(&old, cell);
-    qval_copy_value(cell, value);
-    qval_release(&old);
-}
-
 /* --- Does a value fit? */
 
 vorn_class_entry* resolve_class(const vorn_property_info* info, vorn_type* type)
@@ -133,7 +125,7 @@ template <typename Verify> void assign_op_typed(qval* cell, qval* value, const v
     qval outcome;
     qval_set_undef(&outcome);
     if (get_binary_op((int)op->extended_value)(&outcome, cell, value) == 0 && verify(&outcome))
-        replace(cell, &outcome);
+        qval_replace(cell, &outcome);
     else
         qval_release(&outcome);
 }
@@ -159,7 +151,7 @@ template <typename Overflow, typename Verify> void incdec_typed(qval* cell, qval
         }
         return;
     }
-    replace(cell, &outcome);
+    qval_replace(cell, &outcome);
 }
 
 [[gnu::cold]] int64_t reference_overflow(const vorn_property_info* info, const vorn_op* op)
@@ -239,13 +231,13 @@ bool vorn_verify_weak_scalar_type_hint(uint32_t type_mask, qval* value)
                     qval_set_int(&converted, integer);
                 else
                     qval_set_double(&converted, number);
-                replace(value, &converted);
+                qval_replace(value, &converted);
                 return true;
             }
         } else if (vorn_parse_arg_long_weak(value, &integer)) {
             qval converted;
             qval_set_int(&converted, integer);
-            replace(value, &converted);
+            qval_replace(value, &converted);
             return true;
         }
         if (executor_globals.exception) return false;
@@ -253,7 +245,7 @@ bool vorn_verify_weak_scalar_type_hint(uint32_t type_mask, qval* value)
     if (type_mask & VORN_TYPE_MAY_BE_DOUBLE && vorn_parse_arg_double_weak(value, &number)) {
         qval converted;
         qval_set_double(&converted, number);
-        replace(value, &converted);
+        qval_replace(value, &converted);
         return true;
     }
     if (type_mask & VORN_TYPE_MAY_BE_STRING) {
@@ -264,7 +256,7 @@ bool vorn_verify_weak_scalar_type_hint(uint32_t type_mask, qval* value)
     if ((type_mask & VORN_TYPE_MAY_BE_BOOL) == VORN_TYPE_MAY_BE_BOOL && vorn_parse_arg_bool_weak(value, &truth)) {
         qval converted;
         qval_set_bool(&converted, truth);
-        replace(value, &converted);
+        qval_replace(value, &converted);
         return true;
     }
     return false;
@@ -347,7 +339,7 @@ bool vorn_verify_ref_assignable_qval(vorn_reference* reference, qval* value, boo
         }
     }
     if (accepted && converted.type != QVAL_TYPE_UNDEF)
-        replace(value, &converted);
+        qval_replace(value, &converted);
     else
         qval_release(&converted);
     return accepted;
@@ -373,7 +365,7 @@ void vorn_assign_owned_to_typed_ref(vorn_reference* reference, qval* value, bool
     bool accepted = vorn_verify_ref_assignable_qval(reference, value, strict);
     if (result) qval_copy(result, accepted ? value : &reference->val);
     if (accepted)
-        replace(&reference->val, value);
+        qval_replace(&reference->val, value);
     else
         qval_release(value);
     drop(reference);

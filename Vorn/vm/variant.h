@@ -57,6 +57,8 @@ struct variant {
     fused branch = not_fused;
 };
 
+constexpr bool is_binary(variant v) { return is_value(v.op1) && is_value(v.op2); }
+
 /* Takes slot number `index` of a run apart; the last rule varies fastest, the observer doubles what result_used made. */
 constexpr variant variant_of_slot(uint32_t rules, uint32_t index)
 {

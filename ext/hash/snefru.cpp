@@ -7,7 +7,7 @@ using std::endian;
 
 namespace {
 
-constexpr uint32_t boxes[16][256] = {
+constexpr uint32_t boxes[16 * 256] = {
 #include "ext/hash/snefru_boxes.inc"
 };
 
@@ -20,7 +20,7 @@ void compress(QEL_SNEFRUContext* context)
         for (const int shift : { 16, 8, 16, 24 }) {
 #pragma GCC unroll 16
             for (int i = 0; i < 16; i++) {
-                const uint32_t entry = boxes[pass * 2 + (i >> 1 & 1)][uint8_t(words[i])];
+                const uint32_t entry = boxes[(pass * 2 + (i >> 1 & 1)) * 256 + uint8_t(words[i])];
                 words[(i + 1) & 15] ^= entry;
                 words[(i - 1) & 15] ^= entry;
             }
