@@ -25,6 +25,8 @@
 #include "ext/standard/http/browsers.h"
 #include "ext/standard/http/url_rewriter.h"
 #include "ext/standard/network/network.h"
+#include "ext/standard/passwords/crypt.h"
+#include "ext/standard/passwords/passwords.h"
 #include "ext/standard/random/random.h"
 #include "ext/standard/strings/html.h"
 #include "ext/standard/strings/strings.h"
@@ -95,6 +97,8 @@ basic_globals_record basic_globals;
     X(digest_functions) \
     X(random_functions) \
     X(secure_random_functions) \
+    X(crypt_functions) \
+    X(password_functions) \
     X(stream_functions) \
     X(whole_file_functions) \
     X(user_filter_functions) \
@@ -230,9 +234,11 @@ constexpr hook start_hooks[] = {
     browscap_minit,
     qel_std_filters_module_startup,
     qel_user_filters_module_startup,
+    password_minit,
     mt_rand_minit,
     nl_langinfo_minit,
     crc32_simd_minit,
+    crypt_minit,
     qel_dir_module_startup,
     qel_syslog_module_startup,
     array_minit,
@@ -281,6 +287,7 @@ constexpr hook stop_hooks[] = {
     qel_file_module_shutdown,
     qel_std_filters_module_shutdown,
     random_mshutdown,
+    password_mshutdown,
 };
 
 template <const auto& Hooks> int start(int type, int module_number)

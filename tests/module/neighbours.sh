@@ -10,7 +10,8 @@ build right REQUIRED left
 run() {
     for name in "$@"; do set -- "$@" -d "extension=$name"; shift; done
     "$QEL" -n -d extension_dir="$SCRATCH" "$@" -r '
-        echo implode(" ", array_slice(get_loaded_extensions(), -3)), "\n";
+        $modules = get_loaded_extensions();
+        echo implode(" ", array_slice($modules, array_search("standard", $modules) + 1)), "\n";
         foreach (get_defined_constants(true) as $module => $constants) if (isset($constants[$module])) echo "$module ";' 2>&1
     echo
 }
