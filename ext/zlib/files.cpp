@@ -49,14 +49,12 @@ int seek(qel_stream* stream, int64_t offset, int whence, int64_t* new_offset)
     return *new_offset < 0 ? -1 : 0;
 }
 
-int close(qel_stream* stream, int close_handle)
+/// Always the file too: nobody else can have it, and what the library still holds back must be written.
+int close(qel_stream* stream, int)
 {
     qel_gz_stream_data* data = data_of(stream);
-    int result = -1;
-    if (close_handle) {
-        result = gzclose(data->gz_file);
-        _qel_stream_free_enclosed(data->stream, QEL_STREAM_FREE_CLOSE);
-    }
+    const int result = gzclose(data->gz_file);
+    _qel_stream_free_enclosed(data->stream, QEL_STREAM_FREE_CLOSE);
     _efree(data);
     return result;
 }
