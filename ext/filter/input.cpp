@@ -45,7 +45,12 @@ unsigned filter_input_hook(int source, const char* name, char** buffer, size_t l
     qval* target = superglobal_of(source);
     if (target) {
         qval* received = &filter_globals.received[source];
-        if (received->type == QVAL_TYPE_UNDEF) qval_set_new_array(received, 0);
+        const bool begins_anew = target->type == QVAL_TYPE_ARRAY && !target->arr->element_count; // a source can be read twice
+        if (received->type == QVAL_TYPE_UNDEF || begins_anew) {
+            qval empty;
+            qval_set_new_array(&empty, 0);
+            filter_replace(received, empty);
+        }
         if (source == SAPI_SOURCE_COOKIE && has_cookie(name)) return 0;
         qel_register_variable_safe(name, *buffer, length, received);
     }
