@@ -307,6 +307,12 @@ qval* read_property(vorn_object* object, vorn_string* name, int mode, void** cac
     return vorn_std_read_property(object, name, mode, cache, buffer);
 }
 
+int has_property(vorn_object* object, vorn_string* name, int check, void** cache)
+{
+    if (is_own(name)) get_properties(object);
+    return vorn_std_has_property(object, name, check, cache);
+}
+
 qval* write_property(vorn_object* object, vorn_string* name, qval* value, void** cache)
 {
     if (!is_own(name)) return vorn_std_write_property(object, name, value, cache);
@@ -419,6 +425,7 @@ void date::register_period_class()
     handlers.free_obj = free;
     handlers.clone_obj = clone;
     handlers.read_property = read_property;
+    handlers.has_property = has_property;
     handlers.write_property = write_property;
     handlers.get_property_ptr_ptr = get_property_pointer;
     handlers.get_properties = get_properties;
