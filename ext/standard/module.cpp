@@ -24,6 +24,7 @@
 #include "ext/standard/files/files.h"
 #include "ext/standard/http/browsers.h"
 #include "ext/standard/http/url_rewriter.h"
+#include "ext/standard/images/images.h"
 #include "ext/standard/network/network.h"
 #include "ext/standard/passwords/crypt.h"
 #include "ext/standard/passwords/passwords.h"
@@ -113,6 +114,9 @@ basic_globals_record basic_globals;
     X(host_functions) \
     X(system_functions) \
     X(csv_functions) \
+    X(meta_tag_functions) \
+    X(image_functions) \
+    X(iptc_functions) \
     X(scan_functions)
 /* clang-format on */
 
@@ -247,6 +251,7 @@ constexpr hook start_hooks[] = {
     qel_proc_open_module_startup,
     qel_exec_module_startup,
     qel_user_streams_module_startup,
+    image_types_minit,
     register_wrappers,
     qel_dns_module_startup,
     hrtime_minit,
