@@ -15,7 +15,8 @@
     X(INPUT_POST, 0)                                                                                                                          \
     X(INPUT_GET, 1)                                                                                                                           \
     X(INPUT_COOKIE, 2)                                                                                                                        \
-    X(INPUT_ENV, 4) X(INPUT_SERVER, 5) X(FILTER_FLAG_NONE, 0) X(FILTER_REQUIRE_SCALAR, 0x2000000) X(FILTER_REQUIRE_ARRAY, 0x1000000)          \
+    X(INPUT_ENV, 4)                                                                                                                           \
+    X(INPUT_SERVER, 5) X(FILTER_FLAG_NONE, 0) X(FILTER_REQUIRE_SCALAR, 0x2000000) X(FILTER_REQUIRE_ARRAY, 0x1000000)                          \
         X(FILTER_FORCE_ARRAY, 0x4000000) X(FILTER_NULL_ON_FAILURE, 0x8000000) X(FILTER_VALIDATE_INT, 257) X(FILTER_VALIDATE_BOOLEAN, 258)     \
             X(FILTER_VALIDATE_BOOL, 258) X(FILTER_VALIDATE_FLOAT, 259) X(FILTER_VALIDATE_REGEXP, 272) X(FILTER_VALIDATE_DOMAIN, 277)          \
                 X(FILTER_VALIDATE_URL, 273) X(FILTER_VALIDATE_EMAIL, 274) X(FILTER_VALIDATE_IP, 275) X(FILTER_VALIDATE_MAC, 276)              \
@@ -82,9 +83,24 @@ inline void filter_replace(qval* value, const qval& result)
 }
 inline void filter_replace(qval* value, vorn_string* string)
 {
-    qval result;
-    qval_set_string(&result, string);
-    filter_replace(value, result);
+    qval old;
+    qval_copy_value(&old, value);
+    qval_set_string(value, string);
+    qval_release(&old);
+}
+inline void filter_replace(qval* value, bool answer)
+{
+    qval old;
+    qval_copy_value(&old, value);
+    qval_set_bool(value, answer);
+    qval_release(&old);
+}
+inline void filter_replace(qval* value, std::nullptr_t)
+{
+    qval old;
+    qval_copy_value(&old, value);
+    qval_set_null(value);
+    qval_release(&old);
 }
 /// The entry of a definition or of its options, references followed; null when there is none.
 inline qval* filter_option(qval* options, std::string_view name)
@@ -108,10 +124,11 @@ constexpr byte_set url_characters = byte_set(ascii_letters_and_digits).add("$-_.
 FILTER(filter_int)
 FILTER(filter_boolean)
 FILTER(filter_float)
-FILTER(filter_validate_regexp) FILTER(filter_validate_domain) FILTER(filter_validate_url) FILTER(filter_validate_email) FILTER(filter_validate_ip)
-    FILTER(filter_validate_mac) FILTER(filter_string) FILTER(filter_encoded) FILTER(filter_special_chars) FILTER(filter_full_special_chars)
-        FILTER(filter_unsafe_raw) FILTER(filter_email) FILTER(filter_url) FILTER(filter_number_int) FILTER(filter_number_float)
-            FILTER(filter_add_slashes) FILTER(filter_callback)
+FILTER(filter_validate_regexp)
+FILTER(filter_validate_domain) FILTER(filter_validate_url) FILTER(filter_validate_email) FILTER(filter_validate_ip) FILTER(filter_validate_mac)
+    FILTER(filter_string) FILTER(filter_encoded) FILTER(filter_special_chars) FILTER(filter_full_special_chars) FILTER(filter_unsafe_raw)
+        FILTER(filter_email) FILTER(filter_url) FILTER(filter_number_int) FILTER(filter_number_float) FILTER(filter_add_slashes)
+            FILTER(filter_callback)
 #undef FILTER
 
     // --- The request's variables (input.cpp)
