@@ -59,7 +59,7 @@ int64_t session_run_gc(bool immediate);
 void session_globals_reset();
 void session_globals_release();
 void session_request_start(bool auto_start);
-/// Opens the handler, closes it again, or stores the data. The last one reports nothing.
+/// 0 or -1. Closing one that is not open does nothing.
 int open_handler();
 void close_handler();
 
