@@ -72,9 +72,8 @@ void send_cache_limiter();
 
 // --- Serializers (serializers.cpp)
 
-extern /// Null when nothing is to be stored. `failed` tells that the data could not be encoded: what is stored then has to stay.
-    vorn_string*
-    session_encode_vars(bool* failed);
+/// Null when nothing is to be stored. `failed` tells that the data could not be encoded: what is stored then has to stay.
+vorn_string* session_encode_vars(bool* failed);
 int session_decode_vars(vorn_string* data);
 void forget_foreign_serializers();
 
