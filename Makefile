@@ -32,10 +32,11 @@ format:
 	@tools/setup clang-format
 	@git ls-files '*.cpp' '*.h' | xargs clang-format -i
 
+# A folder of its own: the program knows where it is installed, and the tests expect the ordinary build's paths.
 install: setup
-	@cmake --preset release -DCMAKE_INSTALL_PREFIX=$(PREFIX) >/dev/null
-	@cmake --build --preset release
-	@DESTDIR=$(DESTDIR) cmake --install build/release
+	@cmake --preset release -B build/install -DCMAKE_INSTALL_PREFIX=$(PREFIX) >/dev/null
+	@cmake --build build/install --target qel
+	@DESTDIR=$(DESTDIR) cmake --install build/install
 
 setup:
 	@tools/setup

@@ -12,6 +12,7 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/string.h"
 #include "main/errors.h"
+#include "main/folders.h"
 #include "main/globals.h"
 #include "main/output.h"
 #include "main/paths.h"

@@ -8,8 +8,6 @@
 
 #define QEL_VERSION "8.0.27"
 enum { QEL_MAJOR_VERSION = 8, QEL_MINOR_VERSION = 0, QEL_RELEASE_VERSION = 27, QEL_VERSION_ID = 80027 };
-#define QEL_EXTENSION_DIR "/usr/lib/qel/20200930"
-#define QEL_DEFAULT_INCLUDE_PATH ".:/usr/share/qel"
 
 /* core_globals.connection_status */
 enum { QEL_CONNECTION_NORMAL = 0, QEL_CONNECTION_ABORTED = 1, QEL_CONNECTION_TIMEOUT = 2 };

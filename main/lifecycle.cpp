@@ -31,6 +31,7 @@
 #include "Vorn/vm/execute.h"
 #include "main/directives.h"
 #include "main/errors.h"
+#include "main/folders.h"
 #include "main/format.h"
 #include "main/globals.h"
 #include "main/output.h"
@@ -39,7 +40,7 @@
 #include "main/services.h"
 #include "main/streams/stream.h"
 
-const char* qel_config_file_path = "/etc/qel/8.0/cli";
+const char* qel_config_file_path = QEL_CONFIG_DIR "/cli";
 
 namespace {
 
@@ -108,16 +109,16 @@ constexpr constant_row constants[] = {
     { "QEL_OS", "Linux" },
     { "QEL_OS_FAMILY", "Linux" },
     { "DEFAULT_INCLUDE_PATH", QEL_DEFAULT_INCLUDE_PATH },
-    { "TROV_INSTALL_DIR", "/usr/share/qel" },
+    { "TROV_INSTALL_DIR", QEL_SHAREDIR },
     { "TROV_EXTENSION_DIR", QEL_EXTENSION_DIR },
     { "QEL_EXTENSION_DIR", QEL_EXTENSION_DIR },
-    { "QEL_PREFIX", "/usr" },
-    { "QEL_BINDIR", "/usr/bin" },
-    { "QEL_MANDIR", "/usr/share/man" },
-    { "QEL_LIBDIR", "/usr/lib/qel" },
-    { "QEL_DATADIR", "/usr/share/qel/8.0" },
-    { "QEL_SYSCONFDIR", "/etc" },
-    { "QEL_LOCALSTATEDIR", "/var" },
+    { "QEL_PREFIX", QEL_PREFIX },
+    { "QEL_BINDIR", QEL_BINDIR },
+    { "QEL_MANDIR", QEL_MANDIR },
+    { "QEL_LIBDIR", QEL_LIBDIR },
+    { "QEL_DATADIR", QEL_DATADIR },
+    { "QEL_SYSCONFDIR", QEL_SYSCONFDIR },
+    { "QEL_LOCALSTATEDIR", QEL_LOCALSTATEDIR },
     { "QEL_SHLIB_SUFFIX", "so" },
     { "QEL_EOL", "\n" },
     { "QEL_MAXPATHLEN", VORN_MAX_PATH },
@@ -291,6 +292,7 @@ void send_buffers()
     const bool out_of_memory
         = compiler_globals.unclean_shutdown && core_globals.last_error_type == E_ERROR && size_t(core_globals.memory_limit) < vorn_memory_usage(true);
     const bool discard = sapi_globals.request.headers_only || out_of_memory;
+    if (out_of_memory && !sapi_globals.request.headers_only) guarded(qel_output_send_plain_buffers); // the error's message is in there
     for (int attempts = 2 * qel_output_get_level() + 1; attempts > 0; attempts--)
         if (guarded([=] { discard ? qel_output_discard_all() : qel_output_end_all(); })) break;
 }

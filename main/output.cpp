@@ -570,6 +570,17 @@ void qel_output_end_all()
     while (output_globals.active && qel_output_pop(QEL_OUTPUT_POP_FORCE)) { }
 }
 
+void qel_output_send_plain_buffers()
+{
+    for (int level = 0; level < qel_output_get_level(); level++) {
+        qel_output_handler* handler = handler_at(level);
+        if (handler->flags & QEL_OUTPUT_HANDLER_USER || handler->func.internal != qel_output_default_func) return;
+        qel_output_buffer text = { handler->buffer.data, handler->buffer.size, handler->buffer.used, 0 };
+        handler->buffer.used = 0;
+        send(text);
+    }
+}
+
 void qel_output_discard_all()
 {
     while (output_globals.active) qel_output_pop(QEL_OUTPUT_POP_FORCE | QEL_OUTPUT_POP_DISCARD);

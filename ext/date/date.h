@@ -29,6 +29,19 @@ VORN_API int qel_idate(char letter, int64_t time, bool utc);
 VORN_API void qel_mktime(vorn_execute_data* frame, qval* return_value, bool utc);
 VORN_API void qel_strftime(vorn_execute_data* frame, qval* return_value, bool utc);
 
+/* A new object of one of the module's classes, not initialised. */
+VORN_API qval* qel_date_instantiate(vorn_class_entry* ce, qval* value);
+VORN_API vorn_class_entry* qel_date_get_date_ce(void);
+VORN_API vorn_class_entry* qel_date_get_immutable_ce(void);
+VORN_API vorn_class_entry* qel_date_get_interface_ce(void);
+VORN_API vorn_class_entry* qel_date_get_timezone_ce(void);
+VORN_API vorn_class_entry* qel_date_get_interval_ce(void);
+VORN_API vorn_class_entry* qel_date_get_period_ce(void);
+enum { QEL_DATE_INIT_CTOR = 1, QEL_DATE_INIT_FORMAT = 2 };
+/* Fills a DateTime or DateTimeImmutable from a text, which follows the format if there is one. 0 when it has errors: a constructor's are warnings
+   (or exceptions), the others are for getLastErrors(). `zone`: a DateTimeZone, or null. */
+VORN_API int qel_date_initialize(vorn_object* object, const char* text, size_t length, const char* format, qval* zone, int flags);
+
 #ifdef __cplusplus
 #include <string_view>
 

@@ -3,7 +3,7 @@
 
 #include "Vorn/api/constants.h"
 #include "Vorn/api/ini.h"
-#include "ext/date/date.h"
+#include "ext/date/objects.h"
 #include "ext/standard/core/info.h"
 #include "main/errors.h"
 #include "main/globals.h"
@@ -15,14 +15,18 @@ date_globals_record date_globals;
     X(time_functions) \
     X(format_functions_of_date) \
     X(zone_functions) \
-    X(parse_functions_of_date)
+    X(parse_functions_of_date) \
+    X(date_time_functions) \
+    X(zone_class_functions) \
+    X(interval_functions) \
+    X(sun_functions)
 /* clang-format on */
 #define DECLARE(table) extern const vorn_function_entry table[];
 FUNCTION_TABLES(DECLARE)
 
 namespace {
 
-constexpr constant_row constants[] = {
+constexpr constant_row format_constants[] = {
     { "DATE_ATOM", "Y-m-d\\TH:i:sP" },
     { "DATE_COOKIE", "l, d-M-Y H:i:s T" },
     { "DATE_ISO8601", "Y-m-d\\TH:i:sO" },
@@ -38,10 +42,30 @@ constexpr constant_row constants[] = {
     { "DATE_W3C", "Y-m-d\\TH:i:sP" },
 };
 
+constexpr constant_row sun_constants[] = {
+    { "SUNFUNCS_RET_TIMESTAMP", date::as_timestamp },
+    { "SUNFUNCS_RET_STRING", date::as_string },
+    { "SUNFUNCS_RET_DOUBLE", date::as_double },
+};
+
+void register_classes()
+{
+    date::register_date_time_classes();
+    date::register_zone_class();
+    date::register_interval_class();
+    date::register_period_class();
+    // DateTimeInterface::ATOM is DATE_ATOM, and so on.
+    constexpr size_t prefix = sizeof "DATE_" - 1;
+    for (const constant_row& row : format_constants)
+        vorn_declare_class_constant_string(date::interface_ce, row.name + prefix, strlen(row.name + prefix), row.s);
+}
+
 int start_module(int, int module_number)
 {
     vorn_register_ini_entries(date::directives, module_number);
-    register_constants(constants, module_number);
+    register_classes();
+    register_constants(format_constants, module_number);
+    register_constants(sun_constants, module_number);
     return 0;
 }
 
@@ -100,6 +124,19 @@ const vorn_function_entry* all_functions()
 }
 
 } // namespace
+
+qval* qel_date_instantiate(vorn_class_entry* ce, qval* value)
+{
+    object_init_ex(value, ce);
+    return value;
+}
+
+vorn_class_entry* qel_date_get_date_ce() { return date::date_time_ce; }
+vorn_class_entry* qel_date_get_immutable_ce() { return date::immutable_ce; }
+vorn_class_entry* qel_date_get_interface_ce() { return date::interface_ce; }
+vorn_class_entry* qel_date_get_timezone_ce() { return date::zone_ce; }
+vorn_class_entry* qel_date_get_interval_ce() { return date::interval_ce; }
+vorn_class_entry* qel_date_get_period_ce() { return date::period_ce; }
 
 vorn_module_entry date_module_entry = {
     .size = sizeof(vorn_module_entry),

@@ -122,10 +122,18 @@ vorn_array* parse_text(std::string_view text)
     return describe(time, errors);
 }
 
+vorn_array* parse_by_format(std::string_view format, native::path text)
+{
+    horlo_error_container* errors;
+    horlo_time* time = horlo_parse_from_format(format.data(), text.string->val, text.string->len, &errors, date::zone_database(), date::look_up_zone);
+    return describe(time, errors);
+}
+
 } // namespace
 
 extern constexpr vorn_function_entry parse_functions_of_date[] = {
     fn<"strtotime(string $datetime, ?int $baseTimestamp = null): int|false", text_to_time>,
     fn<"date_parse(string $datetime): array", parse_text>,
+    fn<"date_parse_from_format(string $format, string $datetime): array", parse_by_format>,
     {},
 };

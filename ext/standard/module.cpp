@@ -24,7 +24,10 @@
 #include "ext/standard/files/files.h"
 #include "ext/standard/http/browsers.h"
 #include "ext/standard/http/url_rewriter.h"
+#include "ext/standard/images/images.h"
 #include "ext/standard/network/network.h"
+#include "ext/standard/passwords/crypt.h"
+#include "ext/standard/passwords/passwords.h"
 #include "ext/standard/random/random.h"
 #include "ext/standard/strings/html.h"
 #include "ext/standard/strings/strings.h"
@@ -95,6 +98,8 @@ basic_globals_record basic_globals;
     X(digest_functions) \
     X(random_functions) \
     X(secure_random_functions) \
+    X(crypt_functions) \
+    X(password_functions) \
     X(stream_functions) \
     X(whole_file_functions) \
     X(user_filter_functions) \
@@ -109,6 +114,9 @@ basic_globals_record basic_globals;
     X(host_functions) \
     X(system_functions) \
     X(csv_functions) \
+    X(meta_tag_functions) \
+    X(image_functions) \
+    X(iptc_functions) \
     X(scan_functions)
 /* clang-format on */
 
@@ -230,9 +238,11 @@ constexpr hook start_hooks[] = {
     browscap_minit,
     qel_std_filters_module_startup,
     qel_user_filters_module_startup,
+    password_minit,
     mt_rand_minit,
     nl_langinfo_minit,
     crc32_simd_minit,
+    crypt_minit,
     qel_dir_module_startup,
     qel_syslog_module_startup,
     array_minit,
@@ -241,6 +251,7 @@ constexpr hook start_hooks[] = {
     qel_proc_open_module_startup,
     qel_exec_module_startup,
     qel_user_streams_module_startup,
+    image_types_minit,
     register_wrappers,
     qel_dns_module_startup,
     hrtime_minit,
@@ -281,6 +292,7 @@ constexpr hook stop_hooks[] = {
     qel_file_module_shutdown,
     qel_std_filters_module_shutdown,
     random_mshutdown,
+    password_mshutdown,
 };
 
 template <const auto& Hooks> int start(int type, int module_number)

@@ -10,6 +10,7 @@
 #include "Vorn/api/call.h"
 #include "Vorn/api/class_builder.h"
 #include "Vorn/api/errors.h"
+#include "Vorn/api/native_object.h"
 #include "Vorn/api/parse.h"
 #include "Vorn/api/properties.h"
 #include "Vorn/base/convert.h"
@@ -26,28 +27,12 @@
 
 namespace vix {
 
-/// The native state of a class's objects. The deriving record ends with the object's head: vorn_object std.
-template <typename Record> struct native_state {
-    static Record* from(vorn_object* object) { return reinterpret_cast<Record*>(reinterpret_cast<char*>(object) - offsetof(Record, std)); }
-
-    /// A new object: zeroed state, default properties.
-    static Record* create(vorn_class_entry* ce, const vorn_object_handlers* handlers)
-    {
-        auto* record = static_cast<Record*>(_ecalloc(1, sizeof(Record) + vorn_object_properties_size(ce)));
-        vorn_object_std_init(&record->std, ce);
-        object_properties_init(&record->std, ce);
-        record->std.handlers = handlers;
-        return record;
-    }
-
-    /// The standard operations, to be changed where the class has its own.
-    static vorn_object_handlers standard_handlers()
-    {
-        vorn_object_handlers handlers = std_object_handlers;
-        handlers.offset = offsetof(Record, std);
-        return handlers;
-    }
-};
+using native::as_value;
+using native::iterated_object;
+using native::make_iterator;
+using native::native_state;
+using native::release_iterated;
+using native::throwing_warnings;
 
 /// Null when the class has no method of this lower-case name.
 inline vorn_function* method_named(const vorn_class_entry* ce, const char* name)
@@ -127,25 +112,7 @@ inline void replace(qval* cell, qval value)
 /// Gives up a cell's value and leaves it undefined. Can run a destructor.
 inline void clear(qval* cell) { replace(cell, undefined()); }
 
-inline qval as_value(vorn_object* object)
-{
-    qval value;
-    qval_set_object(&value, object);
-    return value;
-}
-
 inline void throw_exception(vorn_class_entry* ce, const char* message) { vorn_throw_exception(ce, message, 0); }
-
-/// Warnings are thrown as exceptions of a class while this lives.
-class throwing_warnings {
-public:
-    explicit throwing_warnings(vorn_class_entry* exception_class) { vorn_replace_error_handling(VORN_ERRORS_THROW, exception_class, &saved); }
-    ~throwing_warnings() { vorn_restore_error_handling(&saved); }
-    throwing_warnings(const throwing_warnings&) = delete;
-
-private:
-    vorn_error_handling saved;
-};
 
 /// The class that an argument names, which must be `base` or derived from it; null after throwing. Runs the autoloader.
 inline vorn_class_entry* class_argument(vorn_string* name, vorn_class_entry* base, uint32_t number)
@@ -163,29 +130,6 @@ template <typename... Arguments> void construct(vorn_object* object, Arguments*.
 {
     qval nothing = call(object->ce->constructor, object, arguments...);
     qval_release(&nothing);
-}
-
-/// An iterator over an object, which it holds. Its record begins with the engine's: vorn_object_iterator it. Null after throwing.
-template <typename Iterator> Iterator* make_iterator(const vorn_object_iterator_funcs* functions, qval* object, int by_reference)
-{
-    if (by_reference) {
-        vorn_throw_error(nullptr, "An iterator cannot be used with foreach by reference");
-        return nullptr;
-    }
-    auto* iterator = static_cast<Iterator*>(_ecalloc(1, sizeof(Iterator)));
-    vorn_iterator_init(&iterator->it);
-    iterator->it.funcs = functions;
-    qval_copy(&iterator->it.data, object);
-    return iterator;
-}
-
-inline void release_iterated(vorn_object_iterator* iterator) { qval_release(&iterator->data); }
-
-inline vorn_array* iterated_object(vorn_object_iterator* iterator, qval** slots, int* count)
-{
-    *slots = &iterator->data;
-    *count = 1;
-    return nullptr;
 }
 
 /// The iterator of a class whose elements are what its own five methods give, without calls through the engine. Classes that override one

@@ -10,7 +10,7 @@ build right REQUIRED left
 run() {
     for name in "$@"; do set -- "$@" -d "extension=$name"; shift; done
     "$QEL" -n -d extension_dir="$SCRATCH" "$@" -r '
-        echo implode(" ", array_slice(get_loaded_extensions(), -3)), "\n";
+        echo implode(" ", array_intersect(get_loaded_extensions(), explode(" ", "first second third lost enemy left right"))), "\n";
         foreach (get_defined_constants(true) as $module => $constants) if (isset($constants[$module])) echo "$module ";' 2>&1
     echo
 }

@@ -7,8 +7,6 @@
 #include <ctype.h>
 #include <string.h>
 
-#include <initializer_list>
-
 #include "Vorn/base/alloc.h"
 #include "ext/date/lib/calendar.h"
 

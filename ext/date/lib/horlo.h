@@ -260,6 +260,15 @@ VORN_API int horlo_apply_zone_view(horlo_time* time, int local);
 enum { HORLO_KEEP_TIME = 1, HORLO_SHARE_ZONE = 2 };
 VORN_API void horlo_fill_missing(horlo_time* parsed, const horlo_time* reference, int options);
 
+/* --- Distances. epoch_seconds must be up to date on both sides. */
+
+/* From one to the other. Times in the same zone differ by what their clocks show, so a day is a day when the clocks change in between; what
+   is shorter than a day is the time that passes. */
+VORN_API horlo_rel_time* horlo_time_diff(const horlo_time* one, const horlo_time* two);
+/* New times. Hours move the clock like days, but an interval of hours and less does not gain or lose the hour that the clocks repeat. */
+VORN_API horlo_time* horlo_time_add(const horlo_time* time, const horlo_rel_time* interval);
+VORN_API horlo_time* horlo_time_sub(const horlo_time* time, const horlo_rel_time* interval);
+
 /* --- Times from text. The parsers never stop at an error: they collect what is wrong, and give back what they have understood. Fields that the
    text does not mention are HORLO_UNSET. `errors` may be null; else the caller owns what it receives. */
 
@@ -272,3 +281,74 @@ VORN_API horlo_time* horlo_parse_free_form(
    saving, which `dst` tells. */
 VORN_API int64_t horlo_parse_zone_text(
     const char** cursor, int32_t* dst, horlo_time* time, int* not_found, const horlo_tzdb* database, horlo_zone_lookup_callback lookup);
+
+/* A text that follows a format of letters like those of date(). The maps say what each letter stands for. */
+typedef enum horlo_format_code {
+    HORLO_FORMAT_ALLOW_EXTRA = 0,
+    HORLO_FORMAT_ANY_SEPARATOR = 1,
+    HORLO_FORMAT_DAY = 2,
+    HORLO_FORMAT_DAY_WITH_ZERO = 3,
+    HORLO_FORMAT_ISO_DAY = 4,
+    HORLO_FORMAT_DAY_OF_YEAR = 6,
+    HORLO_FORMAT_DAY_SUFFIX = 7,
+    HORLO_FORMAT_EPOCH_SECONDS = 9,
+    HORLO_FORMAT_ESCAPE = 10,
+    HORLO_FORMAT_HOUR12_WITH_ZERO = 11,
+    HORLO_FORMAT_HOUR12 = 12,
+    HORLO_FORMAT_HOUR24_WITH_ZERO = 13,
+    HORLO_FORMAT_HOUR24 = 14,
+    HORLO_FORMAT_MERIDIAN = 16,
+    HORLO_FORMAT_MICROSECOND = 17,
+    HORLO_FORMAT_MILLISECOND = 18,
+    HORLO_FORMAT_MINUTE = 19,
+    HORLO_FORMAT_MONTH = 20,
+    HORLO_FORMAT_MONTH_WITH_ZERO = 21,
+    HORLO_FORMAT_ANY_BYTE = 22,
+    HORLO_FORMAT_RESET = 23,
+    HORLO_FORMAT_RESET_UNSET = 24,
+    HORLO_FORMAT_SECOND = 25,
+    HORLO_FORMAT_SEPARATOR = 26,
+    HORLO_FORMAT_UNTIL_SEPARATOR = 27,
+    HORLO_FORMAT_SHORT_DAY_NAME = 28,
+    HORLO_FORMAT_DAY_NAME = 29,
+    HORLO_FORMAT_SHORT_MONTH_NAME = 30,
+    HORLO_FORMAT_MONTH_NAME = 31,
+    HORLO_FORMAT_ZONE = 32,
+    HORLO_FORMAT_ZONE_MINUTES = 33,
+    HORLO_FORMAT_ISO_WEEK = 34,
+    HORLO_FORMAT_BLANKS = 36,
+    HORLO_FORMAT_YEAR2 = 37,
+    HORLO_FORMAT_YEAR4 = 38,
+    HORLO_FORMAT_ISO_YEAR = 39,
+} horlo_format_code;
+
+typedef struct horlo_format_specifier {
+    char letter; /* 0 ends the map */
+    horlo_format_code code;
+} horlo_format_specifier;
+
+typedef struct horlo_format_config {
+    const horlo_format_specifier* map;
+    char prefix; /* letters mean something behind it only; 0: always */
+} horlo_format_config;
+
+/* The text is read up to its zero byte. */
+VORN_API horlo_time* horlo_parse_from_format(const char* format, const char* text, size_t length, horlo_error_container** errors,
+    const horlo_tzdb* database, horlo_zone_lookup_callback lookup);
+VORN_API horlo_time* horlo_parse_from_format_with_map(const char* format, const char* text, size_t length, horlo_error_container** errors,
+    const horlo_tzdb* database, horlo_zone_lookup_callback lookup, const horlo_format_config* config);
+/* 1970-01-01 00:00:00, without a zone record. */
+VORN_API void horlo_time_reset_fields(horlo_time* time);
+
+/* "R5/2008-03-01T13:00:00Z/P1Y2M10DT2H30M": each part is handed over when the text has it, and the rest is left alone. */
+VORN_API void horlo_parse_iso_interval(
+    const char* text, size_t length, horlo_time** begin, horlo_time** end, horlo_rel_time** period, int* recurrences, horlo_error_container** errors);
+
+/* --- The sun */
+
+/* When the sun crosses an altitude on the time's date; -1: it stays below, 1: above it. Angles in degrees, east and north positive; hours (UTC)
+   are written only for 0. The time is noon afterwards. */
+VORN_API int horlo_sun_rise_set(horlo_time* time, double longitude, double latitude, double altitude, int upper_limb, double* rise_hours,
+    double* set_hours, int64_t* rise, int64_t* set, int64_t* transit);
+VORN_API double horlo_ts_to_julian_day(int64_t seconds);
+VORN_API double horlo_ts_to_j2000(int64_t seconds);

@@ -4,6 +4,8 @@
    separators need no attention. */
 #pragma once
 
+#include <initializer_list>
+
 #include "ext/date/lib/horlo.h"
 
 /// The parse of one text, which lies in a padded copy: nothing that is looked for can reach its end.

@@ -135,8 +135,8 @@ horlo_tzdb system_database = { "0.system", 0, nullptr, nullptr };
 const horlo_tzdb* indexed_database()
 {
     static const bool done = [] {
-        auto& index = *new std::vector<horlo_tzdb_index_entry>;
-        auto& data = *new std::string;
+        static auto& index = *new std::vector<horlo_tzdb_index_entry>; // for the whole process
+        static auto& data = *new std::string;
         list_zones("", &index);
         std::sort(index.begin(), index.end(), by_id);
         describe_zones(&index, &data);

@@ -1,12 +1,13 @@
 /* The credits, and who has packaged this build.
 
-   A distribution can leave a word in /usr/lib/qel/packaging that says where the build comes from: its package repository, or the firm that
-   maintains the build, which then may name a sponsor in /etc/qel. */
+   A distribution can leave a word in the file "packaging" of QEL_LIBDIR that says where the build comes from: its package repository, or the firm that
+   maintains the build, which then may name a sponsor. */
 #include <fcntl.h>
 #include <string.h>
 #include <unistd.h>
 
 #include "ext/standard/core/info.h"
+#include "main/folders.h"
 #include "main/output.h"
 #include "main/sapi.h"
 
@@ -58,7 +59,7 @@ constexpr size_t block_size = 4095;
 /// The first line of the packaging file; empty when there is none.
 void read_packaging_word(char (&word)[block_size + 1])
 {
-    const int file = open("/usr/lib/qel/packaging", O_RDONLY | O_CLOEXEC);
+    const int file = open(QEL_LIBDIR "/packaging", O_RDONLY | O_CLOEXEC);
     const ssize_t length = file < 0 ? 0 : read(file, word, block_size);
     if (file >= 0) close(file);
     word[length > 0 ? length : 0] = 0;
@@ -67,8 +68,8 @@ void read_packaging_word(char (&word)[block_size + 1])
 
 int open_sponsor_file()
 {
-    const int file = as_text() ? open("/etc/qel/drelvan-sponsor.txt", O_RDONLY | O_CLOEXEC) : -1;
-    return file >= 0 ? file : open("/etc/qel/drelvan-sponsor.html", O_RDONLY | O_CLOEXEC);
+    const int file = as_text() ? open(QEL_SYSCONFDIR "/qel/drelvan-sponsor.txt", O_RDONLY | O_CLOEXEC) : -1;
+    return file >= 0 ? file : open(QEL_SYSCONFDIR "/qel/drelvan-sponsor.html", O_RDONLY | O_CLOEXEC);
 }
 
 void print_vendor()

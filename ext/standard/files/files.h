@@ -100,3 +100,19 @@ inline int close(qel_stream* stream)
 }
 
 } // namespace files
+
+/// fopen()'s companions, for modules that offer them under further names.
+namespace script {
+
+bool fclose(vorn_resource* handle);
+bool feof(vorn_resource* handle);
+vorn_string* fgets(vorn_resource* handle, std::optional<int64_t> length);
+vorn_string* fgetc(vorn_resource* handle);
+std::optional<int64_t> fwrite(vorn_resource* handle, vorn_string* data, std::optional<int64_t> length);
+bool rewind(vorn_resource* handle);
+std::optional<int64_t> ftell(vorn_resource* handle);
+int64_t fseek(vorn_resource* handle, int64_t offset, std::optional<int64_t> whence);
+vorn_string* fread(vorn_resource* handle, int64_t length);
+int64_t fpassthru(vorn_resource* handle);
+
+} // namespace script

@@ -3,6 +3,9 @@
 #pragma once
 
 #include <locale.h>
+#ifdef __cplusplus
+#include <string_view>
+#endif
 
 #include "Vorn/base/hash.h"
 #include "Vorn/base/string.h"
@@ -80,7 +83,17 @@ VORN_API struct lconv* localeconv_r(struct lconv* result);
 /// One flag for each byte.
 struct byte_set {
     bool has[256] = {};
-    bool operator[](char byte) const { return has[(unsigned char)byte]; }
+    constexpr bool operator[](char byte) const { return has[(unsigned char)byte]; }
+    constexpr byte_set& add(std::string_view bytes)
+    {
+        for (char byte : bytes) has[(unsigned char)byte] = true;
+        return *this;
+    }
+    constexpr byte_set& add(int first, int last)
+    {
+        for (; first <= last; first++) has[first] = true;
+        return *this;
+    }
 };
 /// Reads a list of characters such as "a..z_" into the set. False after a warning about a range; what could be read is set.
 bool qel_charmask(const char* list, size_t length, byte_set* set);

@@ -1,0 +1,118 @@
+/* The distance between two times, and times plus or minus a distance. */
+#include <string.h>
+
+#include <utility>
+
+#include "ext/date/lib/calendar.h"
+
+using namespace horlo;
+
+namespace {
+
+bool have_same_zone(const horlo_time* a, const horlo_time* b)
+{
+    return a->zone_type == HORLO_ZONE_ID && b->zone_type == HORLO_ZONE_ID && strcmp(a->zone_info->name, b->zone_info->name) == 0;
+}
+
+/// The time as a clock shows it that is `offset` ahead of UTC. The copy owns nothing.
+horlo_time clock_time(const horlo_time* time, int32_t offset)
+{
+    horlo_time shown = *time;
+    shown.zone_abbr = nullptr;
+    horlo_fields_from_epoch_utc(&shown, add(time->epoch_seconds, offset));
+    return shown;
+}
+
+} // namespace
+
+horlo_rel_time* horlo_time_diff(const horlo_time* one, const horlo_time* two)
+{
+    int32_t offset_one = horlo_time_current_offset(one), offset_two = horlo_time_current_offset(two);
+    if (offset_one != offset_two && !have_same_zone(one, two)) offset_one = offset_two = 0;
+    horlo_time base = clock_time(two, offset_two);
+    horlo_time from = clock_time(one, offset_one), to = base;
+    int64_t passed = add(two->epoch_seconds, -one->epoch_seconds);
+
+    horlo_rel_time* distance = horlo_rel_time_ctor();
+    if (horlo_time_compare(one, two) > 0) {
+        distance->invert = 1;
+        std::swap(from, to);
+        passed = -passed;
+    }
+    distance->microseconds = to.microsecond - from.microsecond;
+    const bool borrows = distance->microseconds < 0;
+    const int64_t by_clock = add(to.epoch_seconds, -from.epoch_seconds) - borrows;
+    if (by_clock < seconds_per_day) {
+        // It can be a whole day and more when the clocks are set back.
+        passed -= borrows;
+        distance->microseconds += borrows * 1000000;
+        distance->hours = passed / 3600;
+        distance->minutes = passed % 3600 / 60;
+        distance->seconds = passed % 60;
+        return distance;
+    }
+    distance->years = to.year - from.year;
+    distance->months = to.month - from.month;
+    distance->days = to.day - from.day;
+    distance->hours = to.hour - from.hour;
+    distance->minutes = to.minute - from.minute;
+    distance->seconds = to.second - from.second;
+    distance->total_days = by_clock / seconds_per_day;
+    horlo_rel_normalize(&base, distance);
+    return distance;
+}
+
+namespace {
+
+horlo_time* move(const horlo_time* time, const horlo_rel_time& change)
+{
+    horlo_time* moved = horlo_time_clone(time);
+    moved->relative = change;
+    moved->have_relative = 1;
+    moved->epoch_seconds_current = 0;
+    horlo_compute_epoch(moved, nullptr);
+    return moved;
+}
+
+horlo_rel_time amounts_of(const horlo_rel_time* interval, bool negative)
+{
+    const int64_t sign = negative ? -1 : 1;
+    return {
+        .years = multiply(interval->years, sign),
+        .months = multiply(interval->months, sign),
+        .days = multiply(interval->days, sign),
+        .hours = multiply(interval->hours, sign),
+        .minutes = multiply(interval->minutes, sign),
+        .seconds = multiply(interval->seconds, sign),
+        .microseconds = multiply(interval->microseconds, sign),
+    };
+}
+
+/// Brings the fields up to date. Where the clocks have changed on the way, their difference is taken back if asked for.
+horlo_time* finish(horlo_time* moved, const horlo_time* time, bool take_back)
+{
+    if (take_back) {
+        const int64_t seconds = add(moved->epoch_seconds, moved->utc_offset - time->utc_offset);
+        horlo_fields_from_epoch_local(moved, seconds);
+    } else
+        horlo_refresh_fields(moved);
+    moved->have_relative = 0;
+    return moved;
+}
+
+bool has_no_days(const horlo_rel_time* interval) { return !interval->years && !interval->months && !interval->days; }
+
+} // namespace
+
+horlo_time* horlo_time_add(const horlo_time* time, const horlo_rel_time* interval)
+{
+    const bool is_special = interval->have_weekday_relative || interval->have_special_relative;
+    horlo_time* moved = move(time, is_special ? *interval : amounts_of(interval, interval->invert));
+    return finish(moved, time, time->dst == 1 && moved->dst == 0 && has_no_days(interval));
+}
+
+horlo_time* horlo_time_sub(const horlo_time* time, const horlo_rel_time* interval)
+{
+    horlo_time* moved = move(time, amounts_of(interval, !interval->invert));
+    return finish(moved, time, time->dst != moved->dst && has_no_days(interval));
+}

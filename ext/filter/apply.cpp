@@ -1,0 +1,128 @@
+/* How a filter gets to its values: scalars, arrays element by element, the flags and options of a definition, the default in place of a
+   failure.
+
+   Elements that are references lose them in the result, so filtering an array never writes into the caller's variables, and what script
+   code does meanwhile never touches the array that is being walked. */
+#include "Vorn/api/classes.h"
+#include "Vorn/api/errors.h"
+#include "Vorn/base/convert.h"
+#include "Vorn/base/nesting.h"
+#include "ext/filter/filter.h"
+
+namespace {
+
+void set_failure(qval* value, int64_t flags)
+{
+    qval failure;
+    if (flags & FILTER_NULL_ON_FAILURE)
+        qval_set_null(&failure);
+    else
+        qval_set_bool(&failure, false);
+    filter_replace(value, failure);
+}
+
+const filter_entry& filter_find(int64_t id)
+{
+    const filter_entry* raw = nullptr;
+    for (const filter_entry& entry : filter_table) {
+        if (entry.id == id) return entry;
+        if (entry.id == FILTER_UNSAFE_RAW) raw = &entry;
+    }
+    return *raw;
+}
+
+/// The arrays that the walk is inside of, innermost first.
+struct array_path {
+    const vorn_array* array;
+    const array_path* outer;
+};
+
+void filter_apply_recursive(qval* value, int64_t filter, int64_t flags, qval* options, const array_path* outer = nullptr)
+{
+    if (value->type != QVAL_TYPE_ARRAY) return filter_apply(value, filter, flags, options);
+    for (const array_path* path = outer; path; path = path->outer)
+        if (path->array == value->arr) return; // an array within itself
+    vorn_check_nesting();
+
+    qval source;
+    qval_copy_value(&source, value);
+    qval_set_array(value, vorn_array_dup(source.arr));
+    const array_path path = { source.arr, outer };
+    for (vorn_bucket& bucket : elements(value->arr)) {
+        qval* element = &bucket.val;
+        if (element->type == QVAL_TYPE_REFERENCE) {
+            qval own;
+            qval_copy_deref(&own, element);
+            filter_replace(element, own);
+        }
+        filter_apply_recursive(element, filter, flags, options, &path);
+        if (executor_globals.exception) break;
+    }
+    qval_release(&source);
+}
+
+int64_t require_scalar_unless_array(int64_t flags)
+{
+    return flags & (FILTER_REQUIRE_ARRAY | FILTER_FORCE_ARRAY) ? flags : flags | FILTER_REQUIRE_SCALAR;
+}
+
+} // namespace
+
+void filter_fail(qval* value, int64_t flags)
+{
+    if (!executor_globals.exception) set_failure(value, flags);
+}
+
+void filter_option_error(const char* message)
+{
+    const char* function = get_active_function_name(); // none while the request's variables arrive
+    vorn_value_error("%s(): %s", function ? function : "filter", message);
+}
+
+void filter_apply(qval* value, int64_t filter, int64_t flags, qval* options)
+{
+    if (value->type == QVAL_TYPE_OBJECT && !value->obj->ce->tostring)
+        set_failure(value, flags);
+    else {
+        if (!try_convert_to_string(value)) return;
+        filter_find(filter).function(value, flags, options);
+    }
+    if (value->type != (flags & FILTER_NULL_ON_FAILURE ? QVAL_TYPE_NULL : QVAL_TYPE_FALSE)) return;
+    if (qval* replacement = filter_option(options, "default")) {
+        qval copy;
+        qval_copy(&copy, replacement);
+        filter_replace(value, copy);
+    }
+}
+
+void filter_call(qval* value, int64_t filter, qval* definition, int64_t flags)
+{
+    qval options; // held: a reference among the options can change meanwhile
+    qval_set_undef(&options);
+    if (definition && definition->type == QVAL_TYPE_ARRAY) {
+        if (qval* id = filter_option(definition, "filter")) filter = qval_get_long(id);
+        if (qval* given = filter_option(definition, "flags")) flags = require_scalar_unless_array(qval_get_long(given));
+        qval* given = filter_option(definition, "options");
+        if (given && (given->type == QVAL_TYPE_ARRAY || filter == FILTER_CALLBACK)) qval_copy(&options, given);
+        if (given && filter == FILTER_CALLBACK) flags = 0;
+    } else {
+        const int64_t number = definition ? qval_get_long(definition) : 0;
+        if (filter == -1)
+            filter = number;
+        else
+            flags = require_scalar_unless_array(number);
+    }
+
+    const bool is_array = value->type == QVAL_TYPE_ARRAY;
+    if (flags & (is_array ? FILTER_REQUIRE_SCALAR : FILTER_REQUIRE_ARRAY))
+        set_failure(value, flags);
+    else {
+        filter_apply_recursive(value, filter, flags, options.type == QVAL_TYPE_UNDEF ? nullptr : &options);
+        if (!is_array && flags & FILTER_FORCE_ARRAY) {
+            qval list;
+            vorn_array_append(qval_set_new_array(&list, 1), value);
+            qval_copy_value(value, &list);
+        }
+    }
+    qval_release(&options);
+}

@@ -1,0 +1,295 @@
+/* The library reads and writes through the program's streams: the same schemes, contexts and permissions as for scripts. A script can say
+   where external entities come from, or that there are none. */
+#include <libxml/parserInternals.h>
+#include <libxml/uri.h>
+#include <strings.h>
+
+#include "Vorn/base/convert.h"
+#include "ext/libxml/state.h"
+#include "ext/standard/files/files.h"
+
+namespace {
+
+// --- Streams under the library's buffers
+
+int qel_libxml_stream_read(void* stream, char* buffer, int length)
+{
+    return int(_qel_stream_read(static_cast<qel_stream*>(stream), buffer, size_t(length)));
+}
+int qel_libxml_stream_write(void* stream, const char* buffer, int length)
+{
+    return int(_qel_stream_write(static_cast<qel_stream*>(stream), buffer, size_t(length)));
+}
+int qel_libxml_stream_close(void* stream) { return files::close(static_cast<qel_stream*>(stream)); }
+
+enum class name_kind { no_uri, without_scheme, file_uri, other_uri };
+
+name_kind kind_of(const char* name)
+{
+    xmlURI* uri = xmlParseURI(name);
+    if (!uri) return name_kind::no_uri;
+    const name_kind kind = !uri->scheme            ? name_kind::without_scheme
+        : strncasecmp(uri->scheme, "file", 4) == 0 ? name_kind::file_uri
+                                                   : name_kind::other_uri;
+    xmlFreeURI(uri);
+    return kind;
+}
+
+/// Null when the name cannot be unescaped.
+vorn_string* unescaped(const char* name)
+{
+    char* text = xmlURIUnescapeString(name, 0, nullptr);
+    if (!text) return nullptr;
+    vorn_string* result = vorn_string_from_text(text);
+    xmlFree(text);
+    return result;
+}
+
+bool has_escaped_zero_byte(const char* name)
+{
+    if (!strstr(name, "%00")) return false;
+    qel_error_docref(nullptr, E_WARNING, "URI must not contain percent-encoded NUL bytes");
+    return true;
+}
+
+qel_stream_context* current_context()
+{
+    if (xml_state.streams_context.type == QVAL_TYPE_UNDEF) return files::default_context();
+    return static_cast<qel_stream_context*>(vorn_fetch_resource_ex(&xml_state.streams_context, "Stream-Context", qel_le_stream_context()));
+}
+
+qel_stream* qel_libxml_open_stream(const char* name, const char* mode, bool read_only)
+{
+    if (has_escaped_zero_byte(name)) return nullptr;
+    const name_kind kind = kind_of(name);
+    vorn_string* plain = nullptr;
+    if (kind == name_kind::without_scheme || kind == name_kind::file_uri) {
+        plain = unescaped(name);
+        if (!plain) return nullptr;
+        name = plain->val;
+    }
+    const char* path = name;
+    qel_stream* stream = nullptr;
+    qel_stream_wrapper* wrapper = qel_stream_locate_url_wrapper(name, &path, 0);
+    qel_stream_statbuf status;
+    if (!(read_only && wrapper && wrapper->wops->url_stat
+            && wrapper->wops->url_stat(wrapper, path, QEL_STREAM_URL_STAT_QUIET, &status, nullptr) == -1))
+        stream = _qel_stream_open_wrapper_ex(path, mode, QEL_OPEN_REPORT_ERRORS, nullptr, current_context());
+    if (stream) stream->flags |= QEL_STREAM_FLAG_NO_FCLOSE;
+    if (plain) vorn_string_release(plain);
+    return stream;
+}
+
+xmlParserInputBufferPtr input_buffer(qel_stream* stream, xmlCharEncoding encoding)
+{
+    xmlParserInputBufferPtr buffer = xmlAllocParserInputBuffer(encoding);
+    if (!buffer) return nullptr;
+    buffer->context = stream;
+    buffer->readcallback = qel_libxml_stream_read;
+    buffer->closecallback = qel_libxml_stream_close;
+    return buffer;
+}
+
+/// What the response's "Content-Type: text/xml; charset=…" says.
+xmlCharEncoding encoding_of_response(const qval& headers)
+{
+    if (headers.type != QVAL_TYPE_ARRAY) return XML_CHAR_ENCODING_NONE;
+    for (const vorn_bucket& header : elements(headers.arr)) {
+        constexpr std::string_view name = "Content-Type:", parameter = "charset=";
+        if (header.val.type != QVAL_TYPE_STRING || strncasecmp(header.val.str->val, name.data(), name.size()) != 0) continue;
+        const char* found = strcasestr(header.val.str->val + name.size(), parameter.data());
+        if (!found) break;
+        std::string_view value = found + parameter.size();
+        if (value.starts_with('"')) value.remove_prefix(1);
+        value = value.substr(0, value.find(';'));
+        while (value.ends_with(' ') || value.ends_with('\t')) value.remove_suffix(1);
+        if (value.ends_with('"')) value.remove_suffix(1);
+        if (value.size() < 2) continue;
+        vorn_string* encoding_name = vorn_string_init(value.data(), value.size(), false);
+        const xmlCharEncoding encoding = xmlParseCharEncoding(encoding_name->val);
+        vorn_string_release(encoding_name);
+        return encoding > XML_CHAR_ENCODING_NONE ? encoding : XML_CHAR_ENCODING_NONE;
+    }
+    return XML_CHAR_ENCODING_NONE;
+}
+
+// --- External entities
+
+void set_text_or_null(qval* cell, const void* text)
+{
+    if (text)
+        qval_set_text(cell, static_cast<const char*>(text));
+    else
+        qval_set_null(cell);
+}
+
+/// The library's input for a stream that the script opened. The library closes it; until then the script cannot.
+xmlParserInputPtr input_of_stream(xmlParserCtxtPtr parser, qel_stream* stream)
+{
+    xmlParserInputBufferPtr buffer = input_buffer(stream, XML_CHAR_ENCODING_NONE);
+    if (!buffer) {
+        qel_libxml_ctx_error(parser, "Could not allocate parser input buffer\n");
+        return nullptr;
+    }
+    stream->res->header.refcount++;
+    stream->flags |= QEL_STREAM_FLAG_NO_FCLOSE;
+    xmlParserInputPtr input = xmlNewIOInputStream(parser, buffer, XML_CHAR_ENCODING_NONE);
+    if (!input) xmlFreeParserInputBuffer(buffer);
+    return input;
+}
+
+/// Asks the script. A result is a stream, or the name of what to load.
+xmlParserInputPtr ask_script(const char* url, const char* public_id, xmlParserCtxtPtr parser)
+{
+    qval arguments[3], result;
+    set_text_or_null(&arguments[0], public_id);
+    set_text_or_null(&arguments[1], url);
+    vorn_array* about = qval_set_new_array(&arguments[2], 4);
+    const std::pair<const char*, const void*> details[]
+        = { { "directory", parser ? parser->directory : nullptr }, { "intSubName", parser ? parser->intSubName : nullptr },
+              { "extSubURI", parser ? parser->extSubURI : nullptr }, { "extSubSystem", parser ? parser->extSubSystem : nullptr } };
+    for (auto [name, text] : details) {
+        qval value;
+        set_text_or_null(&value, text);
+        vorn_hash_str_update(about, name, strlen(name), &value);
+    }
+
+    qval loader; // stays while it runs, even if it names another one
+    qval_copy(&loader, &xml_state.loader_call.function_name);
+    vorn_string* loader_name = vorn_get_callable_name(&loader);
+    vorn_fcall_info call = xml_state.loader_call;
+    vorn_fcall_info_cache cache = xml_state.loader_cache;
+    call.retval = &result;
+    call.params = arguments;
+    call.param_count = 3;
+    const bool answered = vorn_call_function(&call, &cache) == 0 && result.type != QVAL_TYPE_UNDEF;
+
+    xmlParserInputPtr input = nullptr;
+    vorn_string* name = nullptr;
+    if (!answered)
+        qel_libxml_ctx_error(parser, "Call to user entity loader callback '%s' has failed\n", loader_name->val);
+    else if (result.type == QVAL_TYPE_RESOURCE) {
+        if (auto* stream = static_cast<qel_stream*>(vorn_fetch_resource2_ex(&result, nullptr, qel_file_le_stream(), qel_file_le_pstream())))
+            input = input_of_stream(parser, stream);
+        else
+            qel_libxml_ctx_error(parser, "The user entity loader callback '%s' has returned a resource, but it is not a stream\n", loader_name->val);
+    } else if (result.type != QVAL_TYPE_NULL)
+        name = qval_try_get_string_func(&result);
+    if (name) {
+        input = xmlNewInputFromFile(parser, name->val);
+        vorn_string_release(name);
+    } else if (!input)
+        qel_libxml_ctx_error(parser, "Failed to load external entity \"%s\"\n", public_id ? public_id : "NULL");
+
+    vorn_string_release(loader_name);
+    if (answered) qval_release(&result);
+    for (qval& argument : arguments) qval_release(&argument);
+    qval_release(&loader);
+    return input;
+}
+
+// --- Script functions
+
+void set_streams_context(vorn_resource* context)
+{
+    qval before = xml_state.streams_context;
+    context->header.refcount++;
+    qval_set_resource(&xml_state.streams_context, context);
+    qval_release(&before);
+}
+
+bool set_external_entity_loader(callable& resolver_function)
+{
+    libxml_forget_entity_loader();
+    if (!resolver_function) return true;
+    xml_state.loader_call = resolver_function.info;
+    xml_state.loader_cache = resolver_function.cache;
+    qval_copy(&xml_state.loader_call.function_name, &resolver_function.info.function_name);
+    if (vorn_object* object = resolver_function.cache.object) {
+        object->header.refcount++;
+        qval_set_object(&xml_state.loader_object, object);
+    }
+    return true;
+}
+
+} // namespace
+
+xmlParserInputBufferPtr qel_libxml_input_buffer_factory(const char* name, xmlCharEncoding encoding)
+{
+    if (xml_state.loader_disabled || !name) return nullptr;
+    qel_stream* stream = qel_libxml_open_stream(name, "rb", true);
+    if (!stream) return nullptr;
+    if (encoding == XML_CHAR_ENCODING_NONE) encoding = encoding_of_response(stream->wrapperdata);
+    xmlParserInputBufferPtr buffer = input_buffer(stream, encoding);
+    if (!buffer) files::close(stream);
+    return buffer;
+}
+
+xmlOutputBufferPtr qel_libxml_output_buffer_factory(const char* name, xmlCharEncodingHandlerPtr encoder, int)
+{
+    if (!name || has_escaped_zero_byte(name)) return nullptr;
+    qel_stream* stream = nullptr;
+    const name_kind kind = kind_of(name);
+    if (kind == name_kind::file_uri || kind == name_kind::other_uri)
+        if (vorn_string* plain = unescaped(name)) {
+            stream = qel_libxml_open_stream(plain->val, "wb", false);
+            vorn_string_release(plain);
+        }
+    if (!stream) stream = qel_libxml_open_stream(name, "wb", false); // a file's name may only look escaped
+    if (!stream) return nullptr;
+    xmlOutputBufferPtr buffer = xmlAllocOutputBuffer(encoder);
+    if (!buffer) {
+        files::close(stream);
+        return nullptr;
+    }
+    buffer->context = stream;
+    buffer->writecallback = qel_libxml_stream_write;
+    buffer->closecallback = qel_libxml_stream_close;
+    return buffer;
+}
+
+xmlParserInputPtr qel_libxml_entity_loader(const char* url, const char* public_id, xmlParserCtxtPtr parser)
+{
+    const bool in_request = xmlGenericError == qel_libxml_error_handler && core_globals.modules_activated;
+    return in_request && xml_state.loader_call.size ? ask_script(url, public_id, parser) : libxml_default_entity_loader(url, public_id, parser);
+}
+
+void libxml_forget_entity_loader()
+{
+    if (!xml_state.loader_call.size) return;
+    qval loader = xml_state.loader_call.function_name, object = xml_state.loader_object;
+    xml_state.loader_call = empty_fcall_info;
+    xml_state.loader_cache = empty_fcall_info_cache;
+    qval_set_undef(&xml_state.loader_object);
+    qval_release(&loader);
+    qval_release(&object);
+}
+
+void qel_libxml_switch_context(qval* context, qval* old_context)
+{
+    if (old_context) *old_context = xml_state.streams_context;
+    if (context) xml_state.streams_context = *context;
+}
+
+bool qel_libxml_disable_entity_loader(bool disable) { return std::exchange(xml_state.loader_disabled, disable); }
+
+int qel_libxml_xmlCheckUTF8(const unsigned char* text)
+{
+    while (unsigned char lead = *text++) {
+        int following = 0;
+        if (lead >= 0x80) {
+            following = (lead & 0xE0) == 0xC0 ? 1 : (lead & 0xF0) == 0xE0 ? 2 : (lead & 0xF8) == 0xF0 ? 3 : 0;
+            if (!following) return 0;
+        }
+        for (; following; following--)
+            if ((*text++ & 0xC0) != 0x80) return 0;
+    }
+    return 1;
+}
+
+constexpr vorn_function_entry libxml_stream_functions[] = {
+    fn<"libxml_set_streams_context($context): void", set_streams_context>,
+    fn<"deprecated libxml_disable_entity_loader(bool $disable = true): bool", qel_libxml_disable_entity_loader>,
+    fn<"libxml_set_external_entity_loader(?callable $resolver_function): bool", set_external_entity_loader>,
+    {},
+};

@@ -1,0 +1,99 @@
+/* What the files of the "session" module offer each other. */
+#pragma once
+
+#include "Vorn/api/errors.h"
+#include "Vorn/api/function.h"
+#include "Vorn/base/hash.h"
+#include "Vorn/base/string.h"
+#include "ext/session/session.h"
+#include "main/errors.h"
+#include "main/sapi.h"
+
+namespace sessions {
+
+/// Handlers and callbacks run script code, which can end the session: the id in use is held meanwhile.
+struct held_id {
+    vorn_string* string;
+    held_id()
+        : string(ps_globals.id ? vorn_string_hold(ps_globals.id) : vorn_empty_string)
+    {
+    }
+    held_id(const held_id&) = delete;
+    ~held_id() { vorn_string_release(string); }
+    operator vorn_string*() const { return string; }
+};
+
+/// Takes over the new string.
+inline void replace_string(vorn_string*& place, vorn_string* string)
+{
+    vorn_string* old = place;
+    place = string;
+    if (old) vorn_string_release(old);
+}
+
+inline bool is_active() { return ps_globals.status == QEL_SESSION_ACTIVE; }
+inline bool is_handler_open() { return ps_globals.handler_data || ps_globals.user_handler_open; }
+
+inline bool is_set(const char* text) { return text && *text; }
+
+/// As a script's ini_set() does; `name` goes without its "session.". False when it is refused.
+bool change_setting(std::string_view name, vorn_string* value);
+/// True after a warning "… cannot be changed when a session is active", or "… after headers have already been sent".
+bool refuse_change(const char* what);
+/// The warning with the place where output began, when it is known.
+void warn_headers_sent(const char* what);
+
+// --- The running session (lifecycle.cpp)
+
+/// The array behind $_SESSION, or null.
+vorn_array* session_array();
+/// The same, the session's own.
+vorn_array* session_array_to_change();
+void session_vars_reset();
+/// Makes the value, given away, the target of $_SESSION.
+void bind_session_vars(qval* value);
+
+int session_activate();
+int session_abort_active();
+int64_t session_run_gc(bool immediate);
+void session_globals_reset();
+void session_globals_release();
+void session_request_start(bool auto_start);
+/// Opens the handler, closes it again, or stores the data. The last one reports nothing.
+int open_handler();
+void close_handler();
+
+// --- Ids and headers (identity.cpp, cache_limiter.cpp)
+
+/// Whether the handler knows the id already, for handlers that can tell.
+bool can_validate();
+vorn_string* create_sid();
+void send_cache_limiter();
+
+// --- Serializers (serializers.cpp)
+
+extern /// Null when nothing is to be stored. `failed` tells that the data could not be encoded: what is stored then has to stay.
+    vorn_string*
+    session_encode_vars(bool* failed);
+int session_decode_vars(vorn_string* data);
+void forget_foreign_serializers();
+
+// --- Save handlers
+
+extern const ps_module files_handler;
+extern const ps_module user_handler;
+extern const ps_module* ps_module_registry[32];
+extern ps_serializer ps_serializer_registry[33];
+void register_handler_classes();
+
+// --- Upload progress (upload_progress.cpp)
+
+void install_upload_hook();
+void remove_upload_hook();
+
+// --- Tables of the module
+
+extern const vorn_ini_entry_def settings[];
+extern const vorn_function_entry lifecycle_functions[], identity_functions[], serializer_functions[], handler_functions[];
+
+} // namespace sessions

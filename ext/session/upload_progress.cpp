@@ -1,0 +1,252 @@
+/* How far an upload has come, in the session of the one who uploads: other requests of the same session read it there.
+
+   The form names its entry with a field in front of the files, and the session's id comes with the cookie. For every update the session is
+   opened, written and closed again, so that the others do not wait for its lock until the upload ends. */
+#include <string.h>
+#include <sys/time.h>
+
+#include "Vorn/base/convert.h"
+#include "ext/session/parts.h"
+#include "main/globals.h"
+#include "main/request_variables.h"
+
+using namespace sessions;
+
+struct upload_progress_state {
+    vorn_string* sid; // null until it is known, like the key
+    vorn_string* key; // of the entry in $_SESSION
+    int64_t update_step; // bytes
+    int64_t next_update;
+    double next_update_time;
+    bool cancel_upload;
+    bool apply_trans_sid;
+    size_t content_length;
+    int64_t start_time; // of the request
+    int64_t bytes_processed;
+    bool done;
+    vorn_array* files; // finished ones and the current one, which is the last
+};
+
+namespace {
+
+int (*previous_hook)(unsigned event, void* event_data, void** extra);
+
+double now()
+{
+    timeval time;
+    gettimeofday(&time, nullptr);
+    return double(time.tv_sec) + double(time.tv_usec) / 1000000.0;
+}
+
+void put(vorn_array* array, const char* name, qval value) { vorn_hash_str_update(array, name, strlen(name), &value); }
+qval integer(int64_t number)
+{
+    qval value;
+    qval_set_int(&value, number);
+    return value;
+}
+qval boolean(bool answer)
+{
+    qval value;
+    qval_set_bool(&value, answer);
+    return value;
+}
+qval text(const char* bytes)
+{
+    qval value;
+    qval_set_text(&value, bytes);
+    return value;
+}
+
+/// The array that scripts find in $_SESSION.
+qval describe(upload_progress_state* state)
+{
+    qval value;
+    vorn_array* progress = qval_set_new_array(&value, 8);
+    put(progress, "start_time", integer(state->start_time));
+    put(progress, "content_length", integer(int64_t(state->content_length)));
+    put(progress, "bytes_processed", integer(state->bytes_processed));
+    put(progress, "done", boolean(state->done));
+    qval files;
+    qval_set_array(&files, vorn_array_dup(state->files));
+    put(progress, "files", files);
+    return value;
+}
+
+/// The array of the file that is being received, to be changed.
+vorn_array* current_file(upload_progress_state* state)
+{
+    return vorn_array_separate(vorn_hash_index_find(state->files, state->files->element_count - 1));
+}
+
+void upload_progress_update(upload_progress_state* state, bool forced)
+{
+    if (!forced) {
+        if (state->bytes_processed < state->next_update) return;
+        if (ps_globals.upload_progress_min_freq > 0) {
+            const double time = now();
+            if (time < state->next_update_time) return;
+            state->next_update_time = time + ps_globals.upload_progress_min_freq;
+        }
+        state->next_update = state->bytes_processed + state->update_step;
+    }
+    session_activate();
+    if (vorn_array* session = is_active() ? session_array_to_change() : nullptr) {
+        qval* before = vorn_symtable_find(session, state->key);
+        if (before) before = qval_deref(before);
+        qval* cancel = before && before->type == QVAL_TYPE_ARRAY ? vorn_hash_str_find(before->arr, "cancel_upload", 13) : nullptr;
+        if (cancel && qval_is_true(qval_deref(cancel))) state->cancel_upload = true;
+        qval progress = describe(state);
+        vorn_symtable_update(session, state->key, &progress);
+    }
+    qel_session_flush(1);
+}
+
+/// The id among the variables that the client sent with the head of the request.
+bool find_sent_id(upload_progress_state* state, int source, int track)
+{
+    sapi_module.treat_data(source, nullptr, nullptr);
+    const qval& variables = core_globals.http_globals[track];
+    qval* id = variables.type == QVAL_TYPE_ARRAY ? vorn_hash_str_find(variables.arr, ps_globals.name, strlen(ps_globals.name)) : nullptr;
+    if (!id || id->type != QVAL_TYPE_STRING) return false;
+    replace_string(state->sid, vorn_string_hold(id->str));
+    return true;
+}
+
+void upload_progress_find_early_sid(upload_progress_state* state)
+{
+    if (ps_globals.use_cookies && find_sent_id(state, SAPI_SOURCE_COOKIE, QEL_TRACK_COOKIE))
+        state->apply_trans_sid = false;
+    else if (!ps_globals.use_only_cookies)
+        find_sent_id(state, SAPI_SOURCE_GET, QEL_TRACK_GET);
+}
+
+// --- The events of an upload
+
+void on_field(upload_progress_state* state, const rfc1867_form_field_event* event)
+{
+    if (state->sid && state->key) return;
+    const size_t length = event->new_length ? *event->new_length : event->length;
+    if (!event->name || !event->value || !*event->value || !length) return;
+    if (strcmp(event->name, ps_globals.name) == 0)
+        replace_string(state->sid, vorn_string_init(*event->value, length, false));
+    else if (ps_globals.upload_progress_name && strcmp(event->name, ps_globals.upload_progress_name) == 0) {
+        const char* prefix = ps_globals.upload_progress_prefix ? ps_globals.upload_progress_prefix : "";
+        replace_string(state->key, vorn_string_concat2(prefix, strlen(prefix), *event->value, length));
+        state->apply_trans_sid = ps_globals.use_trans_sid && !ps_globals.use_only_cookies;
+        upload_progress_find_early_sid(state);
+    }
+}
+
+void begin_progress(upload_progress_state* state)
+{
+    const int64_t frequency = ps_globals.upload_progress_freq;
+    state->update_step = frequency >= 0 ? frequency : int64_t(state->content_length) * -frequency / 100;
+    state->start_time = int64_t(sapi_get_request_time());
+    state->files = vorn_new_array(0);
+    session_request_start(false);
+    ps_globals.id = vorn_string_hold(state->sid);
+    if (state->apply_trans_sid) {
+        ps_globals.use_trans_sid = 1;
+        ps_globals.use_only_cookies = 0;
+    }
+    ps_globals.cookie_pending = 0;
+}
+
+void on_file_start(upload_progress_state* state, const rfc1867_file_start_event* event)
+{
+    if (!state->files) begin_progress(state);
+    state->bytes_processed = int64_t(event->post_bytes_processed);
+    qval value, nothing;
+    qval_set_null(&nothing);
+    vorn_array* file = qval_set_new_array(&value, 8);
+    put(file, "field_name", text(event->name));
+    put(file, "name", text(*event->filename));
+    put(file, "tmp_name", nothing);
+    put(file, "error", integer(0));
+    put(file, "done", boolean(false));
+    put(file, "start_time", integer(int64_t(now())));
+    put(file, "bytes_processed", integer(0));
+    vorn_hash_next_index_insert(state->files, &value);
+    upload_progress_update(state, false);
+}
+
+void on_file_data(upload_progress_state* state, const rfc1867_file_data_event* event)
+{
+    put(current_file(state), "bytes_processed", integer(event->offset + int64_t(event->length)));
+    state->bytes_processed = int64_t(event->post_bytes_processed);
+    upload_progress_update(state, false);
+}
+
+void on_file_end(upload_progress_state* state, const rfc1867_file_end_event* event)
+{
+    vorn_array* file = current_file(state);
+    if (event->temporary_name) put(file, "tmp_name", text(event->temporary_name));
+    put(file, "error", integer(event->cancel_upload));
+    put(file, "done", boolean(true));
+    state->bytes_processed = int64_t(event->post_bytes_processed);
+    upload_progress_update(state, false);
+}
+
+void on_end(upload_progress_state* state, const rfc1867_end_event* event)
+{
+    if (state->files) {
+        if (ps_globals.upload_progress_cleanup) {
+            session_activate();
+            if (vorn_array* session = is_active() ? session_array_to_change() : nullptr) vorn_symtable_del(session, state->key);
+            qel_session_flush(1);
+        } else {
+            state->done = true;
+            state->bytes_processed = int64_t(event->post_bytes_processed);
+            upload_progress_update(state, true);
+        }
+        session_globals_release();
+        vorn_array_release(state->files);
+    }
+    replace_string(state->sid, nullptr);
+    replace_string(state->key, nullptr);
+    _efree(state);
+    ps_globals.upload_progress = nullptr;
+}
+
+int session_upload_progress_callback(unsigned event, void* data, void** extra)
+{
+    const int result = previous_hook ? previous_hook(event, data, extra) : 0;
+    if (!ps_globals.upload_progress_enabled) return result;
+    if (event == RFC1867_START) {
+        ps_globals.upload_progress = static_cast<upload_progress_state*>(_ecalloc(1, sizeof(upload_progress_state)));
+        ps_globals.upload_progress->content_length = static_cast<const rfc1867_start_event*>(data)->content_length;
+    }
+    upload_progress_state* state = ps_globals.upload_progress;
+    if (!state) return result;
+    const bool is_followed = state->sid && state->key;
+    switch (event) {
+    case RFC1867_FORM_FIELD: on_field(state, static_cast<const rfc1867_form_field_event*>(data)); break;
+    case RFC1867_FILE_START:
+        if (is_followed) on_file_start(state, static_cast<const rfc1867_file_start_event*>(data));
+        break;
+    case RFC1867_FILE_DATA:
+        if (state->files) on_file_data(state, static_cast<const rfc1867_file_data_event*>(data));
+        break;
+    case RFC1867_FILE_END:
+        if (state->files) on_file_end(state, static_cast<const rfc1867_file_end_event*>(data));
+        break;
+    case RFC1867_END: on_end(state, static_cast<const rfc1867_end_event*>(data)); return result;
+    default: break;
+    }
+    return state->cancel_upload ? -1 : result;
+}
+
+} // namespace
+
+void sessions::install_upload_hook()
+{
+    previous_hook = qel_rfc1867_callback;
+    qel_rfc1867_callback = session_upload_progress_callback;
+}
+
+void sessions::remove_upload_hook()
+{
+    previous_hook = nullptr;
+    if (qel_rfc1867_callback == session_upload_progress_callback) qel_rfc1867_callback = nullptr;
+}

@@ -1,0 +1,218 @@
+/* Compressed responses: what a request prints, compressed when the client accepts it.
+
+   The directive zlib.output_compression starts an output handler with each request; "ob_gzhandler" names the same handler for
+   ob_start(). The function ob_gzhandler() does the work for output callbacks of scripts. The encoding is agreed upon once a request. */
+#include "Vorn/api/function.h"
+#include "Vorn/api/ini.h"
+#include "Vorn/base/convert.h"
+#include "Vorn/base/operators.h"
+#include "Vorn/compiler/compile.h"
+#include "ext/zlib/codec.h"
+#include "main/errors.h"
+#include "main/output.h"
+#include "main/sapi.h"
+
+using namespace zlib;
+
+namespace {
+
+constexpr std::string_view handler_name = "zlib output compression", script_name = "ob_gzhandler";
+constexpr char manual_page[] = "ref.outcontrol";
+constexpr int64_t usual_chunk_size = 16384;
+
+int negotiate_encoding()
+{
+    int& coding = zlib_globals.compression_coding;
+    if (coding) return coding;
+    const qval& server = core_globals.http_globals[QEL_TRACK_SERVER];
+    if (server.type != QVAL_TYPE_ARRAY) vorn_is_auto_global_str("_SERVER", 7); // makes it
+    qval* value = server.type == QVAL_TYPE_ARRAY ? vorn_hash_str_find(server.arr, "HTTP_ACCEPT_ENCODING", 20) : nullptr;
+    if (!value) return 0;
+    vorn_string* text = qval_get_string(qval_deref(value));
+    const std::string_view accepted(text->val, text->len);
+    if (accepted.find("gzip") != accepted.npos)
+        coding = gzip_format;
+    else if (accepted.find("deflate") != accepted.npos)
+        coding = zlib_format;
+    vorn_string_release(text);
+    return coding;
+}
+
+void add_header(std::string_view line, bool replace) { sapi_add_header_ex(const_cast<char*>(line.data()), line.size(), true, replace); }
+void add_vary_header() { add_header("Vary: Accept-Encoding", false); }
+void add_headers()
+{
+    add_header(zlib_globals.compression_coding == gzip_format ? "Content-Encoding: gzip" : "Content-Encoding: deflate", true);
+    add_vary_header();
+}
+
+/// `operation` is what an output handler is asked to do. Everything is flushed each time, so nothing of what is thrown away later has
+/// gone into the stream. False ends the stream.
+bool compress(z_stream* stream, int operation, std::string_view input, smart_str* output)
+{
+    if (operation & QEL_OUTPUT_HANDLER_START) {
+        deflateEnd(stream);
+        if (start_deflate(stream, zlib_globals.output_compression_level, zlib_globals.compression_coding) != Z_OK) return false;
+    }
+    const bool ends = operation & QEL_OUTPUT_HANDLER_FINAL;
+    bool succeeded = true;
+    if (!(operation & QEL_OUTPUT_HANDLER_CLEAN)) {
+        const int flush = ends ? Z_FINISH : operation & QEL_OUTPUT_HANDLER_FLUSH ? Z_FULL_FLUSH : Z_SYNC_FLUSH;
+        const int status = run(stream, deflate, input, flush, output);
+        succeeded = ends ? status == Z_STREAM_END : can_go_on(status);
+    }
+    if (ends || !succeeded) deflateEnd(stream);
+    return succeeded;
+}
+
+z_stream* new_compression()
+{
+    auto* stream = static_cast<z_stream*>(_emalloc(sizeof(z_stream)));
+    *stream = new_stream();
+    return stream;
+}
+void free_compression(void* stream)
+{
+    deflateEnd(static_cast<z_stream*>(stream));
+    _efree(stream);
+}
+
+// --- The output handler
+
+/// Before the first compressed bytes leave: false when the client cannot be told about them any more.
+bool announce()
+{
+    int flags;
+    if (qel_output_handler_hook(QEL_OUTPUT_HOOK_GET_FLAGS, &flags) != 0 || flags & QEL_OUTPUT_HANDLER_STARTED) return true;
+    if (sapi_globals.headers_sent || !zlib_globals.output_compression) return false;
+    add_headers();
+    qel_output_handler_hook(QEL_OUTPUT_HOOK_IMMUTABLE, nullptr);
+    return true;
+}
+
+int handle_output(void** opaque, qel_output_context* context)
+{
+    constexpr int starts = QEL_OUTPUT_HANDLER_START, cleans = QEL_OUTPUT_HANDLER_CLEAN, ends = QEL_OUTPUT_HANDLER_FINAL;
+    const int operation = context->op;
+    if (!negotiate_encoding()) {
+        if (operation & starts && operation != (starts | cleans | ends)) add_vary_header();
+        return -1;
+    }
+    auto* stream = static_cast<z_stream*>(*opaque);
+    smart_str output = {};
+    bool succeeded = compress(stream, operation, { context->in.data, context->in.used }, &output);
+    const bool goes_on = !(operation & cleans) || (operation & starts && !(operation & ends));
+    if (succeeded && goes_on && !announce()) {
+        deflateEnd(stream);
+        succeeded = false;
+    }
+    if (const size_t length = smart_str_length(&output); length && succeeded) context->out = { _estrndup(output.s->val, length), length, length, 1 };
+    smart_str_free(&output);
+    return succeeded ? 0 : -1;
+}
+
+qel_output_handler* create_handler(const char* name, size_t length, size_t chunk_size, int flags)
+{
+    if (!zlib_globals.output_compression) zlib_globals.output_compression = chunk_size ? int64_t(chunk_size) : usual_chunk_size;
+    zlib_globals.handler_registered = true;
+    qel_output_handler* handler = qel_output_handler_create_internal(name, length, handle_output, chunk_size, flags);
+    qel_output_handler_set_context(handler, new_compression(), free_compression);
+    return handler;
+}
+
+/// These change the output too, or expect it readable.
+int find_conflict(const char* name, size_t length)
+{
+    if (!qel_output_get_level()) return 0;
+    for (std::string_view other : { handler_name, script_name, std::string_view("mb_output_handler"), std::string_view("URL-Rewriter") })
+        if (qel_output_handler_conflict(name, length, other.data(), other.size())) return -1;
+    return 0;
+}
+
+// --- The function for scripts' own callbacks
+
+vorn_string* ob_gzhandler(std::string_view data, int64_t flags)
+{
+    if (!negotiate_encoding()) return nullptr;
+    if (flags & QEL_OUTPUT_HANDLER_START) add_headers();
+    if (!zlib_globals.ob_gzhandler_context) zlib_globals.ob_gzhandler_context = new_compression();
+    smart_str output = {};
+    if (compress(zlib_globals.ob_gzhandler_context, int(flags), data, &output)) return smart_str_extract(&output);
+    smart_str_free(&output);
+    end_output_compression();
+    return nullptr;
+}
+
+// --- Directives
+
+bool is_too_late(int stage, const char* directive)
+{
+    if (stage != VORN_INI_STAGE_RUNTIME || !(qel_output_get_status() & QEL_OUTPUT_SENT)) return false;
+    qel_error_docref(manual_page, E_WARNING, "Cannot change %s - headers already sent", directive);
+    return true;
+}
+
+int change_compression(vorn_ini_entry*, vorn_string* text, void*, void*, void*, int stage)
+{
+    if (!text) return -1;
+    const int64_t value = vorn_string_equals_literal_ci(text, "off") ? 0
+        : vorn_string_equals_literal_ci(text, "on")                  ? 1
+                                                                     : vorn_atoi(text->val, text->len);
+    if (value < 0) return -1;
+    const char* other_handler = vorn_ini_string("output_handler", 14, 0);
+    if (value && other_handler && *other_handler) {
+        qel_error_docref(manual_page, E_CORE_ERROR, "Cannot use both zlib.output_compression and output_handler together!!");
+        return -1;
+    }
+    if (is_too_late(stage, "zlib.output_compression")) return -1;
+    zlib_globals.output_compression = zlib_globals.output_compression_default = value;
+    if (stage == VORN_INI_STAGE_RUNTIME && value && !qel_output_handler_started(handler_name.data(), handler_name.size())) start_output_compression();
+    return 0;
+}
+
+int change_handler(vorn_ini_entry* entry, vorn_string* text, void* member, void* record, void* unused, int stage)
+{
+    return is_too_late(stage, "zlib.output_handler") ? -1 : OnUpdateString(entry, text, member, record, unused, stage);
+}
+
+} // namespace
+
+void zlib::start_output_compression()
+{
+    int64_t& chunk_size = zlib_globals.output_compression;
+    if (!chunk_size) return;
+    if (chunk_size == 1) chunk_size = usual_chunk_size;
+    if (!negotiate_encoding()) return;
+    constexpr int flags = QEL_OUTPUT_HANDLER_STDFLAGS;
+    qel_output_handler* handler = create_handler(handler_name.data(), handler_name.size(), size_t(chunk_size), flags);
+    if (qel_output_handler_start(handler) != 0) return qel_output_handler_free(&handler);
+    if (!zlib_globals.output_handler || !*zlib_globals.output_handler) return;
+    qval name;
+    qval_set_new_string(&name, vorn_string_from_text(zlib_globals.output_handler));
+    qel_output_start_user(&name, size_t(chunk_size), flags);
+    qval_release(&name);
+}
+
+void zlib::end_output_compression()
+{
+    if (zlib_globals.ob_gzhandler_context) free_compression(zlib_globals.ob_gzhandler_context);
+    zlib_globals.ob_gzhandler_context = nullptr;
+}
+
+void zlib::register_output_handler()
+{
+    qel_output_handler_alias_register(script_name.data(), script_name.size(), create_handler);
+    for (std::string_view name : { script_name, handler_name }) qel_output_handler_conflict_register(name.data(), name.size(), find_conflict);
+}
+
+const vorn_ini_entry_def zlib::directives[] = {
+    VORN_INI_ROW("zlib.output_compression", "0", VORN_INI_ALL, change_compression, vorn_ini_boolean_displayer_cb),
+    VORN_INI_FIELD("zlib.output_compression_level", "-1", VORN_INI_ALL, OnUpdateLong, output_compression_level, zlib_globals),
+    VORN_INI_FIELD("zlib.output_handler", "", VORN_INI_ALL, change_handler, output_handler, zlib_globals),
+    {},
+};
+
+extern constexpr vorn_function_entry zlib_response_functions[] = {
+    fn<"ob_gzhandler(string $data, int $flags): string|false", ob_gzhandler>,
+    {},
+};
