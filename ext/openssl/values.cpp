@@ -7,11 +7,10 @@
 
 #include "Vorn/api/class_builder.h"
 #include "Vorn/api/classes.h"
+#include "Vorn/api/native_object.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/smart_str.h"
 #include "Vorn/objects/handlers.h"
-#include "Vorn/objects/interfaces.h"
-#include "Vorn/objects/store.h"
 #include "ext/openssl/handles.h"
 #include "ext/standard/digests/digests.h"
 
@@ -23,28 +22,16 @@ namespace {
 
 // --- Objects: the handle stands in front of the engine's head
 
-template <typename T> struct handle_object {
+template <typename T> struct handle_object : native::native_state<handle_object<T>> {
     T* handle;
     vorn_object std;
-
-    static handle_object* from(vorn_object* object)
-    {
-        return reinterpret_cast<handle_object*>(reinterpret_cast<char*>(object) - offsetof(handle_object, std));
-    }
 };
 
 template <typename T, auto Release> struct handle_class {
     static inline vorn_object_handlers handlers;
     static inline const char* maker; // the function that scripts have to call in place of `new`
 
-    static vorn_object* create(vorn_class_entry* ce)
-    {
-        auto* object = static_cast<handle_object<T>*>(_ecalloc(1, sizeof(handle_object<T>) + vorn_object_properties_size(ce)));
-        vorn_object_std_init(&object->std, ce);
-        object_properties_init(&object->std, ce);
-        object->std.handlers = &handlers;
-        return &object->std;
-    }
+    static vorn_object* create(vorn_class_entry* ce) { return &handle_object<T>::create(ce, &handlers)->std; }
     static vorn_object* make(vorn_class_entry* ce, T* handle)
     {
         vorn_object* object = create(ce);
@@ -54,8 +41,7 @@ template <typename T, auto Release> struct handle_class {
     static vorn_class_entry* add(const char* name, const char* function)
     {
         maker = function;
-        handlers = std_object_handlers;
-        handlers.offset = offsetof(handle_object<T>, std);
+        handlers = handle_object<T>::standard_handlers();
         handlers.clone_obj = nullptr;
         handlers.compare = vorn_objects_not_comparable;
         handlers.free_obj = [](vorn_object* object) {
