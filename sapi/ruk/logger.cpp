@@ -281,9 +281,11 @@ ssize_t ruk_msg_stream_append(ruk_msg_stream* stream, const char* text, size_t l
         size_t reserved = stream->length + stream->message_suffix_length + stream->quote;
         if (reserved + left < limit) return put(stream, text, left) ? length : -1;
         if (!stream->wrap) {
+            // The dots take the place of the last three bytes that fit.
             size_t end = stream->use_buffer ? limit - 1 - stream->quote : limit;
+            size_t part = end > stream->length + 3 ? std::min(left, end - stream->length - 3) : 0;
             stream->full = true;
-            return put(stream, text, end > stream->length + 3 ? std::min(left, end - stream->length - 3) : 0) && put(stream, "...", 3) ? length : -1;
+            return put(stream, text, part) && put(stream, "...", 3) ? length : -1;
         }
         // A prefix may leave no room at all: lines are too long then, but they come to an end.
         size_t part = reserved + 1 < limit ? limit - reserved - 1 : std::min<size_t>(left, 80);

@@ -320,6 +320,7 @@ struct ruk_scoreboard {
 };
 enum { RUK_SCOREBOARD_SET = 0, RUK_SCOREBOARD_ADD = 1 };
 
+extern size_t ruk_shm_reserved; /* the bytes mapped */
 void* ruk_shm_alloc(size_t size);
 int ruk_shm_free(void* address, size_t size);
 int ruk_scoreboard_init_main();
