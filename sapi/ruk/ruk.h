@@ -19,6 +19,8 @@ struct ruk_child;
 
 /* --- The logger (logger.cpp) */
 enum { RUK_DEBUG = 1, RUK_NOTICE = 2, RUK_WARNING = 3, RUK_ERROR = 4, RUK_ALERT = 5, RUK_LEVEL_MASK = 7, RUK_SYSTEM_ERROR = 256 };
+/* Outputs of the logger that are no descriptors. */
+enum { RUK_LOG_TO_STDERR = -1, RUK_LOG_TO_SYSLOG = -2 };
 
 /* Logs one message; RUK_SYSTEM_ERROR added to the level appends the text and the number of errno. */
 #define ruk_log(flags, ...) ruk_msg(__func__, __LINE__, (flags), __VA_ARGS__)
@@ -40,8 +42,9 @@ struct ruk_msg_stream {
     unsigned use_syslog : 1, use_descriptor : 1, use_buffer : 1, use_stderr : 1, prefix_in_line : 1, finished : 1, full : 1, wrap : 1, quote : 1,
         decorate : 1, is_stdout : 1;
     int descriptor;
-    int line;
+    int line; /* this and the next stand in the lines' prefixes while the level is debug */
     const char* function;
+    int child_pid; /* whose output it relays */
     struct {
         char* data;
         size_t size;
@@ -178,7 +181,7 @@ struct ruk_globals_record {
 };
 extern ruk_globals_record ruk_globals;
 
-/* Master start-up (process_control.cpp): 0, or -1 after logging. */
+/* Master start-up (master.cpp): 0, or -1 after logging. */
 int ruk_init(
     int argc, char** argv, char* config_path, char* prefix, char* pid_path, int test_level, int run_as_root, int force_daemon, int force_stderr);
 /* Never returns in the master; in a worker the result is its listening socket. */
@@ -206,7 +209,7 @@ void ruk_cleanup_run_all(int kind);
 int ruk_clock_setup();
 int ruk_clock_get(timeval* time); /* the monotonic clock */
 
-/* --- The event loop (events.cpp) */
+/* --- The event loop (event_loop.cpp) */
 enum { RUK_EVENT_TIMEOUT = 1, RUK_EVENT_READ = 2, RUK_EVENT_PERSISTENT = 4, RUK_EVENT_EDGE = 8 };
 typedef void (*ruk_event_callback)(ruk_event* event, short kind, void* argument);
 /* A descriptor to watch or a timer, owned by whoever registers it. */
@@ -317,6 +320,7 @@ struct ruk_scoreboard {
 };
 enum { RUK_SCOREBOARD_SET = 0, RUK_SCOREBOARD_ADD = 1 };
 
+extern size_t ruk_shm_reserved; /* the bytes mapped */
 void* ruk_shm_alloc(size_t size);
 int ruk_shm_free(void* address, size_t size);
 int ruk_scoreboard_init_main();
