@@ -1,3 +1,6 @@
+/* Reading a request's configuration, and making keys as it says.
+
+   Objects that a file defines, and its string mask, hold for the rest of the process: the library knows no other way. */
 #include "ext/openssl/request_config.h"
 
 #include <openssl/dh.h>

@@ -156,8 +156,8 @@ vorn_object* openssl_csr_sign(qval* csr, qval* ca_certificate, qval* private_key
     X509* issuer = authority ? authority : result;
     if (!X509_set_version(result, 2) || !ASN1_INTEGER_set_int64(X509_get_serialNumber(result), serial)
         || !X509_set_subject_name(result, X509_REQ_get_subject_name(request)) || !X509_set_issuer_name(result, X509_get_subject_name(issuer))
-        || !X509_gmtime_adj(X509_getm_notBefore(result), 0) || !X509_time_adj_ex(X509_getm_notAfter(result), int(days), 0, nullptr)
-        || !X509_set_pubkey(result, subject_key))
+        || !X509_gmtime_adj(X509_getm_notBefore(result), 0) || days != int(days)
+        || !X509_time_adj_ex(X509_getm_notAfter(result), int(days), 0, nullptr) || !X509_set_pubkey(result, subject_key))
         return failed(), nullptr;
     if (config.extensions) {
         X509V3_CTX context;

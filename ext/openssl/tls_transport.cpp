@@ -72,8 +72,9 @@ void report(int error, int result)
         smart_str_appends(&messages, messages.s ? "\n" : "OpenSSL Error messages:\n");
         smart_str_appends(&messages, message);
     }
-    const crypto::text all(smart_str_extract(&messages));
-    warn("SSL operation failed with code %d. %s", error, all.c_str());
+    vorn_string* all = smart_str_extract(&messages);
+    warn("SSL operation failed with code %d. %s", error, all->val);
+    vorn_string_release(all);
 }
 
 /// Asks the script, or warns, when a client has started the handshake too often. Runs script code.
