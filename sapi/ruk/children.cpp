@@ -51,7 +51,7 @@ ruk_child* ruk_resources_prepare(ruk_pool* pool)
     return nullptr;
 }
 
-/// Ends the process when a step fails.
+/// Ends the process when a step fails, without what the master does at its own end.
 void ruk_child_init(ruk_pool* pool)
 {
     ruk_globals.max_requests = pool->config->pm_max_requests;
@@ -59,11 +59,11 @@ void ruk_child_init(ruk_pool* pool)
     for (auto step : { ruk_stdio_setup_child, ruk_log_setup_child, ruk_status_init_child, ruk_unix_init_child }) {
         if (step(pool) >= 0) continue;
         ruk_log(RUK_ERROR, "[pool %s] child failed to initialize", pool->config->name);
-        exit(70);
+        _exit(70);
     }
     if (ruk_signals_init_child() >= 0 && ruk_env_apply(pool) >= 0 && ruk_qel_child_setup(pool) >= 0) return;
     ruk_log(RUK_ERROR, "[pool %s] child failed to initialize", pool->config->name);
-    exit(70);
+    _exit(70);
 }
 
 void become_worker(ruk_child* child)

@@ -46,7 +46,7 @@ constexpr char core_failed[]
 {
     ruk_log(RUK_DEBUG, "The calling process is waiting for the master process to ping via fd=%d", pipe);
     pollfd waiting = { pipe, POLLIN, 0 };
-    int ready, verdict = 0;
+    int ready, verdict = 0, status = 70;
     while ((ready = poll(&waiting, 1, 10000)) < 0 && errno == EINTR) { }
     if (ready < 0)
         ruk_log(as_system_error, "failed to select");
@@ -60,10 +60,10 @@ constexpr char core_failed[]
         ruk_log(RUK_DEBUG, "The master process returned an error !");
     else {
         ruk_log(RUK_DEBUG, "I received a valid acknowledge from the master process, I can exit without error");
-        ruk_cleanup_run_all(RUK_END_STARTER);
-        exit(0);
+        status = 0;
     }
-    exit(70);
+    ruk_cleanup_run_all(RUK_END_STARTER);
+    exit(status);
 }
 
 int become_daemon()
