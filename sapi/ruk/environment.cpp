@@ -44,16 +44,23 @@ void measure_title()
     title.size = end - title.start;
 }
 
+/// One block, vector and strings, that stays reachable whatever is set and removed later.
+[[gnu::used]] char** environment;
+
 bool move_environment()
 {
     if (!environ) return true;
-    size_t count = 0;
-    while (environ[count]) count++;
-    char** moved = static_cast<char**>(malloc((count + 1) * sizeof(char*)));
-    if (!moved) return false;
-    for (size_t i = 0; i < count; i++) moved[i] = strdup(environ[i]);
-    moved[count] = nullptr;
-    environ = moved;
+    size_t count = 0, size = 0;
+    for (; environ[count]; count++) size += strlen(environ[count]) + 1;
+    environment = static_cast<char**>(malloc((count + 1) * sizeof(char*) + size));
+    if (!environment) return false;
+    char* end = reinterpret_cast<char*>(environment + count + 1);
+    for (size_t i = 0; i < count; i++) {
+        environment[i] = end;
+        end = stpcpy(end, environ[i]) + 1;
+    }
+    environment[count] = nullptr;
+    environ = environment;
     return true;
 }
 

@@ -72,14 +72,16 @@ void reopen_logs()
     ruk_stdio_redirect_stderr_to_error_log();
 }
 
+void change(const char* signal, const char* notice, int state)
+{
+    ruk_log(RUK_DEBUG, "received %s", signal);
+    ruk_log(RUK_NOTICE, "%s", notice);
+    ruk_pctl(state, RUK_PCTL_SET);
+}
+
 void act(char letter)
 {
     static ruk_event burial;
-    auto change = [](const char* signal, const char* notice, int state) {
-        ruk_log(RUK_DEBUG, "received %s", signal);
-        ruk_log(RUK_NOTICE, "%s", notice);
-        ruk_pctl(state, RUK_PCTL_SET);
-    };
     switch (letter) {
     case 'C':
         ruk_log(RUK_DEBUG, "received SIGCHLD");
