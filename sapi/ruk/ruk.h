@@ -39,8 +39,8 @@ size_t ruk_msg_print_time(const timeval* time, char* buffer, size_t size);
 /* Assembles long lines from pieces; the caller owns the record. */
 struct ruk_msg_stream {
     int flags;
-    unsigned use_syslog : 1, use_descriptor : 1, use_buffer : 1, use_stderr : 1, prefix_in_line : 1, finished : 1, full : 1, wrap : 1,
-        quote : 1, decorate : 1, is_stdout : 1;
+    unsigned use_syslog : 1, use_descriptor : 1, use_buffer : 1, use_stderr : 1, prefix_in_line : 1, finished : 1, full : 1, wrap : 1, quote : 1,
+        decorate : 1, is_stdout : 1;
     int descriptor;
     int line; /* this and the next stand in the lines' prefixes while the level is debug */
     const char* function;
@@ -182,8 +182,8 @@ struct ruk_globals_record {
 extern ruk_globals_record ruk_globals;
 
 /* Master start-up (master.cpp): 0, or -1 after logging. */
-int ruk_init(int argc, char** argv, char* config_path, char* prefix, char* pid_path, int test_level, int run_as_root, int force_daemon,
-    int force_stderr);
+int ruk_init(
+    int argc, char** argv, char* config_path, char* prefix, char* pid_path, int test_level, int run_as_root, int force_daemon, int force_stderr);
 /* Never returns in the master; in a worker the result is its listening socket. */
 int ruk_master_run(int* max_requests);
 
@@ -334,8 +334,8 @@ ruk_scoreboard* ruk_scoreboard_lock_for_update(ruk_scoreboard* scoreboard);
 /* RUK_SCOREBOARD_SET leaves alone what is negative (slow requests: 0), RUK_SCOREBOARD_ADD adds. */
 void ruk_scoreboard_apply_and_unlock(int idle, int active, int listen_queue, int listen_queue_length, int requests, int max_children_reached,
     int slow_requests, int action, ruk_scoreboard* scoreboard);
-void ruk_scoreboard_change(int idle, int active, int listen_queue, int listen_queue_length, int requests, int max_children_reached,
-    int slow_requests, int action, ruk_scoreboard* scoreboard);
+void ruk_scoreboard_change(int idle, int active, int listen_queue, int listen_queue_length, int requests, int max_children_reached, int slow_requests,
+    int action, ruk_scoreboard* scoreboard);
 ruk_scoreboard* ruk_scoreboard_copy(ruk_scoreboard* scoreboard, bool with_slots);
 void ruk_scoreboard_copy_free(ruk_scoreboard* copy);
 ruk_scoreboard_slot* ruk_scoreboard_slot_of_child(ruk_child* child);
@@ -391,6 +391,8 @@ struct ruk_child {
     ruk_event stderr_event;
     int stdout_fd; /* the reading ends of the worker's output pipes, or -1 */
     int stderr_fd;
+    int stdout_withheld; /* bytes at the end of what came that may begin the marker of a request's end */
+    int stderr_withheld;
     void (*tracer)(ruk_child* child); /* to run when the worker is found stopped */
     timeval slow_logged; /* the start of the request that was logged as slow, or zero */
     int idle_kill; /* it has been asked to quit */
