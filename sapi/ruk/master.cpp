@@ -194,12 +194,10 @@ int ruk_init(
     bool started = !ruk_qel_main_setup() && !ruk_stdio_init_main() && !ruk_conf_init_main(test_level, force_daemon) && !ruk_unix_init_main()
         && !ruk_scoreboard_init_main() && !ruk_pctl_setup_main() && !ruk_env_prepare() && !ruk_signals_init_main() && !ruk_children_setup_main()
         && !ruk_sockets_init_main() && !ruk_pools_setup_main() && !ruk_event_init_main();
-    if (!started && ruk_globals.test_successful) {
-        ruk_cleanup_run_all(RUK_END_MASTER);
-        exit(0);
-    }
     if (!started || ruk_conf_write_pid()) {
-        ruk_log(RUK_ERROR, "RUK initialization failed");
+        if (!ruk_globals.test_successful) ruk_log(RUK_ERROR, "RUK initialization failed");
+        ruk_cleanup_run_all(RUK_END_MASTER);
+        if (ruk_globals.test_successful) exit(0);
         return -1;
     }
     ruk_stdio_finish_start();

@@ -275,6 +275,8 @@ int ruk_sockets_domain_from_address(const char* address)
 
 int ruk_sockets_init_main()
 {
+    // First of all, since what is open has to be closed when a later one fails.
+    if (ruk_cleanup_register(RUK_END_ALL, ruk_sockets_cleanup, nullptr)) return -1;
     read_inherited();
     for (ruk_pool* pool = ruk_pools; pool; pool = pool->next) {
         pool->listening_socket = pool->listen_domain == RUK_UNIX ? unix_socket(pool) : ruk_socket_af_inet_listening_socket(pool);
@@ -284,7 +286,7 @@ int ruk_sockets_init_main()
             ruk_scoreboard_change(-1, -1, -1, static_cast<int>(longest), -1, -1, 0, RUK_SCOREBOARD_SET, pool->scoreboard);
     }
     drop_unused();
-    return ruk_cleanup_register(RUK_END_ALL, ruk_sockets_cleanup, nullptr);
+    return 0;
 }
 
 int ruk_socket_get_listening_queue(int socket, unsigned* current, unsigned* maximum)

@@ -1,0 +1,112 @@
+# The master: replacing workers, relaying what they write, slow requests, reloading, pools without workers, daemons.
+export PYTHONPATH=$PWD PYTHONDONTWRITEBYTECODE=1 GIVEN=x
+cd "$SCRATCH" && exec timeout 100 python3 - <<'EOF'
+import os
+import re
+import signal
+import subprocess
+import time
+from fastcgi import Connection, Manager, begin, write
+
+here = os.getcwd()
+write('pid.qel', '<?qel echo getmypid();')
+write('says.qel', '''<?qel
+$errors = fopen('qel://stderr', 'w');
+fwrite($errors, "a line\\nno \\0 newline");
+''')
+write('long.qel', '<?qel fwrite(fopen("qel://stderr", "w"), str_repeat("0123456789", 100));')
+write('slow.qel', '''<?qel
+function wait($seconds) {
+    usleep($seconds * 1000000);
+}
+function outer() {
+    wait(1.8);
+}
+outer();
+''')
+write('forever.qel', '<?qel for (;;);')
+write('environment.qel', '<?qel $all = getenv(); ksort($all); unset($all["USER"], $all["HOME"]); echo json_encode($all);')
+
+
+def pid(manager):
+    return int(manager.request('pid.qel')[0].split()[-1])
+
+
+def workers(manager):
+    return subprocess.run(['pgrep', '-P', str(manager.process.pid)], capture_output=True, text=True).stdout.split()
+
+
+def until(condition):
+    for _ in range(200):
+        if condition():
+            return True
+        time.sleep(0.05)
+    return False
+
+
+def log(pattern, name='error.log'):
+    """The lines of the log that match, without what differs from run to run."""
+    lines = [re.sub(r'^\[.*?\] ', '', line) for line in open(name).read().splitlines() if re.search(pattern, line)]
+    return [re.sub(r'child \d+', 'child N', re.sub(r'\d+\.\d{6}', 'T', line)).replace(here, '').replace('\0', '<0>') for line in lines]
+
+
+one = 'pm = static\npm.max_children = 1\n'
+with Manager(one + f'''catch_workers_output = yes
+slowlog = {here}/slow.log
+request_slowlog_timeout = 1
+request_terminate_timeout = 3
+env[GIVEN] = $GIVEN
+[global]
+log_limit = 512
+pid = {here}/pid''') as manager:
+    first = pid(manager)
+    os.kill(first, signal.SIGKILL)
+    print('replaced:', pid(manager) != first)
+    manager.request('says.qel')
+    manager.request('long.qel')
+    manager.request('slow.qel')
+    try:
+        print(manager.request('forever.qel'))
+    except ConnectionResetError:
+        pass
+    print('environment:', manager.request('environment.qel')[0].split('\r\n\r\n')[1])
+
+    os.rename('error.log', 'old.log')
+    os.kill(manager.process.pid, signal.SIGUSR1)
+    print('log opened again:', until(lambda: os.path.exists('error.log') and log('re-opened')))
+    before = pid(manager)
+    os.kill(manager.process.pid, signal.SIGUSR2)
+    print('reloaded:', until(lambda: log('ready to handle')), pid(manager) != before, open('pid').read() == str(manager.process.pid))
+    print(*log('using inherited'), sep='\n')
+
+    other = subprocess.run([os.environ['QEL_RUK'], '-n', '-D', '-R', '-y', 'ruk.conf'], stderr=subprocess.PIPE, text=True)
+    print('second master:', other.returncode, *re.findall('Another.*', other.stderr.replace(here, '')))
+print('ended:', manager.process.returncode, os.path.exists('pid'), os.path.exists('pool.sock'))
+print(*log('child', 'old.log'), sep='\n')
+print(re.sub('0x[0-9a-f]{16}', 'FRAME', re.sub(r'\[\d.*pid \d+', 'TIME', open('slow.log').read())).replace(here, ''))
+
+# The ways to wait for events; only the best one can start workers on demand.
+with Manager('pm = ondemand\npm.max_children = 2\npm.process_idle_timeout = 1') as manager:
+    until(lambda: not workers(manager))
+    print('on demand:', pid(manager) > 0, len(workers(manager)), until(lambda: not workers(manager)), pid(manager) > 0)
+for mechanism in ['poll', 'select']:
+    with Manager(f'''pm = dynamic
+pm.max_children = 3
+pm.min_spare_servers = 2
+pm.max_spare_servers = 2
+pm.start_servers = 2
+catch_workers_output = yes
+[global]
+events.mechanism = {mechanism}''') as manager:
+        busy = Connection(manager.address)
+        busy.send(begin())
+        more = until(lambda: len(workers(manager)) == 3)
+        busy.socket.close()
+        print(f'{mechanism}:', more, until(lambda: len(workers(manager)) == 2))
+
+write('daemon.conf', open('ruk.conf').read().replace('daemonize = no', f'pid = {here}/pid').replace('select', 'epoll'))
+done = subprocess.run([os.environ['QEL_RUK'], '-n', '-D', '-R', '-y', 'daemon.conf'], stderr=subprocess.PIPE)
+print('daemon:', done.returncode, pid(manager) > 0)
+os.kill(int(open('pid').read()), signal.SIGQUIT)
+print('finished:', until(lambda: not os.path.exists('pid')))
+EOF
