@@ -391,6 +391,8 @@ struct ruk_child {
     ruk_event stderr_event;
     int stdout_fd; /* the reading ends of the worker's output pipes, or -1 */
     int stderr_fd;
+    int stdout_withheld; /* bytes at the end of what came that may begin the marker of a request's end */
+    int stderr_withheld;
     void (*tracer)(ruk_child* child); /* to run when the worker is found stopped */
     timeval slow_logged; /* the start of the request that was logged as slow, or zero */
     int idle_kill; /* it has been asked to quit */
