@@ -13,9 +13,10 @@
 #include "Vorn/base/alloc.h"
 #include "sapi/ruk/ruk.h"
 
+size_t ruk_shm_reserved;
+
 namespace {
 
-size_t shared_bytes;
 double clock_ticks;
 ruk_scoreboard* own_scoreboard;
 int own_slot = -1;
@@ -87,7 +88,7 @@ void* ruk_shm_alloc(size_t size)
         ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "unable to allocate %zu bytes in shared memory: %s", size, strerror(errno));
         return nullptr;
     }
-    shared_bytes += size;
+    ruk_shm_reserved += size;
     return address;
 }
 
@@ -101,7 +102,7 @@ int ruk_shm_free(void* address, size_t size)
         ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to free shm");
         return 0;
     }
-    shared_bytes -= size < shared_bytes ? size : shared_bytes;
+    ruk_shm_reserved -= size < ruk_shm_reserved ? size : ruk_shm_reserved;
     return 1;
 }
 
