@@ -81,8 +81,6 @@ void nothing_more(ruk_scoreboard_slot&, const timeval&) { }
 
 // --- Shared memory
 
-size_t ruk_shm_reserved;
-
 void* ruk_shm_alloc(size_t size)
 {
     void* address = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_ANONYMOUS | MAP_SHARED, -1, 0);

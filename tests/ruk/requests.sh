@@ -57,7 +57,7 @@ with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel
     print('--- answers')
     print('big:', len(manager.request('big.qel')[0].split('\r\n\r\n')[1]))
     for query in ['how=code&code=404', 'how=code&code=299', 'how=code&code=304', 'how=status', 'how=line', 'how=fatal']:
-        show(query, manager.request('answer.qel', QUERY_STRING=query)[0].split('\n<br')[0])
+        show(query, manager.request('answer.qel', QUERY_STRING=query)[0].split('<br')[0])
     print('log:', 'to the log' in manager.request('answer.qel', QUERY_STRING='how=log')[1])
 
     print('--- settings')
