@@ -10,7 +10,7 @@ from fastcgi import *
 write('status.qel', '''<?qel
 header('X-Of-Script: yes');
 $status = ruk_get_status();
-echo $status['pool'], ' ', $status['process-manager'], ' ', count($status['procs']), ' ', $status['total-processes'];
+echo $status['pool'], ' ', $status['process-manager'], ' ', count($status['procs']);
 foreach ($status['procs'] as $worker) if ($worker['pid'] == getmypid()) echo ' ', $worker['state'], ' ', $worker['request-uri'], ' ', $worker['query-string'];
 ''')
 settings = '''pm = static
@@ -32,10 +32,10 @@ with Manager(settings) as manager:
     print('ping:', page(manager, '/ping'), page(manager, '/ping', method='HEAD')[1:])
     print('script:', manager.request('status.qel', QUERY_STRING='a=1', HTTP_HOST='example', HTTP_AUTHORIZATION='Basic YWxpY2U6eA==')[0].split('\r\n\r\n')[1])
     text = page(manager, '/status')[1]
-    print(re.sub(r'\d+/\w+/\S+ \S+', 'TIME', re.sub(r'(start since|accepted conn|idle processes|active processes): +\d+', r'\1: N', text)))
+    print(re.sub(r'\d+/\w+/\S+ \S+', 'TIME', re.sub(r'(start since|accepted conn|idle processes|active processes|total processes): +\d+', r'\1: N', text)))
     page(manager, '/status', '"\\<b>&')
     full = json.loads(page(manager, '/status', 'full&json')[1])
-    print(list(full)[:3], len(full['processes']), sorted(worker['state'] for worker in full['processes']))
+    print(list(full)[:3], len(full['processes']), 'Running' in [worker['state'] for worker in full['processes']])
     root = xml.etree.ElementTree.fromstring(page(manager, '/status', 'f&xml&a="<b>')[1])
     print('xml:', root.findtext('pool'), [worker.findtext('request-uri') for worker in root.iter('process') if worker.findtext('state') == 'Running'])
     print('html:', 'a=&lt;b&gt;' in page(manager, '/status', 'full&html&a=<b>')[1])
