@@ -285,6 +285,17 @@ int connect(qel_stream* stream, qel_stream_xport_param* operation)
     return result;
 }
 
+/// Past the encryption, bytes would go out in the clear and break the connection. Only a look at the socket does no harm. False: nothing done.
+bool send_or_receive(qel_stream* stream, qel_stream_xport_param* operation)
+{
+    const auto& inputs = operation->inputs;
+    const bool sends = operation->op == STREAM_XPORT_OP_SEND, receives = operation->op == STREAM_XPORT_OP_RECV && !(inputs.flags & STREAM_PEEK);
+    if (!sends && !receives) return false;
+    if (operation->want_textaddr) operation->outputs.textaddr = vorn_empty_string;
+    operation->outputs.returncode = int(sends ? write(stream, inputs.buf, inputs.buflen) : read(stream, inputs.buf, inputs.buflen));
+    return true;
+}
+
 void describe(const connection* data, qval* result)
 {
     const SSL_CIPHER* cipher = SSL_get_current_cipher(data->ssl);
@@ -322,6 +333,7 @@ int set_option(qel_stream* stream, int option, int value, void* parameter)
     case QEL_STREAM_OPTION_TRANSPORT: {
         auto* operation = static_cast<qel_stream_xport_param*>(parameter);
         if (operation->op == STREAM_XPORT_OP_CONNECT || operation->op == STREAM_XPORT_OP_CONNECT_ASYNC) return connect(stream, operation);
+        if (data->is_active && send_or_receive(stream, operation)) return QEL_STREAM_OPTION_RETURN_OK;
         if (operation->op != STREAM_XPORT_OP_ACCEPT) break;
         accept(stream, operation);
         return QEL_STREAM_OPTION_RETURN_OK;
