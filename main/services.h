@@ -43,10 +43,12 @@ enum { ENT_HTML_QUOTE_SINGLE = 1, ENT_HTML_QUOTE_DOUBLE = 2, ENT_QUOTES = 3, ENT
 /* The handler of the "browscap" directive. */
 VORN_API int qel_on_browscap(vorn_ini_entry* entry, vorn_string* value, void* arg1, void* arg2, void* arg3, int stage);
 
-/* What the command line shows: the information page (INFO_… bits), a module's section of it, the colours of highlighted source. */
+/* What the command line shows: the information page (INFO_… bits), a module's section of it, the names of all
+   modules, the colours of highlighted source. */
 struct vorn_highlight_colours;
 VORN_API int qel_print_info(int sections);
 VORN_API void qel_info_print_module(vorn_module_entry* module);
+VORN_API void qel_print_modules(void);
 VORN_API void qel_get_highlight_struct(struct vorn_highlight_colours* colours);
 enum { INFO_ALL = -1, INFO_CREDITS = 2 };
 

@@ -13,12 +13,10 @@ namespace {
 
 void set_failure(qval* value, int64_t flags)
 {
-    qval failure;
     if (flags & FILTER_NULL_ON_FAILURE)
-        qval_set_null(&failure);
+        filter_replace(value, nullptr);
     else
-        qval_set_bool(&failure, false);
-    filter_replace(value, failure);
+        filter_replace(value, false);
 }
 
 const filter_entry& filter_find(int64_t id)

@@ -144,11 +144,7 @@ void filter_boolean(qval* value, int64_t flags, qval*)
         { "false", false } };
     const std::string_view text = filter_trim(text_of(value->str));
     for (const auto& [word, meaning] : words)
-        if (vorn_binary_strcasecmp(text.data(), text.size(), word.data(), word.size()) == 0) {
-            qval result;
-            qval_set_bool(&result, meaning);
-            return filter_replace(value, result);
-        }
+        if (vorn_binary_strcasecmp(text.data(), text.size(), word.data(), word.size()) == 0) return filter_replace(value, meaning);
     filter_fail(value, flags);
 }
 

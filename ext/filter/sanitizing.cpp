@@ -54,13 +54,6 @@ byte_set bytes_to_encode(int64_t flags)
     return marked;
 }
 
-void set_null(qval* value)
-{
-    qval nothing;
-    qval_set_null(&nothing);
-    filter_replace(value, nothing);
-}
-
 } // namespace
 
 void filter_string(qval* value, int64_t flags, qval*)
@@ -72,7 +65,7 @@ void filter_string(qval* value, int64_t flags, qval*)
     vorn_string* text = vorn_string_separate(value->str);
     qval_set_string(value, text);
     qval_set_string(value, vorn_string_resize(text, qel_strip_tags_ex(text->val, text->len, nullptr, 0, true)));
-    if (!value->str->len && flags & FILTER_FLAG_EMPTY_STRING_NULL) set_null(value);
+    if (!value->str->len && flags & FILTER_FLAG_EMPTY_STRING_NULL) filter_replace(value, nullptr);
 }
 
 void filter_encoded(qval* value, int64_t flags, qval*)
@@ -113,7 +106,7 @@ void filter_unsafe_raw(qval* value, int64_t flags, qval*)
         filter_strip(value, flags);
         if (flags & (FILTER_FLAG_ENCODE_AMP | FILTER_FLAG_ENCODE_LOW | FILTER_FLAG_ENCODE_HIGH)) filter_encode_html(value, bytes_to_encode(flags));
     } else if (flags & FILTER_FLAG_EMPTY_STRING_NULL)
-        set_null(value);
+        filter_replace(value, nullptr);
 }
 
 void filter_email(qval* value, int64_t, qval*)
@@ -142,13 +135,13 @@ void filter_callback(qval* value, int64_t, qval* callback)
     if (!callback || !vorn_is_callable(callback, 0, nullptr)) {
         const char* function = get_active_function_name();
         if (!executor_globals.exception) vorn_type_error("%s(): Option must be a valid callback", function ? function : "filter");
-        return set_null(value);
+        return filter_replace(value, nullptr);
     }
     qval result, argument;
     qval_set_undef(&result);
     qval_copy(&argument, value);
     call_user_function(nullptr, callback, &result, 1, &argument);
     qval_release(&argument);
-    if (result.type == QVAL_TYPE_UNDEF) return set_null(value);
+    if (result.type == QVAL_TYPE_UNDEF) return filter_replace(value, nullptr);
     filter_replace(value, result);
 }

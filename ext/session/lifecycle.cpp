@@ -18,6 +18,9 @@ namespace {
 constexpr const char* variable_name = "_SESSION";
 constexpr size_t variable_length = 8;
 
+/// The session is on its way out: what it stores runs script code, which may try to end it, too.
+bool is_ending;
+
 /// Undoes a start that has not come far.
 int give_up(const char* problem)
 {
@@ -286,9 +289,11 @@ int sessions::session_abort_active()
 
 int qel_session_flush(int write)
 {
-    if (!is_active()) return -1;
+    if (!is_active() || is_ending) return -1;
+    is_ending = true;
     if (write && session_array()) write_session();
     session_abort_active();
+    is_ending = false;
     return 0;
 }
 
@@ -312,7 +317,7 @@ void sessions::session_globals_reset()
 {
     ps_globals.id = nullptr;
     ps_globals.status = QEL_SESSION_NONE;
-    ps_globals.in_user_callback = ps_globals.handler_being_set = 0;
+    ps_globals.in_user_callback = ps_globals.handler_being_set = is_ending = 0;
     ps_globals.handler_data = nullptr;
     ps_globals.parent_handler_open = 0;
     ps_globals.sid_constant_wanted = 1;

@@ -59,7 +59,7 @@ int64_t session_run_gc(bool immediate);
 void session_globals_reset();
 void session_globals_release();
 void session_request_start(bool auto_start);
-/// Opens the handler, closes it again, or stores the data. The last one reports nothing.
+/// 0 or -1. Closing one that is not open does nothing.
 int open_handler();
 void close_handler();
 
@@ -72,9 +72,8 @@ void send_cache_limiter();
 
 // --- Serializers (serializers.cpp)
 
-extern /// Null when nothing is to be stored. `failed` tells that the data could not be encoded: what is stored then has to stay.
-    vorn_string*
-    session_encode_vars(bool* failed);
+/// Null when nothing is to be stored. `failed` tells that the data could not be encoded: what is stored then has to stay.
+vorn_string* session_encode_vars(bool* failed);
 int session_decode_vars(vorn_string* data);
 void forget_foreign_serializers();
 

@@ -184,8 +184,7 @@ bool install_object(qval* object, bool register_shutdown)
     static constexpr const char* methods[PS_USER_CALLBACKS]
         = { "open", "close", "read", "write", "destroy", "gc", "create_sid", "validateid", "updatetimestamp" };
     for (int slot = 0; slot < PS_USER_CALLBACKS; slot++) {
-        qval callback;
-        qval_set_undef(&callback);
+        qval callback = {}; // undefined without such a method
         if (vorn_hash_str_find(&object->obj->ce->function_table, methods[slot], strlen(methods[slot]))) {
             vorn_array* pair = qval_set_new_array(&callback, 2);
             qval part;

@@ -16,7 +16,7 @@ struct aead {
 };
 constexpr size_t tag_length = 16;
 
-const char* const one_key = "message too long for a single key";
+constexpr const char* one_key = "message too long for a single key";
 constexpr aead aes256gcm = { crypto_aead_aes256gcm_encrypt, crypto_aead_aes256gcm_decrypt, AEAD_AES256GCM_NPUBBYTES, AEAD_AES256GCM_KEYBYTES,
     68719476688, 68719476704, nullptr, crypto_aead_aes256gcm_is_available };
 constexpr aead chacha20poly1305

@@ -4,6 +4,7 @@
 #include "Vorn/api/class_builder.h"
 #include "Vorn/api/errors.h"
 #include "Vorn/api/properties.h"
+#include "Vorn/objects/store.h"
 #include "ext/sodium/functions.h"
 #include "ext/standard/core/info.h"
 #include "main/globals.h"
@@ -54,7 +55,7 @@ vorn_string* own_text(const reference& variable)
     return text;
 }
 
-void hide_arguments(vorn_object* exception)
+static void hide_arguments_of_trace(vorn_object* exception)
 {
     qval buffer;
     qval* trace = vorn_read_property(vorn_get_exception_base(exception), exception, "trace", strlen("trace"), true, &buffer);
@@ -67,6 +68,14 @@ void hide_arguments(vorn_object* exception)
         qval_set_empty_array(arguments);
         qval_release(&values);
     }
+}
+
+void hide_arguments(vorn_object* exception)
+{
+    if (vorn_is_unwind_exit(exception)) return;
+    exception->header.refcount++; // arguments that go can run script code
+    hide_arguments_of_trace(exception);
+    vorn_object_release(exception);
 }
 
 } // namespace sodium

@@ -43,10 +43,10 @@ template <typename Key, size_t Size> const char* find(const row<Key> (&table)[Si
 
 } // namespace
 
-const char* http_status_text(int code)
+const char* http_status_text(int code, const char* unknown)
 {
     const char* text = find(statuses, code);
-    return text ? text : "Unknown Status Code";
+    return text ? text : unknown;
 }
 
 const char* http_mime_type(std::string_view extension)

@@ -3,6 +3,6 @@
 
 #include <string_view>
 
-const char* http_status_text(int code);
+const char* http_status_text(int code, const char* unknown = "Unknown Status Code");
 /// Null for an unknown extension. Upper and lower case are the same.
 const char* http_mime_type(std::string_view extension);

@@ -248,31 +248,6 @@ void take_option(command& command, int option, char* value)
 
 // --- Queries that run no script
 
-void print_modules()
-{
-    qel_printf("[QEL Modules]\n");
-    vorn_array modules;
-    _vorn_hash_init(&modules, 50, nullptr, false);
-    vorn_hash_copy(&modules, &module_registry, nullptr);
-    const auto by_name = [](vorn_bucket* a, vorn_bucket* b) {
-        return strcasecmp(static_cast<vorn_module_entry*>(a->val.ptr)->name, static_cast<vorn_module_entry*>(b->val.ptr)->name);
-    };
-    vorn_hash_sort(&modules, by_name, false);
-    for (vorn_bucket& bucket : elements(&modules)) qel_printf("%s\n", static_cast<vorn_module_entry*>(bucket.val.ptr)->name);
-    vorn_hash_destroy(&modules);
-
-    qel_printf("\n[Vorn Modules]\n");
-    vorn_llist extensions;
-    vorn_llist_copy(&extensions, &vorn_extensions);
-    extensions.dtor = nullptr; // the copies share what the records hold
-    vorn_llist_sort(&extensions, [](const vorn_llist_element** a, const vorn_llist_element** b) {
-        return strcmp(reinterpret_cast<const vorn_extension*>((*a)->data)->name, reinterpret_cast<const vorn_extension*>((*b)->data)->name);
-    });
-    vorn_llist_apply(&extensions, [](void* extension) { qel_printf("%s\n", static_cast<vorn_extension*>(extension)->name); });
-    vorn_llist_destroy(&extensions);
-    qel_printf("\n");
-}
-
 void print_version()
 {
     qel_printf("QEL %s (%s) (built: %s %s) ( NTS )\nCopyright (c) The Qel developers\n%s", QEL_VERSION, sapi_module.name, __DATE__, __TIME__,
@@ -477,7 +452,7 @@ bool answer_simple_query(command& command, int count, char** words)
         sapi_deactivate();
     } else if (start_request(command)) {
         if (option == 'm')
-            print_modules();
+            qel_print_modules();
         else
             qel_print_info(INFO_ALL & ~INFO_CREDITS);
         qel_output_end_all();

@@ -551,6 +551,31 @@ extern constexpr vorn_function_entry info_functions[] = {
     {},
 };
 
+void qel_print_modules()
+{
+    qel_printf("[QEL Modules]\n");
+    vorn_array modules;
+    _vorn_hash_init(&modules, 50, nullptr, false);
+    vorn_hash_copy(&modules, &module_registry, nullptr);
+    const auto by_name = [](vorn_bucket* a, vorn_bucket* b) {
+        return strcasecmp(static_cast<vorn_module_entry*>(a->val.ptr)->name, static_cast<vorn_module_entry*>(b->val.ptr)->name);
+    };
+    vorn_hash_sort(&modules, by_name, false);
+    for (vorn_bucket& bucket : elements(&modules)) qel_printf("%s\n", static_cast<vorn_module_entry*>(bucket.val.ptr)->name);
+    vorn_hash_destroy(&modules);
+
+    qel_printf("\n[Vorn Modules]\n");
+    vorn_llist extensions;
+    vorn_llist_copy(&extensions, &vorn_extensions);
+    extensions.dtor = nullptr; // the copies share what the records hold
+    vorn_llist_sort(&extensions, [](const vorn_llist_element** a, const vorn_llist_element** b) {
+        return strcmp(reinterpret_cast<const vorn_extension*>((*a)->data)->name, reinterpret_cast<const vorn_extension*>((*b)->data)->name);
+    });
+    vorn_llist_apply(&extensions, [](void* extension) { qel_printf("%s\n", static_cast<vorn_extension*>(extension)->name); });
+    vorn_llist_destroy(&extensions);
+    qel_printf("\n");
+}
+
 int info_minit(int, int module_number)
 {
 #define ROW(name)   \

@@ -16,16 +16,16 @@ using images::size;
 
 namespace {
 
-/// A piece of a header.
+/// A piece of a header. The readers are always inlined: g++ merges those of different lengths otherwise, and warns of its own doing.
 template <size_t Length> struct block {
     uint8_t bytes[Length] = {};
 
     bool read(qel_stream* stream) { return _qel_stream_read(stream, reinterpret_cast<char*>(bytes), Length) == Length; }
-    uint16_t little16(size_t at) const { return uint16_t(bytes[at] | bytes[at + 1] << 8); }
-    uint32_t little24(size_t at) const { return little16(at) | uint32_t(bytes[at + 2]) << 16; }
-    uint32_t little32(size_t at) const { return little16(at) | uint32_t(little16(at + 2)) << 16; }
-    uint16_t big16(size_t at) const { return uint16_t(bytes[at] << 8 | bytes[at + 1]); }
-    uint32_t big32(size_t at) const { return uint32_t(big16(at)) << 16 | big16(at + 2); }
+    [[gnu::always_inline]] uint16_t little16(size_t at) const { return uint16_t(bytes[at] | bytes[at + 1] << 8); }
+    [[gnu::always_inline]] uint32_t little24(size_t at) const { return little16(at) | uint32_t(bytes[at + 2]) << 16; }
+    [[gnu::always_inline]] uint32_t little32(size_t at) const { return little16(at) | uint32_t(little16(at + 2)) << 16; }
+    [[gnu::always_inline]] uint16_t big16(size_t at) const { return uint16_t(bytes[at] << 8 | bytes[at + 1]); }
+    [[gnu::always_inline]] uint32_t big32(size_t at) const { return uint32_t(big16(at)) << 16 | big16(at + 2); }
 };
 
 bool skip(qel_stream* stream, int64_t count) { return _qel_stream_seek(stream, count, SEEK_CUR) == 0; }

@@ -1,0 +1,186 @@
+/* Reading a request's configuration, and making keys as it says.
+
+   Objects that a file defines, and its string mask, hold for the rest of the process: the library knows no other way. */
+#include "ext/openssl/request_config.h"
+
+#include <openssl/dh.h>
+#include <openssl/dsa.h>
+#include <openssl/ec.h>
+#include <openssl/objects.h>
+#include <openssl/rand.h>
+#include <openssl/rsa.h>
+
+namespace crypto {
+
+namespace {
+
+qval* option(vorn_array* options, const char* name, int type)
+{
+    qval* value = options ? vorn_hash_str_find(options, name, strlen(name)) : nullptr;
+    value = value ? qval_deref(value) : nullptr;
+    return value && (!type || value->type == type) ? value : nullptr;
+}
+
+const char* text_option(vorn_array* options, const char* name, const char* otherwise)
+{
+    const qval* value = option(options, name, QVAL_TYPE_STRING);
+    return value ? value->str->val : otherwise;
+}
+
+/// Kinds of objects that the file defines beside the library's own. They stay known to the process.
+bool define_objects(const request_config& config)
+{
+    path_buffer path;
+    if (const char* name = config.value(nullptr, "oid_file"); name && resolve_path(name, path, { 0, "oid_file" })) {
+        if (const bio file = BIO_new_file(path, "r")) OBJ_create_objects(file);
+        drain_errors();
+    }
+    const char* section = config.value(nullptr, "oid_section");
+    if (!section) return true;
+    const STACK_OF(CONF_VALUE)* lines = NCONF_get_section(config.file, section);
+    if (!lines) return failed("Problem loading oid section %s", section);
+    for (int i = 0; i < sk_CONF_VALUE_num(lines); i++) {
+        const CONF_VALUE* line = sk_CONF_VALUE_value(lines, i);
+        if (OBJ_sn2nid(line->name) == NID_undef && OBJ_ln2nid(line->name) == NID_undef
+            && OBJ_create(line->value, line->name, line->name) == NID_undef)
+            return failed("Problem creating object %s=%s", line->name, line->value);
+    }
+    return true;
+}
+
+/// Whether the library understands a section of extensions.
+bool check_extensions(const request_config& config, const char* kind, const char* section, const char* filename)
+{
+    if (!section) return true;
+    X509V3_CTX context;
+    X509V3_set_ctx_test(&context);
+    X509V3_set_nconf(&context, config.file);
+    return X509V3_EXT_add_nconf(config.file, &context, section, nullptr) || failed("Error loading %s section %s of %s", kind, section, filename);
+}
+
+/// The file in which the library keeps randomness from one run to the next, when there is one.
+struct random_state {
+    const char* name;
+    path_buffer buffer;
+    bool is_loaded;
+
+    explicit random_state(const char* configured)
+        : name(configured ? configured : RAND_file_name(buffer, sizeof buffer))
+    {
+        ERR_set_mark();
+        is_loaded = name && RAND_load_file(name, -1) > 0;
+        ERR_pop_to_mark(); // most people have none
+        if (!is_loaded && !RAND_status()) failed("Unable to load random state; not enough random data!");
+    }
+    void save() const
+    {
+        if (is_loaded && RAND_write_file(name) < 0) failed("Unable to write random state");
+    }
+};
+
+using parameter_setter = bool (*)(EVP_PKEY_CTX* context, int bits);
+
+bool set_dsa(EVP_PKEY_CTX* context, int bits)
+{
+    // Short keys come from an older recipe with a shorter second prime.
+    return EVP_PKEY_CTX_set_dsa_paramgen_bits(context, bits) > 0 && EVP_PKEY_CTX_set_dsa_paramgen_q_bits(context, bits < 2048 ? 160 : 256) > 0
+        && (bits >= 2048 || EVP_PKEY_CTX_set_dsa_paramgen_type(context, "fips186_2") > 0);
+}
+bool set_dh(EVP_PKEY_CTX* context, int bits)
+{
+    return EVP_PKEY_CTX_set_dh_paramgen_prime_len(context, bits) > 0 && EVP_PKEY_CTX_set_dh_paramgen_generator(context, 2) > 0;
+}
+
+/// A key whose parameters are made first.
+key generate_with_parameters(const char* type, parameter_setter set, int bits)
+{
+    const key_context maker = EVP_PKEY_CTX_new_from_name(nullptr, type, nullptr);
+    EVP_PKEY* made = nullptr;
+    if (!maker || EVP_PKEY_paramgen_init(maker) <= 0 || !set(maker, bits) || EVP_PKEY_paramgen(maker, &made) <= 0) return failed(), key();
+    const key parameters = made;
+    return generate_from(EVP_PKEY_CTX_new_from_pkey(nullptr, parameters, nullptr));
+}
+
+} // namespace
+
+key generate_from(const key_context& context)
+{
+    EVP_PKEY* made = nullptr;
+    if (!context || EVP_PKEY_keygen_init(context) <= 0 || EVP_PKEY_generate(context, &made) <= 0) drain_errors();
+    return made;
+}
+
+const char* request_config::value(const char* in_section, const char* name) const
+{
+    ERR_set_mark();
+    const char* result = NCONF_get_string(file, in_section, name);
+    ERR_pop_to_mark(); // a value that is missing is no error
+    return result;
+}
+
+bool request_config::read(vorn_array* options)
+{
+    const char* filename = text_option(options, "config", default_configuration());
+    section = text_option(options, "config_section_name", section);
+    file = NCONF_new(nullptr);
+    long line;
+    if (!file || NCONF_load(file, filename, &line) <= 0) return failed();
+    if (!define_objects(*this)) return false;
+
+    extensions = text_option(options, "x509_extensions", value("x509_extensions"));
+    request_extensions = text_option(options, "req_extensions", value("req_extensions"));
+    const char* file_bits = value("default_bits");
+    const qval* bits = option(options, "private_key_bits", QVAL_TYPE_LONG);
+    key_bits = bits ? bits->lval : file_bits ? strtol(file_bits, nullptr, 10) : 0;
+    if (const qval* wanted = option(options, "private_key_type", QVAL_TYPE_LONG)) type = wanted->lval;
+    if (const qval* wanted = option(options, "encrypt_key", 0)) {
+        encrypts_keys = wanted->type == QVAL_TYPE_TRUE;
+    } else {
+        const char* word = value("encrypt_rsa_key");
+        if (!word) word = value("encrypt_key");
+        encrypts_keys = !word || strcmp(word, "no") != 0;
+    }
+    if (const qval* cipher = option(options, "encrypt_key_cipher", QVAL_TYPE_LONG); cipher && encrypts_keys) {
+        key_cipher = cipher_by_number(cipher->lval);
+        if (!key_cipher) return warn("Unknown cipher algorithm for private key");
+    }
+    const char* digest_name = text_option(options, "digest_alg", value("default_md"));
+    digest = digest_name ? digest_by_name(digest_name) : nullptr;
+    if (!digest) {
+        digest = EVP_sha1();
+        drain_errors();
+    }
+    if (!check_extensions(*this, "extensions_section", extensions, filename)) return false;
+    curve = text_option(options, "curve_name", nullptr);
+    if (curve && OBJ_sn2nid(curve) == NID_undef) return warn("Unknown elliptic curve (short) name %s", curve);
+    if (const char* mask = value("string_mask"); mask && !ASN1_STRING_set_default_mask_asc(mask))
+        return warn("Invalid global string mask setting %s", mask);
+    return check_extensions(*this, "request_extensions_section", request_extensions, filename);
+}
+
+key request_config::generate_key() const
+{
+    constexpr int fewest_bits = 384;
+    if (key_bits < fewest_bits) return warn("Private key length must be at least %d bits, configured to %d", fewest_bits, int(key_bits)), key();
+    const random_state randomness(value("RANDFILE"));
+    const int bits = int(std::min<int64_t>(key_bits, INT_MAX));
+    key result;
+    switch (type) {
+    case KEYTYPE_RSA:
+        result = EVP_RSA_gen(unsigned(bits));
+        if (!result) drain_errors();
+        break;
+    case KEYTYPE_DSA: result = generate_with_parameters("DSA", set_dsa, bits); break;
+    case KEYTYPE_DH: result = generate_with_parameters("DH", set_dh, bits); break;
+    case KEYTYPE_EC:
+        if (!curve) return warn("Missing configuration value: \"curve_name\" not set"), key();
+        result = EVP_EC_gen(curve);
+        if (!result) drain_errors();
+        break;
+    default: warn("Unsupported private key type");
+    }
+    randomness.save();
+    return result;
+}
+
+} // namespace crypto

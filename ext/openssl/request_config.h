@@ -1,0 +1,35 @@
+/* How keys and requests are made: options of the script over a configuration file like openssl.cnf. */
+#pragma once
+
+#include "ext/openssl/handles.h"
+
+namespace crypto {
+
+enum key_type { KEYTYPE_RSA = 0, KEYTYPE_DSA = 1, KEYTYPE_DH = 2, KEYTYPE_EC = 3 };
+
+/// Texts belong to the options or to the file.
+struct request_config {
+    configuration file;
+    const char* section = "req";
+    const char* extensions = nullptr; // sections, or null: of certificates …
+    const char* request_extensions = nullptr; // … and of requests
+    const EVP_MD* digest = nullptr;
+    const EVP_CIPHER* key_cipher = nullptr;
+    const char* curve = nullptr;
+    int64_t key_bits = 0;
+    int64_t type = KEYTYPE_RSA;
+    bool encrypts_keys = true;
+
+    /// False after a warning. `options` may be null.
+    bool read(vorn_array* options);
+    /// Of the section, or null.
+    const char* value(const char* name) const { return value(section, name); }
+    const char* value(const char* in_section, const char* name) const;
+    /// A new private key; null after a warning or drain_errors().
+    key generate_key() const;
+};
+
+/// A key from the context's parameters, or of its kind; null after drain_errors().
+key generate_from(const key_context& context);
+
+} // namespace crypto

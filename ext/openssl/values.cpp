@@ -1,0 +1,452 @@
+/* Script values as certificates, keys and requests, and the files they come from.
+
+   A value is an object of the module, PEM text, or "file://" and a name. Every path goes through resolve_path(), which keeps to the folders
+   that scripts may use. The library asks at the terminal for a passphrase that nobody gives it, so it always gets a callback. */
+#include <openssl/provider.h>
+#include <sys/stat.h>
+
+#include "Vorn/api/class_builder.h"
+#include "Vorn/api/classes.h"
+#include "Vorn/api/native_object.h"
+#include "Vorn/api/print.h"
+#include "Vorn/base/smart_str.h"
+#include "Vorn/objects/handlers.h"
+#include "ext/openssl/handles.h"
+#include "ext/standard/digests/digests.h"
+
+namespace crypto {
+
+vorn_class_entry *certificate_ce, *request_ce, *key_ce;
+
+namespace {
+
+// --- Objects: the handle stands in front of the engine's head
+
+template <typename T> struct handle_object : native::native_state<handle_object<T>> {
+    T* handle;
+    vorn_object std;
+};
+
+template <typename T, auto Release> struct handle_class {
+    static inline vorn_object_handlers handlers;
+    static inline const char* maker; // the function that scripts have to call in place of `new`
+
+    static vorn_object* create(vorn_class_entry* ce) { return &handle_object<T>::create(ce, &handlers)->std; }
+    static vorn_object* make(vorn_class_entry* ce, T* handle)
+    {
+        vorn_object* object = create(ce);
+        handle_object<T>::from(object)->handle = handle;
+        return object;
+    }
+    static vorn_class_entry* add(const char* name, const char* function)
+    {
+        maker = function;
+        handlers = handle_object<T>::standard_handlers();
+        handlers.clone_obj = nullptr;
+        handlers.compare = vorn_objects_not_comparable;
+        handlers.free_obj = [](vorn_object* object) {
+            Release(handle_object<T>::from(object)->handle);
+            vorn_object_std_dtor(object);
+        };
+        handlers.get_constructor = [](vorn_object* object) -> vorn_function* {
+            vorn_throw_error(nullptr, "Cannot directly construct %s, use %s() instead", object->ce->name->val, maker);
+            return nullptr;
+        };
+        return register_class({ .name = name,
+            .flags = VORN_CLASS_FINAL | VORN_CLASS_NO_DYNAMIC_PROPERTIES,
+            .create_object = create,
+            .serialize = vorn_class_serialize_deny,
+            .unserialize = vorn_class_unserialize_deny });
+    }
+};
+using certificate_class = handle_class<X509, X509_free>;
+using request_class = handle_class<X509_REQ, X509_REQ_free>;
+using key_class = handle_class<EVP_PKEY, EVP_PKEY_free>;
+
+bool is_a(const qval* value, const vorn_class_entry* ce) { return value->type == QVAL_TYPE_OBJECT && value->obj->ce == ce; }
+
+// --- Paths
+
+void complain(const origin& from, bool is_error, const char* problem)
+{
+    const char* option = from.option;
+    if (!from.argument) {
+        warn("Path for %s %s %s", option ? option : "unknown", from.in_array ? "array item" : "option", problem);
+        return;
+    }
+    smart_str message = {};
+    if (option) smart_str_append_printf(&message, "option %s ", option);
+    if (from.in_array) smart_str_appends(&message, "array item ");
+    smart_str_appends(&message, problem);
+    vorn_string* whole = smart_str_extract(&message);
+    if (is_error)
+        vorn_argument_value_error(from.argument, "%s", whole->val);
+    else
+        qel_error_docref1(nullptr, get_active_function_arg_name(from.argument), E_WARNING, "%s", whole->val);
+    vorn_string_release(whole);
+}
+
+/// The bytes, or the file that a "file://" name leads to; null when that cannot be used.
+bio source_of(std::string_view bytes, const origin& from)
+{
+    if (!is_file_url(bytes)) return read_from(bytes);
+    path_buffer path;
+    if (!resolve_path(bytes, path, from, true)) return {};
+    bio file = BIO_new_file(path, "r");
+    if (!file) drain_errors();
+    return file;
+}
+
+// --- Passphrases
+
+int give_passphrase(char* buffer, int size, int, void* passphrase)
+{
+    const auto* given = static_cast<const std::optional<std::string_view>*>(passphrase);
+    if (!given || !*given) return -1;
+    const size_t length = std::min(size_t(size), (*given)->size());
+    memcpy(buffer, (*given)->data(), length);
+    return int(length);
+}
+
+// --- Keys
+
+bool has(const EVP_PKEY* handle, const char* parameter)
+{
+    BIGNUM* value = nullptr;
+    ERR_set_mark();
+    const bool is_there = EVP_PKEY_get_bn_param(handle, parameter, &value) == 1;
+    ERR_pop_to_mark();
+    BN_clear_free(value);
+    return is_there;
+}
+
+bool is_private(const EVP_PKEY* handle)
+{
+    switch (EVP_PKEY_get_base_id(handle)) {
+    case EVP_PKEY_RSA:
+    case EVP_PKEY_RSA2: return has(handle, OSSL_PKEY_PARAM_RSA_FACTOR1) && has(handle, OSSL_PKEY_PARAM_RSA_FACTOR2);
+    case EVP_PKEY_DSA:
+    case EVP_PKEY_DSA1:
+    case EVP_PKEY_DSA2:
+    case EVP_PKEY_DSA3:
+    case EVP_PKEY_DSA4:
+    case EVP_PKEY_DH:
+    case EVP_PKEY_EC: return has(handle, OSSL_PKEY_PARAM_PRIV_KEY);
+    default: warn("Key type not supported in this QEL build!"); return true;
+    }
+}
+
+key key_of_object(EVP_PKEY* handle, part wanted)
+{
+    const bool holds_private = is_private(handle);
+    if (wanted == part::private_key && !holds_private) return warn("Supplied key param is a public key"), key();
+    if (wanted == part::public_key && holds_private) return warn("Don't know how to get public key from this private key"), key();
+    EVP_PKEY_up_ref(handle);
+    return handle;
+}
+
+key public_key_of(X509* certificate)
+{
+    key result = X509_get_pubkey(certificate);
+    if (!result) drain_errors();
+    return result;
+}
+
+key key_of_text(std::string_view bytes, part wanted, std::optional<std::string_view> passphrase, uint32_t argument)
+{
+    path_buffer path;
+    if (is_file_url(bytes) && !resolve_path(bytes, path, { argument }, true)) return {};
+    if (wanted == part::public_key) {
+        if (const certificate holder = certificate_from(bytes, { argument })) {
+            drain_errors();
+            return public_key_of(holder);
+        }
+    }
+    const bio source = source_of(bytes, { argument });
+    if (!source) return {};
+    key result = wanted == part::public_key ? PEM_read_bio_PUBKEY(source, nullptr, give_passphrase, nullptr)
+                                            : PEM_read_bio_PrivateKey(source, nullptr, give_passphrase, &passphrase);
+    if (!result) drain_errors();
+    return result;
+}
+
+key need_key(qval* value, part wanted, std::optional<std::string_view> passphrase, uint32_t argument, const char* complaint)
+{
+    key result = key_from(value, wanted, passphrase, argument);
+    if (!result && !executor_globals.exception) warn("%s", complaint);
+    return result;
+}
+
+} // namespace
+
+void register_classes()
+{
+    certificate_ce = certificate_class::add("OpenSSLCertificate", "openssl_x509_read");
+    request_ce = request_class::add("OpenSSLCertificateSigningRequest", "openssl_csr_new");
+    key_ce = key_class::add("OpenSSLAsymmetricKey", "openssl_pkey_new");
+}
+
+vorn_object* make_object(certificate handle) { return certificate_class::make(certificate_ce, handle.give_away()); }
+vorn_object* make_object(signing_request handle) { return request_class::make(request_ce, handle.give_away()); }
+vorn_object* make_object(key handle) { return key_class::make(key_ce, handle.give_away()); }
+EVP_PKEY* key_in(vorn_object* object) { return handle_object<EVP_PKEY>::from(object)->handle; }
+
+bool resolve_path(std::string_view name, path_buffer& result, const origin& from, bool is_url)
+{
+    result[0] = 0;
+    if (name.empty()) return true;
+    if (is_url) name.remove_prefix(7);
+    if (name.find('\0') != name.npos) return complain(from, true, "must not contain any null bytes"), false;
+    const text terminated(vorn_string_init(name.data(), name.size(), false));
+    if (!expand_filepath(terminated.c_str(), result)) return complain(from, false, "must be a valid file path"), false;
+    return qel_check_open_basedir(result) == 0;
+}
+
+// --- Certificates and requests
+
+certificate certificate_from(std::string_view text, const origin& from)
+{
+    const bio source = source_of(text, from);
+    if (!source) return {};
+    certificate result = is_file_url(text)
+        ? PEM_read_bio_X509(source, nullptr, give_passphrase, nullptr)
+        : static_cast<X509*>(PEM_ASN1_read_bio(reinterpret_cast<d2i_of_void*>(d2i_X509), PEM_STRING_X509, source, nullptr, give_passphrase, nullptr));
+    if (!result) drain_errors();
+    return result;
+}
+
+certificate certificate_from(qval* value, const origin& from)
+{
+    value = qval_deref(value);
+    if (is_a(value, certificate_ce)) {
+        X509* handle = handle_object<X509>::from(value->obj)->handle;
+        X509_up_ref(handle);
+        return handle;
+    }
+    const text pem = text_of(value);
+    return pem ? certificate_from(pem.view(), from) : certificate();
+}
+
+certificate need_certificate(qval* value, uint32_t argument)
+{
+    certificate result = certificate_from(value, { argument });
+    if (!result && !executor_globals.exception) warn("X.509 Certificate cannot be retrieved");
+    return result;
+}
+
+signing_request request_from(qval* value)
+{
+    signing_request result;
+    if (is_a(value, request_ce))
+        result = X509_REQ_dup(handle_object<X509_REQ>::from(value->obj)->handle);
+    else if (const bio source = source_of({ value->str->val, value->str->len }, { 1 }))
+        result = PEM_read_bio_X509_REQ(source, nullptr, give_passphrase, nullptr);
+    if (!result) drain_errors();
+    return result;
+}
+
+// --- Keys
+
+key key_from(qval* value, part wanted, std::optional<std::string_view> passphrase, uint32_t argument)
+{
+    value = qval_deref(value);
+    text phrase;
+    if (value->type == QVAL_TYPE_ARRAY) {
+        qval* first = vorn_hash_index_find(value->arr, 0);
+        qval* second = vorn_hash_index_find(value->arr, 1);
+        if (!first || !second) {
+            vorn_value_error("Key array must be of the form array(0 => key, 1 => phrase)");
+            return {};
+        }
+        phrase = text_of(second);
+        if (!phrase) return {};
+        passphrase = phrase.view();
+        value = qval_deref(first);
+    }
+    if (is_a(value, key_ce)) return key_of_object(key_in(value->obj), wanted);
+    if (is_a(value, certificate_ce)) {
+        drain_errors();
+        return wanted == part::public_key ? public_key_of(handle_object<X509>::from(value->obj)->handle) : key();
+    }
+    const text pem = text_of(value);
+    return pem ? key_of_text(pem.view(), wanted, passphrase, argument) : key();
+}
+
+key need_private_key(qval* value, uint32_t argument, const char* complaint)
+{
+    return need_key(value, part::private_key, std::string_view(""), argument, complaint);
+}
+key need_public_key(qval* value, uint32_t argument, const char* complaint)
+{
+    return need_key(value, part::public_key, std::nullopt, argument, complaint);
+}
+
+// --- Files and texts
+
+bio open_file(std::string_view name, uint32_t argument, const char* mode)
+{
+    path_buffer path;
+    if (!resolve_path(name, path, { argument })) return {};
+    bio file = BIO_new_file(path, mode);
+    if (!file) drain_errors();
+    return file;
+}
+
+bio read_from(std::string_view bytes)
+{
+    if (bytes.size() > INT_MAX) return {};
+    bio result = BIO_new_mem_buf(bytes.data(), int(bytes.size()));
+    if (!result) drain_errors();
+    return result;
+}
+
+bio new_memory()
+{
+    bio result = BIO_new(BIO_s_mem());
+    if (!result) drain_errors();
+    return result;
+}
+
+vorn_string* content_of(BIO* memory)
+{
+    char* bytes;
+    const long length = BIO_get_mem_data(memory, &bytes);
+    return vorn_string_init(length > 0 ? bytes : "", length > 0 ? size_t(length) : 0, false);
+}
+
+vorn_string* written(BIO* memory, bool is_written)
+{
+    if (is_written) return content_of(memory);
+    drain_errors();
+    return nullptr;
+}
+
+certificate_list certificates_in_file(std::string_view name, uint32_t argument)
+{
+    path_buffer path;
+    if (!resolve_path(name, path, { argument })) return {};
+    const bio file = BIO_new_file(path, "r");
+    if (!file) return failed("Error opening the file, %s", path), certificate_list();
+    const owned<STACK_OF(X509_INFO), [](STACK_OF(X509_INFO) * list) { sk_X509_INFO_pop_free(list, X509_INFO_free); }> items
+        = PEM_X509_INFO_read_bio(file, nullptr, give_passphrase, nullptr);
+    if (!items) return failed("Error reading the file, %s", path), certificate_list();
+    certificate_list result = sk_X509_new_null();
+    for (int i = 0; i < sk_X509_INFO_num(items); i++) {
+        X509_INFO* item = sk_X509_INFO_value(items, i);
+        if (item->x509) sk_X509_push(result, std::exchange(item->x509, nullptr));
+    }
+    if (sk_X509_num(result)) return result;
+    return warn("No certificates in file, %s", path), certificate_list();
+}
+
+certificate_list certificates_from(qval* value, const origin& from, bool* is_complete)
+{
+    certificate_list result = sk_X509_new_null();
+    const auto add = [&](qval* each, bool in_array) {
+        certificate handle = certificate_from(each, { from.argument, from.option, in_array });
+        return handle && sk_X509_push(result, handle.give_away()) > 0;
+    };
+    value = qval_deref(value);
+    *is_complete = true;
+    if (value->type != QVAL_TYPE_ARRAY)
+        *is_complete = add(value, false);
+    else
+        for (vorn_bucket& element : elements(value->arr))
+            if (*is_complete) *is_complete = add(&element.val, true);
+    return result;
+}
+
+certificate_store trusted_certificates(vorn_array* ca_info, uint32_t argument)
+{
+    certificate_store store = X509_STORE_new();
+    if (!store) return failed(), certificate_store();
+    bool has_file = false, has_folder = false;
+    for (vorn_bucket& element : elements(ca_info ? ca_info : VORN_EMPTY_ARRAY)) {
+        const text name = text_of(&element.val);
+        if (!name) return {};
+        path_buffer path;
+        if (!resolve_path(name.view(), path, { .argument = argument, .in_array = true })) continue;
+        struct stat status;
+        if (stat(path, &status) != 0) {
+            warn("Unable to stat %s", path);
+        } else if (S_ISREG(status.st_mode)) {
+            X509_LOOKUP* lookup = X509_STORE_add_lookup(store, X509_LOOKUP_file());
+            if (lookup && X509_LOOKUP_load_file(lookup, path, X509_FILETYPE_PEM))
+                has_file = true;
+            else
+                failed("Error loading file %s", path);
+        } else {
+            X509_LOOKUP* lookup = X509_STORE_add_lookup(store, X509_LOOKUP_hash_dir());
+            if (lookup && X509_LOOKUP_add_dir(lookup, path, X509_FILETYPE_PEM))
+                has_folder = true;
+            else
+                failed("Error loading directory %s", path);
+        }
+    }
+    X509_LOOKUP* lookup;
+    if (!has_file && (!(lookup = X509_STORE_add_lookup(store, X509_LOOKUP_file())) || !X509_LOOKUP_load_file(lookup, nullptr, X509_FILETYPE_DEFAULT)))
+        drain_errors();
+    if (!has_folder
+        && (!(lookup = X509_STORE_add_lookup(store, X509_LOOKUP_hash_dir())) || !X509_LOOKUP_add_dir(lookup, nullptr, X509_FILETYPE_DEFAULT)))
+        drain_errors();
+    return store;
+}
+
+// --- Algorithms
+
+void allow_old_algorithms()
+{
+    static bool is_done;
+    if (std::exchange(is_done, true)) return;
+    ERR_set_mark();
+    OSSL_PROVIDER_try_load(nullptr, "legacy", 1); // not installed everywhere
+    ERR_pop_to_mark();
+}
+
+const EVP_MD* digest_by_name(const char* name)
+{
+    allow_old_algorithms();
+    return EVP_get_digestbyname(name);
+}
+
+const EVP_CIPHER* cipher_by_name(const char* name)
+{
+    allow_old_algorithms();
+    return EVP_get_cipherbyname(name);
+}
+
+const EVP_MD* digest_by_number(int64_t number)
+{
+    constexpr const EVP_MD* (*digests[])()
+        = { nullptr, EVP_sha1, EVP_md5, EVP_md4, nullptr, nullptr, EVP_sha224, EVP_sha256, EVP_sha384, EVP_sha512, EVP_ripemd160 };
+    allow_old_algorithms();
+    return number >= 0 && size_t(number) < std::size(digests) && digests[number] ? digests[number]() : nullptr;
+}
+
+const EVP_CIPHER* cipher_by_number(int64_t number)
+{
+    constexpr const EVP_CIPHER* (*ciphers[])()
+        = { EVP_rc2_40_cbc, EVP_rc2_cbc, EVP_rc2_64_cbc, EVP_des_cbc, EVP_des_ede3_cbc, EVP_aes_128_cbc, EVP_aes_192_cbc, EVP_aes_256_cbc };
+    allow_old_algorithms();
+    return number >= 0 && size_t(number) < std::size(ciphers) ? ciphers[number]() : nullptr;
+}
+
+const EVP_MD* digest_by(const qval* name_or_number)
+{
+    if (!name_or_number) return EVP_sha1();
+    return name_or_number->type == QVAL_TYPE_STRING ? digest_by_name(name_or_number->str->val) : digest_by_number(name_or_number->lval);
+}
+
+vorn_string* fingerprint(X509* certificate, const char* digest, bool raw)
+{
+    const EVP_MD* algorithm = digest_by_name(digest);
+    if (!algorithm) return warn("Unknown digest algorithm"), nullptr;
+    uint8_t bytes[EVP_MAX_MD_SIZE];
+    unsigned length;
+    if (X509_digest(certificate, algorithm, bytes, &length)) return digest_result(bytes, length, raw);
+    drain_errors();
+    qel_error_docref(nullptr, E_ERROR, "Could not generate signature");
+    return nullptr;
+}
+
+} // namespace crypto

@@ -1,0 +1,303 @@
+/* Listening sockets: one for each address, shared by the pools that name it.
+
+   They outlive a reload: before the master executes itself again, it names its sockets in environment variables, and the new one takes over those
+   that its pools still use. */
+#include <arpa/inet.h>
+#include <errno.h>
+#include <netdb.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <utility>
+
+#include "sapi/ruk/ruk.h"
+
+namespace {
+
+struct listening_socket {
+    int users; // pools
+    int descriptor;
+    int domain; // RUK_UNIX or RUK_INET
+    char* key; // the path, or the numeric address with its port
+};
+struct {
+    listening_socket* entries;
+    int count, size;
+} sockets;
+
+constexpr int items_in_variable = 128, most_variables = 256;
+
+/// "RUK_SOCKETS", "RUK_SOCKETS_1", "RUK_SOCKETS_2" …
+const char* variable_name(int number)
+{
+    static char name[32];
+    snprintf(name, sizeof name, number ? "RUK_SOCKETS_%d" : "RUK_SOCKETS", number);
+    return name;
+}
+
+/// Takes the key. False without memory.
+bool keep(listening_socket entry)
+{
+    if (sockets.count == sockets.size) {
+        int size = sockets.size ? 2 * sockets.size : 10;
+        auto entries = static_cast<listening_socket*>(realloc(sockets.entries, size * sizeof(listening_socket)));
+        if (!entries) return false;
+        sockets.entries = entries;
+        sockets.size = size;
+    }
+    if (!entry.key) return false;
+    sockets.entries[sockets.count++] = entry;
+    return true;
+}
+
+void close_socket(const listening_socket& entry, bool remove_file)
+{
+    close(entry.descriptor);
+    if (remove_file && entry.domain == RUK_UNIX) unlink(entry.key);
+}
+
+void read_inherited()
+{
+    for (int number = 0; number < most_variables; number++) {
+        const char* value = getenv(variable_name(number));
+        if (!value) return;
+        char* items = strdup(value);
+        char* rest = items;
+        for (char* item; rest && (item = strsep(&rest, ","));) {
+            char* equals = strrchr(item, '=');
+            if (!equals) continue;
+            *equals = 0;
+            int descriptor = atoi(equals + 1);
+            ruk_log(RUK_NOTICE, "using inherited socket fd=%d, \"%s\"", descriptor, item);
+            keep({ 0, descriptor, ruk_sockets_domain_from_address(item), strdup(item) });
+        }
+        free(items);
+    }
+}
+
+void drop_unused()
+{
+    for (int i = 0; i < sockets.count;) {
+        listening_socket& entry = sockets.entries[i];
+        if (entry.users) {
+            entry.users = 0;
+            i++;
+            continue;
+        }
+        close_socket(entry, true);
+        free(entry.key);
+        entry = sockets.entries[--sockets.count];
+    }
+}
+
+void export_all()
+{
+    int variables = 0;
+    for (int first = 0; first < sockets.count; first += items_in_variable) {
+        char* value = nullptr;
+        size_t size;
+        FILE* text = open_memstream(&value, &size);
+        for (int i = first; text && i < sockets.count && i < first + items_in_variable; i++)
+            fprintf(text, "%s%s=%d", i > first ? "," : "", sockets.entries[i].key, sockets.entries[i].descriptor);
+        if (!text || fclose(text) || setenv(variable_name(variables), value, 1)) {
+            ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failure to inherit data on parent exec for socket `%s` due to memory allocation failure",
+                sockets.entries[first].key);
+            free(value);
+            break;
+        }
+        free(value);
+        variables++;
+    }
+    unsetenv(variable_name(variables)); // may be left from an earlier reload with more sockets
+}
+
+/// Whether somebody answers at the path.
+bool ruk_socket_unix_test_connect(const sockaddr* address, socklen_t size)
+{
+    int probe = socket(AF_UNIX, SOCK_STREAM, 0);
+    if (probe < 0) return false;
+    bool connected = !connect(probe, address, size);
+    close(probe);
+    return connected;
+}
+
+int bind_and_listen(ruk_pool* pool, int descriptor, const sockaddr* address, socklen_t size)
+{
+    const char* name = pool->config->listen_address;
+    bool is_unix = address->sa_family == AF_UNIX;
+    auto path = reinterpret_cast<const sockaddr_un*>(address)->sun_path;
+    mode_t mask = 0;
+    if (is_unix) {
+        if (ruk_socket_unix_test_connect(address, size)) {
+            ruk_log(RUK_ERROR, "Another RUK instance seems to already listen on %s", path);
+            return -1;
+        }
+        unlink(path);
+        mask = umask(~pool->socket_mode & 0777);
+    }
+    int result = bind(descriptor, address, size);
+    if (result) ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "unable to bind listening socket for address '%s'", name);
+    if (is_unix) umask(mask);
+    if (result || (is_unix && ruk_unix_set_socket_premissions(pool, path) < 0)) return -1;
+    if (!listen(descriptor, pool->config->listen_backlog)) return 0;
+    ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to listen to address '%s'", name);
+    return -1;
+}
+
+int ruk_sockets_new_listening_socket(ruk_pool* pool, const sockaddr* address, socklen_t size)
+{
+    int descriptor = socket(address->sa_family, SOCK_STREAM, 0);
+    if (descriptor < 0) {
+        ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to create new listening socket: socket()");
+        return -1;
+    }
+    int on = 1;
+    if (setsockopt(descriptor, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on))
+        ruk_log(RUK_WARNING | RUK_SYSTEM_ERROR, "failed to change socket attribute");
+    if (!bind_and_listen(pool, descriptor, address, size)) return descriptor;
+    close(descriptor);
+    return -1;
+}
+
+/// The socket of this address: one that is there already, or a new one. -1 after logging.
+int get_socket(ruk_pool* pool, const char* key, const sockaddr* address, socklen_t size)
+{
+    for (int i = 0; i < sockets.count; i++) {
+        if (strcmp(sockets.entries[i].key, key)) continue;
+        sockets.entries[i].users++;
+        return sockets.entries[i].descriptor;
+    }
+    int descriptor = ruk_sockets_new_listening_socket(pool, address, size);
+    if (descriptor >= 0) keep({ 1, descriptor, pool->listen_domain, strdup(key) });
+    return descriptor;
+}
+
+int unix_socket(ruk_pool* pool)
+{
+    if (ruk_unix_resolve_socket_premissions(pool) < 0) return -1;
+    const char* path = pool->config->listen_address;
+    sockaddr_un address = { AF_UNIX, {} };
+    if (strlen(path) >= sizeof address.sun_path) {
+        errno = ENAMETOOLONG;
+        ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "unable to bind listening socket for address '%s'", path);
+        return -1;
+    }
+    strcpy(address.sun_path, path);
+    return get_socket(pool, path, reinterpret_cast<sockaddr*>(&address), sizeof address);
+}
+
+int ruk_socket_af_inet_socket_by_addr(ruk_pool* pool, const char* host, const char* port)
+{
+    addrinfo wanted = {}, *results;
+    wanted.ai_family = AF_UNSPEC;
+    wanted.ai_socktype = SOCK_STREAM;
+    if (int error = getaddrinfo(host, port, &wanted, &results)) {
+        ruk_log(RUK_ERROR, "getaddrinfo: %s\n", gai_strerror(error));
+        return -1;
+    }
+    int descriptor = -1;
+    for (addrinfo* result = results; result; result = result->ai_next) {
+        char text[INET6_ADDRSTRLEN] = "", key[INET6_ADDRSTRLEN + 8];
+        auto inet = reinterpret_cast<const sockaddr_in*>(result->ai_addr);
+        auto inet6 = reinterpret_cast<const sockaddr_in6*>(result->ai_addr);
+        bool is_inet6 = result->ai_family == AF_INET6;
+        inet_ntop(result->ai_family, is_inet6 ? static_cast<const void*>(&inet6->sin6_addr) : &inet->sin_addr, text, sizeof text);
+        if (descriptor >= 0) {
+            ruk_log(RUK_WARNING, "Found multiple addresses for %s, %s ignored", host, text);
+            continue;
+        }
+        snprintf(key, sizeof key, "%s:%d", text, ntohs(is_inet6 ? inet6->sin6_port : inet->sin_port));
+        descriptor = get_socket(pool, key, result->ai_addr, result->ai_addrlen);
+        if (descriptor >= 0) ruk_log(RUK_DEBUG, "Found address for %s, socket opened on %s", host, text);
+    }
+    freeaddrinfo(results);
+    return descriptor;
+}
+
+int listen_at(ruk_pool* pool, char* host, const char* port)
+{
+    if (!atoi(port)) {
+        ruk_log(RUK_ERROR, "invalid port value '%s'", port);
+        return -1;
+    }
+    if (host && *host) {
+        size_t length = strlen(host);
+        if (*host == '[' && host[length - 1] == ']') {
+            host[length - 1] = 0;
+            host++;
+        }
+        return ruk_socket_af_inet_socket_by_addr(pool, host, port);
+    }
+    // A system without IPv6 is no error.
+    int level = ruk_msg_set_level(RUK_ALERT);
+    int descriptor = ruk_socket_af_inet_socket_by_addr(pool, "::", port);
+    ruk_msg_set_level(level);
+    if (descriptor >= 0) return descriptor;
+    ruk_log(RUK_NOTICE, "Failed implicitly binding to ::, retrying with 0.0.0.0");
+    return ruk_socket_af_inet_socket_by_addr(pool, "0.0.0.0", port);
+}
+
+int ruk_socket_af_inet_listening_socket(ruk_pool* pool)
+{
+    char* address = strdup(pool->config->listen_address);
+    if (!address) return -1;
+    char* colon = strrchr(address, ':');
+    if (colon) *colon = 0;
+    int descriptor = colon ? listen_at(pool, address, colon + 1) : listen_at(pool, nullptr, address);
+    free(address);
+    return descriptor;
+}
+
+void ruk_sockets_cleanup(int kind, void*)
+{
+    if (kind == RUK_END_REEXEC) export_all();
+    for (int i = 0; i < sockets.count; i++) {
+        if (kind != RUK_END_REEXEC) close_socket(sockets.entries[i], kind == RUK_END_MASTER);
+        free(sockets.entries[i].key);
+    }
+    free(sockets.entries);
+    sockets = {};
+}
+
+} // namespace
+
+int ruk_sockets_domain_from_address(const char* address)
+{
+    return strchr(address, ':') || !address[strspn(address, "0123456789")] ? RUK_INET : RUK_UNIX;
+}
+
+int ruk_sockets_init_main()
+{
+    read_inherited();
+    for (ruk_pool* pool = ruk_pools; pool; pool = pool->next) {
+        pool->listening_socket = pool->listen_domain == RUK_UNIX ? unix_socket(pool) : ruk_socket_af_inet_listening_socket(pool);
+        if (pool->listening_socket < 0) return -1;
+        unsigned longest;
+        if (pool->listen_domain == RUK_INET && !ruk_socket_get_listening_queue(pool->listening_socket, nullptr, &longest))
+            ruk_scoreboard_change(-1, -1, -1, static_cast<int>(longest), -1, -1, 0, RUK_SCOREBOARD_SET, pool->scoreboard);
+    }
+    drop_unused();
+    return ruk_cleanup_register(RUK_END_ALL, ruk_sockets_cleanup, nullptr);
+}
+
+int ruk_socket_get_listening_queue(int socket, unsigned* current, unsigned* maximum)
+{
+    tcp_info info = {};
+    socklen_t size = sizeof info;
+    if (getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size)) {
+        ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to retrieve TCP_INFO for socket");
+        return -1;
+    }
+    // For a listening socket the kernel reports its queue in these two.
+    if (!info.tcpi_sacked) return -1;
+    if (current) *current = info.tcpi_unacked;
+    if (maximum) *maximum = info.tcpi_sacked;
+    return 0;
+}
