@@ -201,7 +201,7 @@ int ruk_unix_init_child(ruk_pool* pool)
     if (conf->process_dumpable && prctl(PR_SET_DUMPABLE, 1, 0, 0, 0) < 0)
         ruk_log(as_system_error, "[pool %s] failed to prctl(PR_SET_DUMPABLE)", conf->name);
     if (ruk_clock_setup() < 0) return -1;
-    return conf->apparmor_hat ? change_confinement(conf) : 0;
+    return filled(conf->apparmor_hat) ? change_confinement(conf) : 0;
 }
 
 // --- Owners and rights of unix sockets

@@ -61,6 +61,7 @@ log_limit = 512
 pid = {here}/pid''') as manager:
     first = pid(manager)
     os.kill(first, signal.SIGKILL)
+    until(lambda: str(first) not in workers(manager))
     print('replaced:', pid(manager) != first)
     manager.request('says.qel')
     manager.request('long.qel')
@@ -82,7 +83,9 @@ pid = {here}/pid''') as manager:
     other = subprocess.run([os.environ['QEL_RUK'], '-n', '-D', '-R', '-y', 'ruk.conf'], stderr=subprocess.PIPE, text=True)
     print('second master:', other.returncode, *re.findall('Another.*', other.stderr.replace(here, '')))
 print('ended:', manager.process.returncode, os.path.exists('pid'), os.path.exists('pool.sock'))
-print(*log('child', 'old.log'), sep='\n')
+print(*log(r'child(?!.*\d{50})', 'old.log'), sep='\n')
+wrapped = [line for line in open('old.log') if re.search(r'\d{50}', line)]
+print('wrapped:', ''.join(re.search('"(.*)"', line)[1] for line in wrapped) == '0123456789' * 100, len(wrapped), max(map(len, wrapped)))
 print(re.sub('0x[0-9a-f]{16}', 'FRAME', re.sub(r'\[\d.*pid \d+', 'TIME', open('slow.log').read())).replace(here, ''))
 
 # The ways to wait for events; only the best one can start workers on demand.
