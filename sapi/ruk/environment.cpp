@@ -21,6 +21,8 @@ struct {
     size_t size;
 } title;
 
+char** moved; // the environment in storage of its own
+
 constexpr char title_prefix[] = "qel-ruk: ";
 constexpr size_t prefix_length = sizeof title_prefix - 1;
 
@@ -49,7 +51,6 @@ bool move_environment()
     if (!environ) return true;
     size_t count = 0;
     while (environ[count]) count++;
-    static char** moved; // known beyond the workers' clearing of it
     moved = static_cast<char**>(malloc((count + 1) * sizeof(char*)));
     if (!moved) return false;
     for (size_t i = 0; i < count; i++) moved[i] = strdup(environ[i]);
@@ -86,10 +87,14 @@ int ruk_env_prepare()
 int ruk_env_apply(ruk_pool* pool)
 {
     set_title_of("pool %s", pool->config->name);
-    if (pool->config->clear_env) clearenv();
+    if (pool->config->clear_env) {
+        clearenv();
+        for (char** string = moved; string && *string; string++) free(*string);
+    }
     for (ruk_conf_pair* entry = pool->config->env; entry; entry = entry->next) setenv(entry->key, entry->value, 1);
     if (pool->user) setenv("USER", pool->user, 1);
     if (pool->home) setenv("HOME", pool->home, 1);
+    if (environ != moved) free(std::exchange(moved, nullptr)); // setenv() has made a new list
     return 0;
 }
 
