@@ -8,6 +8,7 @@
 #include "Vorn/api/engine.h"
 #include "Vorn/api/errors.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/nesting.h"
 #include "Vorn/objects/closures.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/observer.h"
@@ -168,6 +169,7 @@ void run_user_function(vorn_execute_data* call, qval* result)
 
 void run_native_function(vorn_execute_data* call, qval* result)
 {
+    vorn_check_nesting();
     vorn_execute_data* caller = executor_globals.current_execute_data;
     qval_set_null(result);
     call->prev_execute_data = caller;

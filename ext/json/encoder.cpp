@@ -34,6 +34,7 @@ struct level {
     uint32_t position;
     form kind;
     bool has_elements;
+    vorn_refcounted* marked; // as being walked; null when it is immutable or listed as serialized
 };
 
 constexpr auto needs_attention = [] {
@@ -227,8 +228,8 @@ struct writer {
                 vorn_array_release(qel_json_serialized_objects);
                 qel_json_serialized_objects = nullptr;
             }
-        } else if (!vorn_array_is_immutable(last.table))
-            last.table->header.type_info &= ~uint32_t(VORN_PROTECTED);
+        }
+        if (last.marked) last.marked->type_info &= ~uint32_t(VORN_PROTECTED);
         return last;
     }
     /// Can run destructors.
@@ -245,10 +246,13 @@ struct writer {
 
     int begin(qval* value, vorn_array* table, level::form kind)
     {
-        if (table->header.type_info & VORN_PROTECTED) return fail(JSON_ERROR_RECURSION);
+        // A table of properties that was made for the occasion would be another one the next time.
+        vorn_refcounted* walked = kind == level::properties && table != value->obj->properties ? &value->obj->header : &table->header;
+        if (walked->type_info & VORN_PROTECTED) return fail(JSON_ERROR_RECURSION);
+        if (walked->type_info & VORN_IMMUTABLE) walked = nullptr;
         qval_hold(value);
-        push({ { .table = table }, *value, 0, kind, false });
-        if (!vorn_array_is_immutable(table)) table->header.type_info |= VORN_PROTECTED;
+        push({ { .table = table }, *value, 0, kind, false, walked });
+        if (walked) walked->type_info |= VORN_PROTECTED;
         smart_str_appendc(text, kind == level::list ? '[' : '{');
         encoder->depth++;
         return 0;
@@ -271,7 +275,7 @@ struct writer {
         if (!qel_json_serialized_objects) qel_json_serialized_objects = vorn_new_array(0);
         if (!vorn_hash_index_add(qel_json_serialized_objects, object->handle, &returned)) return fail(JSON_ERROR_RECURSION);
         vorn_object_hold(object);
-        push({ { .object = object }, returned, 0, level::serialized, false });
+        push({ { .object = object }, returned, 0, level::serialized, false, nullptr });
 
         vorn_fcall_info info = { .size = sizeof info, .retval = &returned, .object = object };
         vorn_fcall_info_cache cache = { .called_scope = object->ce, .object = object };

@@ -4,6 +4,7 @@
    very same wrapper: so what a step gives is put in place only when it has returned. */
 #pragma once
 
+#include "Vorn/base/nesting.h"
 #include "ext/vix/objects.h"
 
 namespace vix {
@@ -67,11 +68,12 @@ inline bool is_ready(const dual_iterator* self)
     return self->is_constructed;
 }
 
-/// A method that refuses to work before the constructor has run.
+/// A method that refuses to work before the constructor has run. Iterators wrap each other as deep as a script likes, and even themselves.
 template <auto Function, typename = decltype(Function)> struct guarded_method;
 template <auto Function, typename Result, typename... Arguments> struct guarded_method<Function, Result (*)(dual_iterator*, Arguments...)> {
     static Result run(dual_iterator* self, Arguments... arguments)
     {
+        vorn_check_nesting();
         if (!is_ready(self)) return Result();
         return Function(self, arguments...);
     }

@@ -281,7 +281,9 @@ ssize_t write_filtered(qel_stream* stream, const char* buffer, size_t count, int
 
 bool seek_in_buffer(qel_stream* stream, int64_t offset, int whence)
 {
-    const int64_t distance = whence == SEEK_CUR ? offset : whence == SEEK_SET && stream->position >= 0 ? offset - stream->position : 0;
+    const int64_t distance = whence == SEEK_CUR                                    ? offset
+        : whence == SEEK_SET && stream->position >= 0 && offset > stream->position ? offset - stream->position
+                                                                                   : 0;
     if (stream->flags & QEL_STREAM_FLAG_NO_BUFFER || distance <= 0 || distance > int64_t(buffered(stream))) return false;
     stream->readpos += distance;
     advance(stream, size_t(distance));

@@ -49,7 +49,8 @@ bool move_environment()
     if (!environ) return true;
     size_t count = 0;
     while (environ[count]) count++;
-    char** moved = static_cast<char**>(malloc((count + 1) * sizeof(char*)));
+    static char** moved; // known beyond the workers' clearing of it
+    moved = static_cast<char**>(malloc((count + 1) * sizeof(char*)));
     if (!moved) return false;
     for (size_t i = 0; i < count; i++) moved[i] = strdup(environ[i]);
     moved[count] = nullptr;

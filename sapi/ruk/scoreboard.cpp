@@ -13,6 +13,8 @@
 #include "Vorn/base/alloc.h"
 #include "sapi/ruk/ruk.h"
 
+size_t ruk_shm_reserved;
+
 namespace {
 
 double clock_ticks;
@@ -78,8 +80,6 @@ void nothing_more(ruk_scoreboard_slot&, const timeval&) { }
 } // namespace
 
 // --- Shared memory
-
-size_t ruk_shm_reserved;
 
 void* ruk_shm_alloc(size_t size)
 {

@@ -267,7 +267,7 @@ void log_message(const char* message, int) { ruk_msg_prefixed(__func__, __LINE__
 bool finish_request()
 {
     fastcgi_request* request = current_request();
-    if (!request || fastcgi_is_closed(request)) return false;
+    if (!request || request->ended || fastcgi_is_closed(request)) return false;
     qel_output_end_all();
     qel_header();
     fastcgi_end(request);

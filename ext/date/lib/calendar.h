@@ -7,6 +7,7 @@ namespace horlo {
 
 /// Sums and products that wrap. Scripts can ask for any year and any number of days: what leaves 64 bits has no meaning, but is no error.
 constexpr int64_t add(int64_t a, int64_t b) { return int64_t(uint64_t(a) + uint64_t(b)); }
+constexpr int64_t subtract(int64_t a, int64_t b) { return int64_t(uint64_t(a) - uint64_t(b)); }
 constexpr int64_t multiply(int64_t a, int64_t b) { return int64_t(uint64_t(a) * uint64_t(b)); }
 
 constexpr int64_t floor_divide(int64_t a, int64_t b) { return a / b - (a % b < 0); }

@@ -31,17 +31,17 @@ horlo_rel_time* horlo_time_diff(const horlo_time* one, const horlo_time* two)
     if (offset_one != offset_two && !have_same_zone(one, two)) offset_one = offset_two = 0;
     horlo_time base = clock_time(two, offset_two);
     horlo_time from = clock_time(one, offset_one), to = base;
-    int64_t passed = add(two->epoch_seconds, -one->epoch_seconds);
+    int64_t passed = subtract(two->epoch_seconds, one->epoch_seconds);
 
     horlo_rel_time* distance = horlo_rel_time_ctor();
     if (horlo_time_compare(one, two) > 0) {
         distance->invert = 1;
         std::swap(from, to);
-        passed = -passed;
+        passed = subtract(0, passed);
     }
     distance->microseconds = to.microsecond - from.microsecond;
     const bool borrows = distance->microseconds < 0;
-    const int64_t by_clock = add(to.epoch_seconds, -from.epoch_seconds) - borrows;
+    const int64_t by_clock = subtract(subtract(to.epoch_seconds, from.epoch_seconds), borrows);
     if (by_clock < seconds_per_day) {
         // It can be a whole day and more when the clocks are set back.
         passed -= borrows;

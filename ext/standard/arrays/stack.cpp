@@ -128,7 +128,7 @@ template <class Next> vorn_array* exchange_in_list(vorn_array* array, uint32_t o
     memmove(place + inserted, place + length, rest * sizeof(vorn_bucket));
     for (uint32_t i = 0; i < inserted; i++) next(&place[i].val);
     array->used = array->element_count = used;
-    array->next_free_key = used;
+    array->next_free_key = used ? used : INT64_MIN; // an emptied list counts as a new array
     for (uint32_t i = offset; i < used; i++) {
         array->buckets[i].h = i;
         array->buckets[i].key = nullptr;

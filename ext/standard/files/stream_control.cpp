@@ -285,7 +285,8 @@ bool stream_set_blocking(vorn_resource* handle, bool enable)
 bool stream_set_timeout(vorn_resource* handle, int64_t seconds, int64_t microseconds)
 {
     qel_stream* stream = stream_of(handle);
-    timeval timeout = { seconds + microseconds / 1000000, microseconds % 1000000 };
+    timeval timeout = { 0, microseconds % 1000000 };
+    if (__builtin_add_overflow(seconds, microseconds / 1000000, &timeout.tv_sec)) timeout.tv_sec = seconds < 0 ? INT64_MIN : INT64_MAX;
     return stream && _qel_stream_set_option(stream, QEL_STREAM_OPTION_READ_TIMEOUT, 0, &timeout) == QEL_STREAM_OPTION_RETURN_OK;
 }
 

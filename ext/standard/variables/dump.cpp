@@ -309,25 +309,27 @@ void qel_var_export_ex(qval* value, int level, smart_str* text)
     qval walked;
     qval_copy(&walked, value);
     const bool is_object = walked.type == QVAL_TYPE_OBJECT;
-    vorn_array* table = is_object ? vorn_get_properties_for(&walked, VORN_PROPERTIES_FOR_VAR_EXPORT) : walked.arr;
-    if (table && !begin_walk(&table->header)) {
+    // The object itself is marked: its table of properties may be a new one each time.
+    vorn_refcounted* payload = is_object ? &walked.obj->header : &walked.arr->header;
+    if (!begin_walk(payload)) {
         smart_str_appends(text, "NULL");
         vorn_error(E_WARNING, "var_export does not handle circular references");
-    } else {
-        export_head(text, is_object ? walked.obj : nullptr, level - 1);
-        if (table) {
-            for (const vorn_bucket& element : elements(table)) {
-                qval* member = qval_follow_indirect(const_cast<qval*>(&element.val));
-                if (member->type == QVAL_TYPE_UNDEF) continue;
-                export_key(text, element, level + 1 + is_object, is_object);
-                qel_var_export_ex(member, level + 2, text);
-                smart_str_appendl(text, ",\n", 2);
-            }
-            end_walk(&table->header);
-        }
-        append_blanks(text, level - 1);
-        smart_str_appends(text, is_object && walked.obj->ce != vorn_standard_class_def ? "))" : ")");
+        return qval_release(&walked);
     }
+    vorn_array* table = is_object ? vorn_get_properties_for(&walked, VORN_PROPERTIES_FOR_VAR_EXPORT) : walked.arr;
+    export_head(text, is_object ? walked.obj : nullptr, level - 1);
+    if (table) {
+        for (const vorn_bucket& element : elements(table)) {
+            qval* member = qval_follow_indirect(const_cast<qval*>(&element.val));
+            if (member->type == QVAL_TYPE_UNDEF) continue;
+            export_key(text, element, level + 1 + is_object, is_object);
+            qel_var_export_ex(member, level + 2, text);
+            smart_str_appendl(text, ",\n", 2);
+        }
+    }
+    append_blanks(text, level - 1);
+    smart_str_appends(text, is_object && walked.obj->ce != vorn_standard_class_def ? "))" : ")");
+    end_walk(payload);
     if (is_object && table) vorn_release_properties(table);
     qval_release(&walked);
 }

@@ -1,0 +1,96 @@
+# One worker: requests, their paths and bodies, answers, connections that stay open, records that make no sense.
+export PYTHONPATH=$PWD PYTHONDONTWRITEBYTECODE=1
+cd "$SCRATCH" && exec timeout 60 python3 - <<'EOF'
+import os
+from fastcgi import *
+
+here = os.getcwd()
+write('paths.qel', '''<?qel
+foreach (['SCRIPT_FILENAME', 'SCRIPT_NAME', 'PATH_INFO', 'PATH_TRANSLATED', 'QEL_SELF', 'abc'] as $name)
+    foreach ([$name, "ORIG_$name"] as $key)
+        if (isset($_SERVER[$key])) echo " $key=", str_replace(getcwd(), '', $_SERVER[$key]);
+''')
+write('body.qel', '<?qel $b = file_get_contents("qel://input"); echo strlen($b), " ", md5($b), " ", $_SERVER["HTTP_X_A"] ?? "", implode(getallheaders());')
+write('big.qel', '<?qel echo str_repeat("x", 100003); echo "end";')
+write('answer.qel', '''<?qel
+switch ($_GET['how']) {
+case 'code': http_response_code((int)$_GET['code']); break;
+case 'status': header('Status: 201 Created'); break;
+case 'line': header('HTTP/1.1 418 Short and Stout'); break;
+case 'fatal': undefined();
+case 'log': error_log('to the log'); break;
+}
+''')
+write('finish.qel', '<?qel echo "first"; var_dump(fastcgi_finish_request()); echo str_repeat("late", 5000); file_put_contents("finished", var_export(fastcgi_finish_request(), true));')
+write('ini.qel', '<?qel echo ini_get("precision"), " ", var_export(ini_set("precision", "3"), true);')
+write('site/deep/user.qel', '<?qel echo ini_get("serialize_precision"), " ", ini_get("user_agent");')
+write('site/.user.ini', 'serialize_precision = 7\nuser_agent = outer')
+write('site/deep/.user.ini', 'user_agent = inner')
+write('text.txt', 'no script')
+write('pid.qel', '<?qel echo getmypid();')
+
+
+def show(label, answer):
+    print(f'{label}:', answer.replace('\r\n', '|').replace(here, ''))
+
+
+with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel\ncatch_workers_output = yes') as manager:
+    print('--- paths')
+    for label, parameters in {
+        'plain': dict(abc='three letters'),
+        'extra': dict(SCRIPT_FILENAME=f'{here}/paths.qel/extra', SCRIPT_NAME='/paths.qel/extra', PATH_INFO='/paths.qel/extra', DOCUMENT_ROOT=here),
+        'known': dict(SCRIPT_FILENAME=f'{here}/paths.qel/extra', SCRIPT_NAME='/paths.qel', PATH_INFO='/extra'),
+        'proxy': dict(SCRIPT_FILENAME=f'proxy:fcgi://host:9000{here}/paths.qel/x?a=1', SCRIPT_NAME='/paths.qel/x'),
+        'repeated': dict(SERVER_SOFTWARE='Microsoft-IIS/10', PATH_INFO='/paths.qel/b'),
+        'missing': dict(SCRIPT_FILENAME='/www/nothing/here'),
+        'upwards': dict(SCRIPT_FILENAME=f'{here}/site/../paths.qel'),
+        'no path': dict(SCRIPT_FILENAME=''),
+        'text': dict(SCRIPT_FILENAME=f'{here}/text.txt'),
+    }.items():
+        show(label, manager.request('paths.qel', **parameters)[0])
+
+    print('--- bodies')
+    show('long', manager.request('body.qel', b'0123456789' * 20000, HTTP_X_A='a')[0])
+    write('body.txt', 'from a file')
+    show('file', manager.request('body.qel', CONTENT_LENGTH=11, REQUEST_BODY_FILE=f'{here}/body.txt')[0])
+
+    print('--- answers')
+    print('big:', len(manager.request('big.qel')[0].split('\r\n\r\n')[1]))
+    for query in ['how=code&code=404', 'how=code&code=299', 'how=code&code=304', 'how=status', 'how=line', 'how=fatal']:
+        show(query, manager.request('answer.qel', QUERY_STRING=query)[0].split('<br')[0])
+    print('log:', 'to the log' in manager.request('answer.qel', QUERY_STRING='how=log')[1])
+
+    print('--- settings')
+    for name in ['QEL_VALUE', 'QEL_ADMIN_VALUE']:
+        show(name, manager.request('ini.qel', **{name: 'precision=9\nunknown.name=1'})[0])
+    show('user.ini', manager.request('site/deep/user.qel', DOCUMENT_ROOT=f'{here}/site')[0])
+
+    print('--- connections')
+    kept = Connection(manager.address)
+    parameters = dict(REQUEST_METHOD='GET', SCRIPT_FILENAME=f'{here}/finish.qel', SCRIPT_NAME='/finish.qel')
+    show('finished early', kept.request(parameters, keep=True)[0])
+    parameters['SCRIPT_FILENAME'] = f'{here}/paths.qel'
+    show('the next on it', kept.request(parameters, keep=True)[0])
+    kept.socket.close()
+    print('second finish:', open('finished').read())
+    for label, records in {
+        'version 0': [bytes(8)],
+        'too long': [struct.pack('>BBHHBB', 1, BEGIN, 1, 65535, 1, 0)],
+        'role 4': [begin(4)],
+        'cut pair': [begin(), record(PARAMS, b'\x80\0\0\1')],
+        'other record': [record(11)],
+    }.items():
+        connection = Connection(manager.address)
+        connection.send(*records)
+        try:
+            print(f'{label}:', connection.record())
+        except ConnectionResetError:
+            print(f'{label}: None')
+    connection = Connection(manager.address)
+    connection.send(record(STDIN), record(GET_VALUES, pairs({'FCGI_MPXS_CONNS': '', 'FCGI_MAX_CONNS': ''})))
+    print('values:', connection.record(), connection.record())
+
+with Manager('pm = static\npm.max_children = 1\npm.max_requests = 2') as manager:
+    pids = [manager.request('pid.qel')[0].split()[-1] for _ in range(5)]
+    print('--- two requests for each worker:', [pids.index(pid) for pid in pids])
+EOF

@@ -1,0 +1,49 @@
+# What a pool tells about itself: ping, status in its formats, the array that scripts get, the access log. Peers that may not connect.
+export PYTHONPATH=$PWD PYTHONDONTWRITEBYTECODE=1
+cd "$SCRATCH" && exec timeout 60 python3 - <<'EOF'
+import json
+import os
+import re
+import xml.etree.ElementTree
+from fastcgi import *
+
+write('status.qel', '''<?qel
+header('X-Of-Script: yes');
+$status = ruk_get_status();
+echo $status['pool'], ' ', $status['process-manager'], ' ', count($status['procs']);
+foreach ($status['procs'] as $worker) if ($worker['pid'] == getmypid()) echo ' ', $worker['state'], ' ', $worker['request-uri'], ' ', $worker['query-string'];
+''')
+settings = '''pm = static
+pm.max_children = 2
+pm.status_path = /status
+ping.path = /ping
+ping.response = pong
+access.log = access.log
+access.format = "%m %r%Q%q %s %{X-Of-Script}o %{HTTP_HOST}e %u %n %l %{kilo}M %{mili}d %{%Y}t %% %f"
+prefix = ''' + os.getcwd()
+
+
+def page(manager, uri, query='', method='GET'):
+    """The pages need no script: the web server may send any path."""
+    return manager.request('none', SCRIPT_FILENAME='/none', SCRIPT_NAME=uri, QUERY_STRING=query, REQUEST_METHOD=method)[0].split('\r\n\r\n', 1)
+
+
+with Manager(settings) as manager:
+    print('ping:', page(manager, '/ping'), page(manager, '/ping', method='HEAD')[1:])
+    print('script:', manager.request('status.qel', QUERY_STRING='a=1', HTTP_HOST='example', HTTP_AUTHORIZATION='Basic YWxpY2U6eA==')[0].split('\r\n\r\n')[1])
+    text = page(manager, '/status')[1]
+    print(re.sub(r'\d+/\w+/\S+ \S+', 'TIME', re.sub(r'(start since|accepted conn|idle processes|active processes|total processes): +\d+', r'\1: N', text)))
+    page(manager, '/status', '"\\<b>&')
+    full = json.loads(page(manager, '/status', 'full&json')[1])
+    print(list(full)[:3], len(full['processes']), 'Running' in [worker['state'] for worker in full['processes']])
+    root = xml.etree.ElementTree.fromstring(page(manager, '/status', 'f&xml&a="<b>')[1])
+    print('xml:', root.findtext('pool'), [worker.findtext('request-uri') for worker in root.iter('process') if worker.findtext('state') == 'Running'])
+    print('html:', 'a=&lt;b&gt;' in page(manager, '/status', 'full&html&a=<b>')[1])
+line = next(line for line in open('access.log') if 'status.qel' in line)
+print(re.sub(r'\d+ \d+\.\d{3} 20\d\d', 'MEMORY TIME YEAR', line).replace(os.getcwd(), ''), end='')
+
+with Manager('pm = static\npm.max_children = 1\nlisten.allowed_clients = 10.9.8.7,nonsense\ncatch_workers_output = yes', listen='39417') as manager:
+    print('refused:', Connection(manager.address).record())
+log = open('error.log').read() + open('stderr.log').read()
+print(*sorted({re.sub('^.*?(ERROR|NOTICE): ', '', line) for line in log.splitlines() if 'IP address' in line}), sep='\n')
+EOF
