@@ -1,7 +1,8 @@
 /* The "libxml" module: its record, and when the library works for whom.
 
    The library's callbacks belong to the process. They are this module's during a request and the library's own between requests, unless the
-   front end is one that other parts of its process use XML with: then they are installed once. */
+   front end is one that other parts of its process use XML with: then they are installed once. A program that opens the library at its first
+   use calls qel_libxml_initialize at that moment; until then this module leaves it alone. */
 #include <libxml/relaxng.h>
 
 #include <vector>
@@ -9,6 +10,7 @@
 #include "Vorn/api/constants.h"
 #include "ext/libxml/state.h"
 #include "ext/standard/core/info.h"
+#include "ext/standard/core/load_module.h"
 #include "main/globals.h"
 #include "main/sapi.h"
 
@@ -17,7 +19,8 @@ xmlExternalEntityLoader libxml_default_entity_loader;
 
 namespace {
 
-bool per_request_handlers = true, is_started;
+constexpr char library_name[] = "libxml2.so.2";
+bool per_request_handlers = true, is_started, in_request;
 
 void install_handlers()
 {
@@ -34,8 +37,8 @@ void remove_handlers()
 }
 
 constexpr constant_row constants[] = {
-    { "LIBXML_VERSION", LIBXML_VERSION },
-    { "LIBXML_DOTTED_VERSION", LIBXML_DOTTED_VERSION },
+    { "LIBXML_VERSION", LIBXML_VERSION }, { "LIBXML_DOTTED_VERSION", LIBXML_DOTTED_VERSION },
+    { "LIBXML_LOADED_VERSION", LIBXML_VERSION_STRING }, // the one to be loaded: asking the library would load it
 };
 
 constexpr constant_row option_constants[] = {
@@ -67,29 +70,25 @@ constexpr constant_row option_constants[] = {
 
 int start(int, int module_number)
 {
-    qel_libxml_initialize();
+    if (sapi_module.name && strcmp(sapi_module.name, "cgi-fcgi") == 0) per_request_handlers = false;
+    if (qel_library_is_loaded(library_name)) qel_libxml_initialize();
     register_constants(constants, module_number);
-    const constant_row loaded[] = { { "LIBXML_LOADED_VERSION", xmlParserVersion } };
-    register_constants(loaded, module_number);
     register_constants(option_constants, module_number);
     libxml_register_error_class();
-    if (sapi_module.name && strcmp(sapi_module.name, "cgi-fcgi") == 0) {
-        per_request_handlers = false;
-        install_handlers();
-    }
     return 0;
 }
 
 int stop(int, int)
 {
-    if (!per_request_handlers) remove_handlers();
+    if (!per_request_handlers && is_started) remove_handlers();
     qel_libxml_shutdown();
     return 0;
 }
 
 int start_request(int, int)
 {
-    if (per_request_handlers) install_handlers();
+    in_request = true;
+    if (per_request_handlers && is_started) install_handlers();
     xml_state.loader_disabled = false;
     return 0;
 }
@@ -103,12 +102,15 @@ int stop_request(int, int)
 /// The stream context has gone with the request's resources.
 int leave_request()
 {
-    if (per_request_handlers) remove_handlers();
-    xmlSetStructuredErrorFunc(nullptr, nullptr);
+    in_request = false;
+    if (is_started) {
+        if (per_request_handlers) remove_handlers();
+        xmlSetStructuredErrorFunc(nullptr, nullptr);
+        xmlResetLastError();
+    }
     qval_set_undef(&xml_state.streams_context);
     smart_str_free(&xml_state.message_buffer);
     libxml_forget_collected_errors();
-    xmlResetLastError();
     return 0;
 }
 
@@ -142,6 +144,7 @@ void qel_libxml_initialize()
     libxml_default_entity_loader = xmlGetExternalEntityLoader();
     xmlSetExternalEntityLoader(qel_libxml_entity_loader);
     libxml_start_exports();
+    if (in_request || !per_request_handlers) install_handlers();
 }
 
 void qel_libxml_shutdown()

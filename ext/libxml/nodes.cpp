@@ -39,8 +39,8 @@ void qel_libxml_free_node(xmlNode* node)
     case XML_NOTATION_NODE: { // made to look like an entity, so that it has a place in a tree
         auto* notation = reinterpret_cast<xmlEntity*>(node);
         for (const xmlChar* text : { notation->name, notation->ExternalID, notation->SystemID })
-            if (text) xmlFree(const_cast<xmlChar*>(text));
-        xmlFree(node);
+            if (text) free_library_memory(const_cast<xmlChar*>(text));
+        free_library_memory(node);
         break;
     }
     case XML_NAMESPACE_DECL: // a node that stands for one of an element's namespaces

@@ -3,6 +3,7 @@
 
 #include <libxml/parser.h>
 #include <libxml/xmlIO.h>
+#include <libxml/xmlmemory.h>
 
 #include "Vorn/api/function.h"
 #include "Vorn/base/containers.h"
@@ -35,3 +36,11 @@ extern xmlExternalEntityLoader libxml_default_entity_loader;
 /// Makes the registry of exports, or drops it.
 void libxml_start_exports();
 void libxml_stop_exports();
+
+/// Gives back memory of the library's. (The program binds the library's functions at their first call, and xmlFree is a variable.)
+inline void free_library_memory(void* memory)
+{
+    xmlFreeFunc release;
+    xmlMemGet(&release, nullptr, nullptr, nullptr);
+    release(memory);
+}

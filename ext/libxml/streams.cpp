@@ -41,7 +41,7 @@ vorn_string* unescaped(const char* name)
     char* text = xmlURIUnescapeString(name, 0, nullptr);
     if (!text) return nullptr;
     vorn_string* result = vorn_string_from_text(text);
-    xmlFree(text);
+    free_library_memory(text);
     return result;
 }
 

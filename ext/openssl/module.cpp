@@ -90,7 +90,11 @@ bool is_too_long(size_t length, uint32_t argument, const char* name)
     return true;
 }
 
-const char* default_configuration() { return configuration_path; }
+const char* default_configuration()
+{
+    if (!*configuration_path) ap_qel_snprintf(configuration_path, sizeof configuration_path, "%s/%s", X509_get_default_cert_area(), "openssl.cnf");
+    return configuration_path;
+}
 
 } // namespace crypto
 
@@ -213,10 +217,7 @@ int start(int, int module_number)
     register_constants(constants, module_number);
     const char* path = getenv("OPENSSL_CONF");
     if (!path) path = getenv("SSLEAY_CONF");
-    if (path)
-        qel_strlcpy(configuration_path, path, sizeof configuration_path);
-    else
-        ap_qel_snprintf(configuration_path, sizeof configuration_path, "%s/%s", X509_get_default_cert_area(), "openssl.cnf");
+    if (path) qel_strlcpy(configuration_path, path, sizeof configuration_path);
     for (const char* name : transports) qel_stream_xport_register(name, qel_openssl_ssl_socket_factory);
     qel_register_url_stream_wrapper("https", &qel_stream_http_wrapper);
     qel_register_url_stream_wrapper("ftps", &qel_stream_ftp_wrapper);
@@ -245,7 +246,7 @@ void print_info(vorn_module_entry* module)
     qel_info_print_table_row(2, "OpenSSL support", "enabled");
     qel_info_print_table_row(2, "OpenSSL Library Version", OpenSSL_version(OPENSSL_VERSION));
     qel_info_print_table_row(2, "OpenSSL Header Version", OPENSSL_VERSION_TEXT);
-    qel_info_print_table_row(2, "Openssl default config", configuration_path);
+    qel_info_print_table_row(2, "Openssl default config", default_configuration());
     qel_info_print_table_end();
     display_ini_entries(module);
 }

@@ -9,6 +9,8 @@
 #include "Vorn/objects/exceptions.h"
 
 extern vorn_class_entry* sodium_exception_ce;
+/// Before the first call of the library's functions.
+void qel_sodium_prepare_library();
 
 namespace sodium {
 
@@ -50,15 +52,15 @@ namespace sodium {
     X(GENERICHASH_KEYBYTES_MIN, crypto_generichash_KEYBYTES_MIN) X(GENERICHASH_KEYBYTES_MAX, crypto_generichash_KEYBYTES_MAX) \
     X(PWHASH_ALG_ARGON2I13, crypto_pwhash_ALG_ARGON2I13) X(PWHASH_ALG_ARGON2ID13, crypto_pwhash_ALG_ARGON2ID13) \
     X(PWHASH_ALG_DEFAULT, crypto_pwhash_ALG_DEFAULT) X(PWHASH_SALTBYTES, crypto_pwhash_SALTBYTES) X(PWHASH_STRPREFIX, crypto_pwhash_STRPREFIX) \
-    X(PWHASH_OPSLIMIT_INTERACTIVE, crypto_pwhash_opslimit_interactive()) X(PWHASH_MEMLIMIT_INTERACTIVE, crypto_pwhash_memlimit_interactive()) \
-    X(PWHASH_OPSLIMIT_MODERATE, crypto_pwhash_opslimit_moderate()) X(PWHASH_MEMLIMIT_MODERATE, crypto_pwhash_memlimit_moderate()) \
-    X(PWHASH_OPSLIMIT_SENSITIVE, crypto_pwhash_opslimit_sensitive()) X(PWHASH_MEMLIMIT_SENSITIVE, crypto_pwhash_memlimit_sensitive()) \
+    X(PWHASH_OPSLIMIT_INTERACTIVE, crypto_pwhash_OPSLIMIT_INTERACTIVE) X(PWHASH_MEMLIMIT_INTERACTIVE, crypto_pwhash_MEMLIMIT_INTERACTIVE) \
+    X(PWHASH_OPSLIMIT_MODERATE, crypto_pwhash_OPSLIMIT_MODERATE) X(PWHASH_MEMLIMIT_MODERATE, crypto_pwhash_MEMLIMIT_MODERATE) \
+    X(PWHASH_OPSLIMIT_SENSITIVE, crypto_pwhash_OPSLIMIT_SENSITIVE) X(PWHASH_MEMLIMIT_SENSITIVE, crypto_pwhash_MEMLIMIT_SENSITIVE) \
     X(PWHASH_SCRYPTSALSA208SHA256_SALTBYTES, crypto_pwhash_scryptsalsa208sha256_SALTBYTES) \
     X(PWHASH_SCRYPTSALSA208SHA256_STRPREFIX, crypto_pwhash_scryptsalsa208sha256_STRPREFIX) \
-    X(PWHASH_SCRYPTSALSA208SHA256_OPSLIMIT_INTERACTIVE, crypto_pwhash_scryptsalsa208sha256_opslimit_interactive()) \
-    X(PWHASH_SCRYPTSALSA208SHA256_MEMLIMIT_INTERACTIVE, crypto_pwhash_scryptsalsa208sha256_memlimit_interactive()) \
-    X(PWHASH_SCRYPTSALSA208SHA256_OPSLIMIT_SENSITIVE, crypto_pwhash_scryptsalsa208sha256_opslimit_sensitive()) \
-    X(PWHASH_SCRYPTSALSA208SHA256_MEMLIMIT_SENSITIVE, crypto_pwhash_scryptsalsa208sha256_memlimit_sensitive()) \
+    X(PWHASH_SCRYPTSALSA208SHA256_OPSLIMIT_INTERACTIVE, crypto_pwhash_scryptsalsa208sha256_OPSLIMIT_INTERACTIVE) \
+    X(PWHASH_SCRYPTSALSA208SHA256_MEMLIMIT_INTERACTIVE, crypto_pwhash_scryptsalsa208sha256_MEMLIMIT_INTERACTIVE) \
+    X(PWHASH_SCRYPTSALSA208SHA256_OPSLIMIT_SENSITIVE, crypto_pwhash_scryptsalsa208sha256_OPSLIMIT_SENSITIVE) \
+    X(PWHASH_SCRYPTSALSA208SHA256_MEMLIMIT_SENSITIVE, crypto_pwhash_scryptsalsa208sha256_MEMLIMIT_SENSITIVE) \
     X(SCALARMULT_BYTES, crypto_scalarmult_BYTES) X(SCALARMULT_SCALARBYTES, crypto_scalarmult_SCALARBYTES) \
     X(SHORTHASH_BYTES, crypto_shorthash_BYTES) X(SHORTHASH_KEYBYTES, crypto_shorthash_KEYBYTES) \
     X(SECRETBOX_KEYBYTES, crypto_secretbox_KEYBYTES) X(SECRETBOX_MACBYTES, crypto_secretbox_MACBYTES) \

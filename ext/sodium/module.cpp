@@ -7,6 +7,7 @@
 #include "Vorn/objects/store.h"
 #include "ext/sodium/functions.h"
 #include "ext/standard/core/info.h"
+#include "ext/standard/core/load_module.h"
 #include "main/globals.h"
 
 vorn_class_entry* sodium_exception_ce;
@@ -82,6 +83,8 @@ void hide_arguments(vorn_object* exception)
 
 namespace {
 
+constexpr char library_name[] = "libsodium.so.23";
+
 vorn_object* create_exception(vorn_class_entry* ce)
 {
     vorn_object* exception = vorn_ce_exception->create_object(ce);
@@ -91,14 +94,14 @@ vorn_object* create_exception(vorn_class_entry* ce)
 
 int start(int, int module_number)
 {
-    if (sodium_init() < 0) vorn_error_noreturn(E_ERROR, "sodium_init()");
+    if (qel_library_is_loaded(library_name)) qel_sodium_prepare_library();
     sodium_exception_ce = register_class({ .name = "SodiumException", .parent = &vorn_ce_exception, .create_object = create_exception });
     using namespace sodium;
 #define NAME(name, value) name,
     const constant_row constants[] = {
-        { "SODIUM_LIBRARY_VERSION", sodium_version_string() },
-        { "SODIUM_LIBRARY_MAJOR_VERSION", sodium_library_version_major() },
-        { "SODIUM_LIBRARY_MINOR_VERSION", sodium_library_version_minor() },
+        { "SODIUM_LIBRARY_VERSION", SODIUM_VERSION_STRING },
+        { "SODIUM_LIBRARY_MAJOR_VERSION", SODIUM_LIBRARY_VERSION_MAJOR },
+        { "SODIUM_LIBRARY_MINOR_VERSION", SODIUM_LIBRARY_VERSION_MINOR },
         QEL_SODIUM_CONSTANTS(NAME) //
         { "SODIUM_BASE64_VARIANT_ORIGINAL", sodium_base64_VARIANT_ORIGINAL },
         { "SODIUM_BASE64_VARIANT_ORIGINAL_NO_PADDING", sodium_base64_VARIANT_ORIGINAL_NO_PADDING },
@@ -111,7 +114,7 @@ int start(int, int module_number)
 
 int stop(int, int)
 {
-    randombytes_close();
+    if (qel_library_is_loaded(library_name)) randombytes_close();
     return 0;
 }
 
@@ -138,6 +141,11 @@ const vorn_function_entry* all_functions()
 constexpr vorn_module_dep dependencies[] = { { "standard", nullptr, nullptr, VORN_MODULE_REQUIRED }, {} };
 
 } // namespace
+
+void qel_sodium_prepare_library()
+{
+    if (sodium_init() < 0) vorn_error_noreturn(E_ERROR, "sodium_init()");
+}
 
 vorn_module_entry sodium_module_entry = {
     .size = sizeof(vorn_module_entry),

@@ -104,6 +104,7 @@ bool read_whole_line(file_object* self, bool silent, int64_t step)
         return false;
     }
     vorn_string* line = qel_stream_get_line_string(stream, size_t(self->file.maximum_line_length));
+    if (!line && silent && !_qel_stream_eof(stream)) return false; // opened for writing only: the end never comes
     put(&self->file.line, line ? line : vorn_empty_string);
     self->file.line_number += step;
     return true;

@@ -37,6 +37,7 @@ int start(sapi_module_record* record) { return qel_module_startup(record, &cgi_f
 
 size_t write_output(const char* bytes, size_t length)
 {
+    if (ruk_master_started && !current_request()) return length; // messages outside of requests are for the log alone
     for (size_t written = 0; written < length;) {
         const int count = int(std::min<size_t>(length - written, 1 << 30));
         const ptrdiff_t result = ruk_master_started ? fastcgi_write(current_request(), FASTCGI_STDOUT, bytes + written, count)

@@ -69,7 +69,8 @@ void end_request()
 {
     if (body_file_fd >= 0) close(body_file_fd);
     body_file_fd = -2;
-    if (const char* header = ruk_cgi_globals.error_header; executor_globals.exit_status == 255 && header && *header) {
+    const char* header = ruk_cgi_globals.error_header;
+    if (executor_globals.exit_status == 255 && header && *header && !sapi_globals.headers_sent) {
         sapi_header_line line = { header, strlen(header), 0 };
         sapi_header_op(SAPI_HEADER_REPLACE, &line);
     }
@@ -86,6 +87,7 @@ int serve(fastcgi_request* request, int max_requests)
     for (int count = 1; fastcgi_accept(request) >= 0; count++) {
         sapi_globals.server_context = request;
         body_file_fd = -1;
+        executor_globals.exit_status = 0; // of the last request
         ruk_request_params_fixup(request);
         apply_settings(get_parameter(request, "QEL_VALUE"), RUK_SETTING_USER);
         apply_settings(get_parameter(request, "QEL_ADMIN_VALUE"), RUK_SETTING_SYSTEM);

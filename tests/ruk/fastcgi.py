@@ -4,7 +4,10 @@ import signal
 import socket
 import struct
 import subprocess
+import sys
 import time
+
+signal.signal(signal.SIGTERM, lambda *_: sys.exit('out of time'))  # so that managers end, too
 
 BEGIN, END, PARAMS, STDIN, STDOUT, STDERR, GET_VALUES = 1, 3, 4, 5, 6, 7, 9
 
@@ -66,11 +69,15 @@ class Connection:
 class Manager:
     """with Manager('pm.max_children = 2') as manager: one pool, listening on manager.address."""
 
-    def __init__(self, settings, listen='pool.sock', options=()):
-        self.address = ('127.0.0.1', int(listen)) if listen.isdigit() else os.path.abspath(listen)
+    def __init__(self, settings, tcp=False, options=()):
+        self.address = os.path.abspath('pool.sock')
+        if tcp:
+            with socket.create_server(('127.0.0.1', 0)) as unused:
+                self.address = unused.getsockname()
+        listen = f'127.0.0.1:{self.address[1]}' if tcp else self.address
         with open('ruk.conf', 'w') as file:
             file.write(f'[global]\nerror_log = {os.getcwd()}/error.log\ndaemonize = no\n'
-                       f'[www]\nuser = {os.getuid()}\ngroup = {os.getgid()}\nlisten = {f"127.0.0.1:{listen}" if listen.isdigit() else self.address}\n'
+                       f'[www]\nuser = {os.getuid()}\ngroup = {os.getgid()}\nlisten = {listen}\n'
                        f'{settings}\n')
         self.process = subprocess.Popen([os.environ['QEL_RUK'], '-n', '-F', '-R', '-y', 'ruk.conf', *options], stderr=open('stderr.log', 'w'))
 

@@ -27,6 +27,7 @@ write('site/deep/user.qel', '<?qel echo ini_get("serialize_precision"), " ", ini
 write('site/.user.ini', 'serialize_precision = 7\nuser_agent = outer')
 write('site/deep/.user.ini', 'user_agent = inner')
 write('text.txt', 'no script')
+write('disabled.qel', '<?qel echo (int)function_exists("strrev"), (int)function_exists("strlen");')
 write('pid.qel', '<?qel echo getmypid();')
 
 
@@ -90,7 +91,15 @@ with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel
     connection.send(record(STDIN), record(GET_VALUES, pairs({'FCGI_MPXS_CONNS': '', 'FCGI_MAX_CONNS': ''})))
     print('values:', connection.record(), connection.record())
 
-with Manager('pm = static\npm.max_children = 1\npm.max_requests = 2') as manager:
+write('qel.ini', f'[PATH={here}/site]\nserialize_precision = 5\n[HOST=example]\nuser_agent = of the host')
+options = ['-c', 'qel.ini', '-d', 'fastcgi.error_header=HTTP/1.1 550 Broken', '-d', 'display_errors=0']
+with Manager('pm = static\npm.max_children = 1\npm.max_requests = 2\nqel_admin_value[disable_functions] = strrev', options=options) as manager:
+    print('--- failures')
+    show('fatal', manager.request('answer.qel', QUERY_STRING='how=fatal')[0])
+    show('the next', manager.request('answer.qel', QUERY_STRING='how=none')[0])
+    show('disabled', manager.request('disabled.qel')[0])
+    show('by folder and host', manager.request('site/deep/user.qel', SERVER_NAME='Example')[0])
     pids = [manager.request('pid.qel')[0].split()[-1] for _ in range(5)]
     print('--- two requests for each worker:', [pids.index(pid) for pid in pids])
+print('all ended well:', ' with code 0 ' in (log := open('error.log').read()) and ' with code 1 ' not in log)
 EOF

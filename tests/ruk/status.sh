@@ -42,7 +42,7 @@ with Manager(settings) as manager:
 line = next(line for line in open('access.log') if 'status.qel' in line)
 print(re.sub(r'\d+ \d+\.\d{3} 20\d\d', 'MEMORY TIME YEAR', line).replace(os.getcwd(), ''), end='')
 
-with Manager('pm = static\npm.max_children = 1\nlisten.allowed_clients = 10.9.8.7,nonsense\ncatch_workers_output = yes', listen='39417') as manager:
+with Manager('pm = static\npm.max_children = 1\nlisten.allowed_clients = 10.9.8.7,nonsense\ncatch_workers_output = yes', tcp=True) as manager:
     print('refused:', Connection(manager.address).record())
 log = open('error.log').read() + open('stderr.log').read()
 print(*sorted({re.sub('^.*?(ERROR|NOTICE): ', '', line) for line in log.splitlines() if 'IP address' in line}), sep='\n')

@@ -151,7 +151,7 @@ bool is_integer_name(const vorn_string* name)
     return vorn_numeric_string(name->val, name->len, &integer, &number, false, nullptr) == QVAL_TYPE_LONG;
 }
 
-void take_element(vorn_array* target, const qval* key, const qval* value, qval* offset)
+void take_element(vorn_array* target, const qval* key, qval* value, qval* offset)
 {
     const bool is_integer = is_integer_name(key->str);
     const uint64_t index = is_integer ? uint64_t(vorn_atol(key->str->val, key->str->len)) : 0;
@@ -161,12 +161,13 @@ void take_element(vorn_array* target, const qval* key, const qval* value, qval* 
         qval_set_new_array(&empty, 0);
         elements = is_integer ? vorn_hash_index_update(target, index, &empty) : vorn_hash_update(target, key->str, &empty);
     }
+    if (offset && (offset->type != QVAL_TYPE_STRING || offset->str->len)) {
+        array_set_qval_key(elements->arr, offset, value); // adds a reference
+        return;
+    }
     qval copy;
     qval_copy(&copy, value);
-    if (!offset || (offset->type == QVAL_TYPE_STRING && !offset->str->len))
-        vorn_hash_next_index_insert(elements->arr, &copy);
-    else
-        array_set_qval_key(elements->arr, offset, &copy);
+    vorn_hash_next_index_insert(elements->arr, &copy);
 }
 
 void take_entry(qval* key, qval* value, qval* offset, int type, void* argument)

@@ -145,3 +145,10 @@ constexpr vorn_function_entry dl_row = fn<"dl(string $extension_filename): bool"
 
 void qif_dl(vorn_execute_data* frame, qval* return_value) { dl_row.handler(frame, return_value); }
 void dl_minfo(vorn_module_entry*) { qel_info_print_table_row(2, "Dynamic Library Support", "enabled"); }
+
+bool qel_library_is_loaded(const char* name)
+{
+    void* handle = dlopen(name, RTLD_LAZY | RTLD_NOLOAD);
+    if (handle) dlclose(handle);
+    return handle != nullptr;
+}
