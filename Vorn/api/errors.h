@@ -87,7 +87,6 @@ template <typename Body> bool guarded(Body&& body)
     if constexpr (std::is_function_v<function>)
         return vorn_guarded([](void* context) { reinterpret_cast<function*>(context)(); }, reinterpret_cast<void*>(&body));
     else
-        return vorn_guarded(
-            [](void* context) { (*static_cast<function*>(context))(); }, const_cast<std::remove_const_t<function>*>(&body));
+        return vorn_guarded([](void* context) { (*static_cast<function*>(context))(); }, const_cast<std::remove_const_t<function>*>(&body));
 }
 #endif

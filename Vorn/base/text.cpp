@@ -37,7 +37,7 @@ void lower(char* target, const char* source, size_t length)
 }
 
 #define VORN_LOWER(byte) (unsigned char)((byte) >= 'A' && (byte) <= 'Z' ? (byte) + 32 : (byte))
-#define VORN_UPPER(byte) (unsigned char)((byte) >= 'a' && (byte) <= 'z' ? (byte) - 32 : (byte))
+#define VORN_UPPER(byte) (unsigned char)((byte) >= 'a' && (byte) <= 'z' ? (byte)-32 : (byte))
 #define VORN_FOUR(map, byte) map(byte), map((byte) + 1), map((byte) + 2), map((byte) + 3)
 #define VORN_SIXTEEN(map, byte) VORN_FOUR(map, byte), VORN_FOUR(map, (byte) + 4), VORN_FOUR(map, (byte) + 8), VORN_FOUR(map, (byte) + 12)
 #define VORN_64(map, byte) VORN_SIXTEEN(map, byte), VORN_SIXTEEN(map, (byte) + 16), VORN_SIXTEEN(map, (byte) + 32), VORN_SIXTEEN(map, (byte) + 48)

@@ -44,7 +44,10 @@ static inline qval* vorn_frame_slot(vorn_execute_data* frame, uint32_t byte_offs
 static inline qval* vorn_frame_variable(vorn_execute_data* frame, uint32_t index) { return (qval*)frame + VORN_FRAME_SLOTS + index; }
 static inline uint32_t vorn_frame_num_args(const vorn_execute_data* frame) { return frame->This.num_args; }
 static inline bool vorn_frame_runs_user_code(const vorn_execute_data* frame) { return frame->func && frame->func->type != VORN_INTERNAL_FUNCTION; }
-static inline bool vorn_frame_is_strict(const vorn_execute_data* frame) { return frame && frame->func && (frame->func->common.fn_flags & VORN_FN_STRICT_TYPES); }
+static inline bool vorn_frame_is_strict(const vorn_execute_data* frame)
+{
+    return frame && frame->func && (frame->func->common.fn_flags & VORN_FN_STRICT_TYPES);
+}
 
 typedef struct vorn_vm_stack {
     qval* top;

@@ -3,8 +3,8 @@
 
 #include "Vorn/api/engine.h"
 #include "Vorn/api/modules.h"
-#include "Vorn/base/string.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/string.h"
 #include "Vorn/compiler/op_array.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/gc.h"

@@ -1,6 +1,6 @@
 /* Any bytes as JSON text, behind one byte of options. What can be read is written and read again, and has to be the same then. */
-#include "Vorn/base/convert.h"
 #include "ext/json/json.h"
+#include "Vorn/base/convert.h"
 #include "tests/fuzz/engine.h"
 
 extern vorn_module_entry json_module_entry;

@@ -1,7 +1,7 @@
 /* The credits, and who has packaged this build.
 
-   A distribution can leave a word in the file "packaging" of QEL_LIBDIR that says where the build comes from: its package repository, or the firm that
-   maintains the build, which then may name a sponsor. */
+   A distribution can leave a word in the file "packaging" of QEL_LIBDIR that says where the build comes from: its package repository, or the firm
+   that maintains the build, which then may name a sponsor. */
 #include <fcntl.h>
 #include <string.h>
 #include <unistd.h>
