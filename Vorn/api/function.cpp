@@ -7,6 +7,7 @@
 #include "Vorn/api/classes.h"
 #include "Vorn/api/parse.h"
 #include "Vorn/api/properties.h"
+#include "Vorn/base/alloc.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/vm/typed.h"
 #include "Vorn/vm/variables.h"
@@ -205,3 +206,15 @@ bool reference::set(std::string_view text) const
 }
 
 } // namespace native
+
+const vorn_function_entry* join_function_tables(std::initializer_list<const vorn_function_entry*> tables)
+{
+    size_t count = 1; // the row that ends the table
+    for (const vorn_function_entry* table : tables)
+        for (; table->fname; table++) count++;
+    auto* joined = static_cast<vorn_function_entry*>(__vorn_calloc(count, sizeof(vorn_function_entry)));
+    vorn_function_entry* row = joined;
+    for (const vorn_function_entry* table : tables)
+        for (; table->fname; table++) *row++ = *table;
+    return joined;
+}

@@ -65,6 +65,7 @@
 #pragma once
 
 #include <bit>
+#include <initializer_list>
 #include <optional>
 #include <span>
 #include <string_view>
@@ -820,3 +821,6 @@ template <text Text, vorn_native_function Handler> constexpr vorn_function_entry
 /// The names that built-ins are written with. Everything else stays out of their way.
 using native::arguments, native::callable, native::path, native::reference, native::unchecked;
 using native::fn, native::method, native::raw, native::raw_method;
+
+/// The tables of a module's files as the one table that its record names. Called once, when the record is made.
+const vorn_function_entry* join_function_tables(std::initializer_list<const vorn_function_entry*> tables);

@@ -1,6 +1,4 @@
 /* The "date" module: its life, its constants and its section of the information page. */
-#include <vector>
-
 #include "Vorn/api/constants.h"
 #include "Vorn/api/ini.h"
 #include "ext/date/objects.h"
@@ -113,16 +111,6 @@ void print_info(vorn_module_entry* module)
     display_ini_entries(module);
 }
 
-const vorn_function_entry* all_functions()
-{
-    static std::vector<vorn_function_entry> functions;
-#define APPEND(table) \
-    for (const vorn_function_entry* entry = table; entry->fname; entry++) functions.push_back(*entry);
-    FUNCTION_TABLES(APPEND)
-    functions.push_back({});
-    return functions.data();
-}
-
 } // namespace
 
 qval* qel_date_instantiate(vorn_class_entry* ce, qval* value)
@@ -138,11 +126,12 @@ vorn_class_entry* qel_date_get_timezone_ce() { return date::zone_ce; }
 vorn_class_entry* qel_date_get_interval_ce() { return date::interval_ce; }
 vorn_class_entry* qel_date_get_period_ce() { return date::period_ce; }
 
+#define NAME_OF_TABLE(table) table,
 vorn_module_entry date_module_entry = {
     .size = sizeof(vorn_module_entry),
     .vorn_api = VORN_MODULE_API_NO,
     .name = "date",
-    .functions = all_functions(),
+    .functions = join_function_tables({ FUNCTION_TABLES(NAME_OF_TABLE) }),
     .module_startup_func = start_module,
     .module_shutdown_func = stop_module,
     .request_startup_func = start_request,

@@ -1,6 +1,4 @@
 /* The "hash" module: its record, and what it says about itself. */
-#include <vector>
-
 #include "Vorn/api/constants.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/smart_str.h"
@@ -48,23 +46,13 @@ void print_info(vorn_module_entry*)
     qel_info_print_table_end();
 }
 
-/// One table out of all, as the registry wants it.
-const vorn_function_entry* all_functions()
-{
-    static std::vector<vorn_function_entry> functions;
-    for (const vorn_function_entry* table : { hash_functions, hmac_functions, mhash_functions })
-        for (; table->fname; table++) functions.push_back(*table);
-    functions.push_back({});
-    return functions.data();
-}
-
 } // namespace
 
 vorn_module_entry hash_module_entry = {
     .size = sizeof(vorn_module_entry),
     .vorn_api = VORN_MODULE_API_NO,
     .name = "hash",
-    .functions = all_functions(),
+    .functions = join_function_tables({ hash_functions, hmac_functions, mhash_functions }),
     .module_startup_func = start,
     .module_shutdown_func = stop,
     .info_func = print_info,

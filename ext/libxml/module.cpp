@@ -5,8 +5,6 @@
    use calls qel_libxml_initialize at that moment; until then this module leaves it alone. */
 #include <libxml/relaxng.h>
 
-#include <vector>
-
 #include "Vorn/api/constants.h"
 #include "ext/libxml/state.h"
 #include "ext/standard/core/info.h"
@@ -124,16 +122,6 @@ void print_info(vorn_module_entry*)
     qel_info_print_table_end();
 }
 
-/// One table out of all, as the registry wants it.
-const vorn_function_entry* all_functions()
-{
-    static std::vector<vorn_function_entry> functions;
-    for (const vorn_function_entry* table : { libxml_stream_functions, libxml_error_functions })
-        for (; table->fname; table++) functions.push_back(*table);
-    functions.push_back({});
-    return functions.data();
-}
-
 } // namespace
 
 void qel_libxml_initialize()
@@ -160,7 +148,7 @@ vorn_module_entry libxml_module_entry = {
     .size = sizeof(vorn_module_entry),
     .vorn_api = VORN_MODULE_API_NO,
     .name = "libxml",
-    .functions = all_functions(),
+    .functions = join_function_tables({ libxml_stream_functions, libxml_error_functions }),
     .module_startup_func = start,
     .module_shutdown_func = stop,
     .request_startup_func = start_request,

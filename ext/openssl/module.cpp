@@ -251,24 +251,14 @@ void print_info(vorn_module_entry* module)
     display_ini_entries(module);
 }
 
-/// One table out of all, as the registry wants it.
-const vorn_function_entry* all_functions()
-{
-    static std::vector<vorn_function_entry> functions;
-    for (const vorn_function_entry* table : { module_functions, certificate_functions, key_functions, pkcs12_functions, request_functions,
-             message_functions, cipher_functions, signature_functions })
-        for (; table->fname; table++) functions.push_back(*table);
-    functions.push_back({});
-    return functions.data();
-}
-
 } // namespace
 
 vorn_module_entry openssl_module_entry = {
     .size = sizeof(vorn_module_entry),
     .vorn_api = VORN_MODULE_API_NO,
     .name = "openssl",
-    .functions = all_functions(),
+    .functions = join_function_tables({ module_functions, certificate_functions, key_functions, pkcs12_functions, request_functions,
+        message_functions, cipher_functions, signature_functions }),
     .module_startup_func = start,
     .module_shutdown_func = stop,
     .info_func = print_info,

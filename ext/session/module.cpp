@@ -39,16 +39,6 @@ namespace {
 constexpr int built_in_handlers = 2;
 int own_number;
 
-/// The tables of all files as one.
-const vorn_function_entry* all_functions()
-{
-    static vorn_function_entry functions[32];
-    int count = 0;
-    for (const vorn_function_entry* table : { lifecycle_functions, identity_functions, serializer_functions, handler_functions })
-        for (; table->fname; table++) functions[count++] = *table;
-    return functions;
-}
-
 constexpr constant_row constants[] = {
     { "QEL_SESSION_DISABLED", QEL_SESSION_DISABLED },
     { "QEL_SESSION_NONE", QEL_SESSION_NONE },
@@ -127,7 +117,7 @@ vorn_module_entry session_module_entry = {
     .vorn_api = VORN_MODULE_API_NO,
     .deps = dependencies,
     .name = "session",
-    .functions = all_functions(),
+    .functions = join_function_tables({ lifecycle_functions, identity_functions, serializer_functions, handler_functions }),
     .module_startup_func = start_module,
     .module_shutdown_func = stop_module,
     .request_startup_func = start_request,

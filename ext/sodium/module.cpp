@@ -1,6 +1,4 @@
 /* The "sodium" module: its record, SodiumException, and what the other files share. */
-#include <vector>
-
 #include "Vorn/api/class_builder.h"
 #include "Vorn/api/errors.h"
 #include "Vorn/api/properties.h"
@@ -127,17 +125,6 @@ void print_info(vorn_module_entry*)
     qel_info_print_table_end();
 }
 
-/// One table out of all, as the registry wants it.
-const vorn_function_entry* all_functions()
-{
-    using namespace sodium;
-    static std::vector<vorn_function_entry> functions;
-    for (const vorn_function_entry* table : { utility_functions, encryption_functions, key_functions, hash_functions, password_functions })
-        for (; table->fname; table++) functions.push_back(*table);
-    functions.push_back({});
-    return functions.data();
-}
-
 constexpr vorn_module_dep dependencies[] = { { "standard", nullptr, nullptr, VORN_MODULE_REQUIRED }, {} };
 
 } // namespace
@@ -152,7 +139,8 @@ vorn_module_entry sodium_module_entry = {
     .vorn_api = VORN_MODULE_API_NO,
     .deps = dependencies,
     .name = "sodium",
-    .functions = all_functions(),
+    .functions = join_function_tables(
+        { sodium::utility_functions, sodium::encryption_functions, sodium::key_functions, sodium::hash_functions, sodium::password_functions }),
     .module_startup_func = start,
     .module_shutdown_func = stop,
     .info_func = print_info,

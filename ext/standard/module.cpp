@@ -9,8 +9,6 @@
 #include <math.h>
 #include <string.h>
 
-#include <vector>
-
 #include "Vorn/api/constants.h"
 #include "Vorn/api/errors.h"
 #include "Vorn/api/function.h"
@@ -318,27 +316,17 @@ void print_info(vorn_module_entry* module)
     display_ini_entries(module);
 }
 
-/// One table out of all, as the registry wants it.
-const vorn_function_entry* all_functions()
-{
-    static std::vector<vorn_function_entry> functions;
-#define APPEND(table) \
-    for (const vorn_function_entry* entry = table; entry->fname; entry++) functions.push_back(*entry);
-    FUNCTION_TABLES(APPEND)
-    functions.push_back({});
-    return functions.data();
-}
-
 } // namespace
 
 constexpr vorn_module_dep dependencies[] = { { "session", nullptr, nullptr, VORN_MODULE_OPTIONAL }, {} };
 
+#define NAME_OF_TABLE(table) table,
 vorn_module_entry standard_module_entry = {
     .size = sizeof(vorn_module_entry),
     .vorn_api = VORN_MODULE_API_NO,
     .deps = dependencies,
     .name = "standard",
-    .functions = all_functions(),
+    .functions = join_function_tables({ FUNCTION_TABLES(NAME_OF_TABLE) }),
     .module_startup_func = start<start_hooks>,
     .module_shutdown_func = stop<stop_hooks>,
     .request_startup_func = start<request_start_hooks>,

@@ -3,9 +3,6 @@
 
 #include <string.h>
 
-#include <iterator>
-#include <vector>
-
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/classes.h"
 #include "Vorn/api/parse.h"
@@ -18,6 +15,7 @@
 #include "ext/vix/families.h"
 #include "main/errors.h"
 #include "main/globals.h"
+#include <iterator>
 
 #define DEFINE_CLASS(name) vorn_class_entry* vix_ce_##name;
 VIX_CLASSES(DEFINE_CLASS)
@@ -153,16 +151,6 @@ constexpr vorn_function_entry object_functions[] = {
     {},
 };
 
-/// One table out of all, as the registry wants it.
-const vorn_function_entry* all_functions()
-{
-    static std::vector<vorn_function_entry> functions;
-    for (const vorn_function_entry* table : { class_functions, vix_loader_functions, object_functions, vix_traversal_functions })
-        for (; table->fname; table++) functions.push_back(*table);
-    functions.push_back({});
-    return functions.data();
-}
-
 int start_module(int, int)
 {
     vix_autoload_start();
@@ -247,7 +235,7 @@ vorn_module_entry vix_module_entry = {
     .size = sizeof(vorn_module_entry),
     .vorn_api = VORN_MODULE_API_NO,
     .name = "VIX",
-    .functions = all_functions(),
+    .functions = join_function_tables({ class_functions, vix_loader_functions, object_functions, vix_traversal_functions }),
     .module_startup_func = start_module,
     .request_shutdown_func = forget_request,
     .info_func = print_info,

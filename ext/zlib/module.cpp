@@ -1,6 +1,4 @@
 /* The "zlib" module: its record, constants, and what it does at the beginning and end of a request. */
-#include <vector>
-
 #include "Vorn/api/constants.h"
 #include "Vorn/api/function.h"
 #include "Vorn/api/ini.h"
@@ -90,24 +88,14 @@ void print_info(vorn_module_entry* module)
 
 constexpr vorn_function_entry module_functions[] = { fn<"zlib_get_coding_type(): string|false", coding_type>, {} };
 
-/// One table out of all, as the registry wants it.
-const vorn_function_entry* all_functions()
-{
-    static std::vector<vorn_function_entry> functions;
-    for (const vorn_function_entry* table :
-        { module_functions, zlib_text_functions, zlib_file_functions, zlib_context_functions, zlib_response_functions })
-        for (; table->fname; table++) functions.push_back(*table);
-    functions.push_back({});
-    return functions.data();
-}
-
 } // namespace
 
 vorn_module_entry zlib_module_entry = {
     .size = sizeof(vorn_module_entry),
     .vorn_api = VORN_MODULE_API_NO,
     .name = "zlib",
-    .functions = all_functions(),
+    .functions
+    = join_function_tables({ module_functions, zlib_text_functions, zlib_file_functions, zlib_context_functions, zlib_response_functions }),
     .module_startup_func = start_module,
     .module_shutdown_func = stop_module,
     .request_startup_func = start_request,
