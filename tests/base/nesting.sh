@@ -1,5 +1,5 @@
 # Data and calls that nest without end stop with an error in place of a crash; shutdown functions still run.
-ulimit -s 8192
+ulimit -s 1024
 for code in '$list == nested()' 'serialize($list)' 'count($list, COUNT_RECURSIVE)' 'print_r($list, true)' '"a" . new Endless' 'array_map($again, [1])' \
     'iterator_to_array(new Own)' '$all->rewind()'; do
     "$QEL" -n -d memory_limit=-1 -d display_errors=0 -r '
