@@ -82,8 +82,11 @@ struct resolver {
         vorn_string_release(lower);
         if (known) return found;
 
+        vorn_string_hold(name); // the loader may change the variable that it stands in
         vorn_class_entry* ce = vorn_lookup_class(name);
-        if (!ce) return refuse("class \"%s\" not found", name->val);
+        if (!ce) refuse("class \"%s\" not found", name->val);
+        vorn_string_release(name);
+        if (!ce) return false;
         cache.calling_scope = ce;
         vorn_class_entry* from = frame_scope();
         if (from && !cache.object) {
@@ -224,14 +227,16 @@ struct resolver {
 
         if (target->type == QVAL_TYPE_STRING) {
             if (flags & VORN_CALLABLE_SYNTAX_ONLY) return true;
-            if (!resolve_class(target->str, frame_scope())) return false;
-        } else {
-            cache.calling_scope = target->obj->ce;
-            cache.object = target->obj;
-            if (flags & VORN_CALLABLE_SYNTAX_ONLY) {
-                cache.called_scope = cache.calling_scope;
-                return true;
-            }
+            vorn_string* name = vorn_string_hold(method->str);
+            const bool found = resolve_class(target->str, frame_scope()) && resolve_name(name);
+            vorn_string_release(name);
+            return found;
+        }
+        cache.calling_scope = target->obj->ce;
+        cache.object = target->obj;
+        if (flags & VORN_CALLABLE_SYNTAX_ONLY) {
+            cache.called_scope = cache.calling_scope;
+            return true;
         }
         return resolve_name(method->str);
     }
