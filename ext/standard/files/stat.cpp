@@ -293,6 +293,12 @@ void qel_fstat(qel_stream* stream, qval* return_value)
         qval_set_bool(return_value, false);
 }
 
+cached_stat stat_cache(int flags)
+{
+    if (flags & QEL_STREAM_URL_STAT_LINK) return { &basic_globals.lstat_path, &basic_globals.lstat_buffer };
+    return { &basic_globals.stat_path, &basic_globals.stat_buffer };
+}
+
 void qel_clear_stat_cache(bool clear_realpath_cache, const char* filename, size_t length)
 {
     forget(&basic_globals.stat_path);
