@@ -53,7 +53,6 @@ struct vorn_module_entry {
 };
 VORN_ASSERT_LAYOUT(sizeof(vorn_module_entry) == 168);
 
-
 /* --- Ini directives */
 enum { VORN_INI_USER = 1, VORN_INI_PERDIR = 2, VORN_INI_SYSTEM = 4, VORN_INI_ALL = 7 };
 enum {

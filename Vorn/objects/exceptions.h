@@ -11,6 +11,8 @@ VORN_API void (*vorn_throw_exception_hook)(vorn_object* exception);
 
 VORN_API void vorn_register_exceptions(void);
 
+/* Takes the message over, which may hold zero bytes. */
+VORN_API vorn_object* vorn_throw_exception_string(vorn_class_entry* ce, vorn_string* message, int64_t code);
 VORN_API vorn_object* vorn_throw_error_exception(vorn_class_entry* ce, vorn_string* message, int64_t code, int severity);
 VORN_API void vorn_throw_exception_object(qval* exception);
 /* Takes over the reference. */
