@@ -209,6 +209,7 @@ int _qel_stream_filter_flush(qel_stream_filter* filter, int finish)
 {
     qel_stream_filter_chain* chain = filter->chain;
     if (!chain || !chain->stream || chain->stream->flags & QEL_STREAM_FLAG_FILTERING) return -1;
+    if (chain == &chain->stream->readfilters && chain->stream->flags & QEL_STREAM_FLAG_FILTERS_CLOSED) return 0; // has said all
     stream_hold hold(chain->stream);
     qel_stream_bucket_brigade data = {};
     const int status = streams::run_filters(chain->stream, filter, &data, nullptr, finish ? PSFS_FLAG_FLUSH_CLOSE : PSFS_FLAG_FLUSH_INC, true);

@@ -85,7 +85,8 @@ int count_consumed(
     }
     data->total += consumed;
     if (bytes_consumed) *bytes_consumed = consumed;
-    if (flags & PSFS_FLAG_FLUSH_CLOSE && !reading) _qel_stream_seek(stream, data->start + int64_t(data->total), SEEK_SET);
+    const int64_t end = data->start + int64_t(data->total);
+    if (flags & PSFS_FLAG_FLUSH_CLOSE && !reading && _qel_stream_tell(stream) != end) _qel_stream_seek(stream, end, SEEK_SET);
     return PSFS_PASS_ON;
 }
 

@@ -62,11 +62,12 @@ bool reads_directly(const qel_stream* stream)
 /// Without a buffer, all that is at hand can be had at once.
 bool reads_until_full(const qel_stream* stream) { return streams::fills_requests(stream) || (reads_directly(stream) && streams::is_at_hand(stream)); }
 
-/// How much one fill reads.
-size_t piece_size(const qel_stream* stream)
+/// How much one fill reads when `size` bytes are wanted.
+size_t piece_size(const qel_stream* stream, size_t size)
 {
-    constexpr size_t largest_datagram = 0x10000;
-    return stream->chunk_size < largest_datagram && streams::is_datagram(stream) ? largest_datagram : stream->chunk_size;
+    constexpr size_t largest_of_network = 0x10000; // local ones can be larger
+    if (!streams::is_datagram(stream)) return stream->chunk_size;
+    return size > largest_of_network ? size : largest_of_network;
 }
 
 /// Moves what is underneath to where the caller believes to be. What a stream that cannot seek has read ahead is still to come.
@@ -182,7 +183,7 @@ void release_record(qel_stream* stream, int options)
 int fill_unfiltered(qel_stream* stream, size_t size)
 {
     size_t start = size_t(stream->readpos), end = size_t(stream->writepos), length = stream->readbuflen;
-    const size_t chunk = piece_size(stream);
+    const size_t chunk = piece_size(stream, size);
     char* buffer = stream->readbuf;
     if (end - start >= size) return 0;
     if (length - end < chunk && start) {
@@ -215,7 +216,7 @@ int fill_unfiltered(qel_stream* stream, size_t size)
 /// Reads until the buffer has `size` bytes, or a piece more than before. Whoever waits for somebody gets what has come.
 int fill_filtered(qel_stream* stream, size_t size)
 {
-    const size_t chunk_size = piece_size(stream), before = buffered(stream);
+    const size_t chunk_size = piece_size(stream, size), before = buffered(stream);
     if (before >= size) return 0;
     const size_t most = streams::is_at_hand(stream) ? before + chunk_size : before + 1, wanted = size < most ? size : most;
     auto* chunk = static_cast<char*>((_emalloc)(chunk_size));
@@ -237,7 +238,7 @@ int fill_filtered(qel_stream* stream, size_t size)
         if (streams::run_filters(stream, stream->readfilters.head, &data, nullptr, flags) == PSFS_ERR_FATAL) {
             stream->eof = 1;
             stream->flags |= QEL_STREAM_FLAG_FILTERS_CLOSED;
-            status = -1;
+            status = buffered(stream) ? 0 : -1;
             break;
         }
         while (qel_stream_bucket* bucket = data.head) {
