@@ -93,6 +93,7 @@ bool report(const argument_check& check, const qval* value)
 
 bool resolve_callable(const argument_check& check, qval* slot, callable* result)
 {
+    vorn_hold_callable(slot);
     char* reason = nullptr;
     if (vorn_fcall_info_init(slot, 0, &result->info, &result->cache, nullptr, &reason) == 0) {
         // A trampoline is resolved anew for each call.
