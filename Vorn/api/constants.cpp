@@ -220,7 +220,7 @@ qval constant_row::cell() const
     return cell;
 }
 
-void register_constant_rows(const constant_row* rows, size_t count, int module_number)
+[[gnu::visibility("default")]] void register_constant_rows(const constant_row* rows, size_t count, int module_number)
 {
     for (const constant_row* row = rows; row != rows + count && row->name; row++)
         register_value(row->name, strlen(row->name), row->cell(), VORN_CONSTANT_PERSISTENT, module_number);

@@ -592,13 +592,13 @@ int offset(qval* value, bool for_parser)
             for (const char* p = start; p < end; p++) number = number * 10 + (*p - '0');
             qval_set_int(value, number);
         } else {
-            set_name(value, start, length);
+            set_text(value, start, length);
         }
         return take(end, T_OFFSET_NUMBER);
     }
     if (is(letter, *start)) {
         scanner.cursor = skip(label, start);
-        set_name(value, start, scanner.cursor - start);
+        set_text(value, start, scanner.cursor - start); /* a key, like one between quotes */
         return T_IDENTIFIER;
     }
     if (*start == '$' && is(letter, start[1])) {
