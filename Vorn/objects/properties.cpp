@@ -10,7 +10,9 @@
 #include "Vorn/api/builders.h"
 #include "Vorn/api/call.h"
 #include "Vorn/api/classes.h"
+#include "Vorn/api/engine.h"
 #include "Vorn/api/errors.h"
+#include "Vorn/base/arena.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/objects/handlers.h"
@@ -531,6 +533,17 @@ void vorn_separate_object_properties(vorn_object* object)
     copy->flags |= properties->flags & VORN_ARRAY_HAS_EMPTY_INDIRECT;
     object->properties = copy;
     if (!vorn_array_is_immutable(properties)) properties->header.refcount--;
+}
+
+void vorn_class_reserve_statics(vorn_class_entry* ce)
+{
+    if (ce->static_members_ptr) return;
+    if (ce->type == VORN_INTERNAL_CLASS) {
+        ce->static_members_ptr = (qval**)vorn_map_ptr_new(); /* every request starts without values */
+    } else {
+        ce->static_members_ptr = (qval**)vorn_arena_alloc(&compiler_globals.arena, sizeof(qval*));
+        *ce->static_members_ptr = nullptr;
+    }
 }
 
 void vorn_class_init_statics(vorn_class_entry* ce)
