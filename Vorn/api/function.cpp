@@ -83,6 +83,8 @@ bool report(const argument_check& check, const qval* value)
         vorn_wrong_parameter_type_error(check.number, VORN_EXPECTED_RESOURCE + or_null, const_cast<qval*>(value));
     else {
         vorn_type type = check.declared_type();
+        // Where an object stands for its properties, an array is what is asked for.
+        if (type.type_mask & VORN_TYPE_MAY_BE_ARRAY) type.type_mask &= ~uint32_t{ VORN_TYPE_MAY_BE_OBJECT };
         if (or_null) type.type_mask |= VORN_TYPE_MAY_BE_NULL;
         vorn_string* text = vorn_type_to_string(type);
         vorn_argument_type_error(check.number, "must be of type %s, %s given", text->val, vorn_qval_type_name(value));
