@@ -5,11 +5,13 @@
    class's address. When everything else about the class is done, its obligations are judged again, and now every class they need
    gets loaded. What then still waits for a class that is being linked is looked at after every class that gets linked. */
 #include "Vorn/api/classes.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/base/property_names.h"
 #include "Vorn/base/smart_str.h"
-#include "Vorn/compiler/compile.h"
+#include "Vorn/compiler/op_array.h"
+#include "Vorn/compiler/types.h"
 #include "Vorn/language/ast.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/interfaces.h"
