@@ -103,10 +103,7 @@ void raise_at(int type, const char* file, uint32_t line, const char* format, va_
 
 void throw_formatted(vorn_class_entry* exception_class, const char* format, va_list arguments)
 {
-    char* message = nullptr;
-    vorn_vspprintf(&message, 0, format, arguments);
-    vorn_throw_exception(exception_class, message, 0);
-    _efree(message);
+    vorn_throw_exception_string(exception_class, vorn_vstrpprintf(0, format, arguments), 0);
 }
 
 } // namespace

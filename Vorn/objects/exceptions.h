@@ -26,6 +26,8 @@ VORN_API void vorn_register_exceptions(void);
 
 /* The returned object is borrowed: the pending slot owns it. Null when it was dropped because the script is ending. `ce` null: Exception. */
 VORN_API vorn_object* vorn_throw_exception(vorn_class_entry* ce, const char* message, int64_t code);
+/* Takes the message over, which may hold zero bytes. */
+VORN_API vorn_object* vorn_throw_exception_string(vorn_class_entry* ce, vorn_string* message, int64_t code);
 VORN_API vorn_object* vorn_throw_exception_ex(vorn_class_entry* ce, int64_t code, const char* format, ...);
 VORN_API vorn_object* vorn_throw_error_exception(vorn_class_entry* ce, vorn_string* message, int64_t code, int severity);
 VORN_API void vorn_throw_exception_object(qval* exception);

@@ -286,14 +286,14 @@ std::optional<int64_t> format_number(std::string_view format, std::optional<int6
 
 } // namespace
 
-int qel_idate(char letter, int64_t seconds, bool utc)
+int64_t qel_idate(char letter, int64_t seconds, bool utc)
 {
     horlo_time* time = date::new_time(seconds, utc);
     if (!time) return -1;
     int64_t number;
     const bool known = number_of(letter, time, utc, &number);
     horlo_time_dtor(time);
-    return known ? int(number) : -1;
+    return known ? number : -1;
 }
 
 void qel_strftime(vorn_execute_data* frame, qval* return_value, bool utc)

@@ -88,6 +88,7 @@ bool read_authority(qel_url* url, const char* from, const char* end, bool* has_p
 
 bool read(qel_url* url, const char* text, const char* end, bool* has_port)
 {
+    const bool has_slashes = end - text > 1 && text[0] == '/' && text[1] == '/';
     const char *colon = find_any(text, end, ":"), *behind = colon + 1;
     bool maybe_port = false;
     if (colon < end && colon == text) {
@@ -112,9 +113,8 @@ bool read(qel_url* url, const char* text, const char* end, bool* has_port)
         }
         maybe_port = true;
     } else if (colon < end)
-        maybe_port = behind < end && colon < find_any(text, end, "?#");
+        maybe_port = behind < end && colon < find_any(has_slashes ? text + 2 : text, end, "/?#"); // in a path a colon is one
 
-    const bool has_slashes = end - text > 1 && text[0] == '/' && text[1] == '/';
     if (maybe_port) {
         const char* digits_end = skip_digits(behind, end);
         if (digits_end > behind && digits_end - behind <= 5 && (digits_end == end || *digits_end == '/')) {
