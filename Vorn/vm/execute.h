@@ -28,6 +28,8 @@ VORN_API qval* vorn_get_qval_ptr(const vorn_op* op, int operand_type, const vorn
 
 /* Gives a finished instruction its handler; may exchange the operands of a commutative one. */
 VORN_API void vorn_vm_set_opcode_handler(vorn_op* op);
+/* For all instructions of an op array that is finished: those that can do the work of the next one too get a handler that does (joined.h). */
+void vorn_vm_join_instructions(vorn_op_array* op_array);
 /* The masks tell which types the values can have: 1 << type tag, 0x400 for references. */
 VORN_API void vorn_vm_set_opcode_handler_ex(vorn_op* op, uint32_t op1_types, uint32_t op2_types, uint32_t result_types);
 /* The handlers by slot, and for each opcode its first slot with the rules that multiply it (see opcodes.h). */
