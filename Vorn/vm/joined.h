@@ -10,6 +10,7 @@
 #include "Vorn/base/operators.h"
 #include "Vorn/vm/execute.h"
 #include "Vorn/vm/operands.h"
+#include "Vorn/vm/typed.h"
 
 namespace vm {
 
@@ -28,7 +29,10 @@ template <destination to> inline qval* target(vorn_execute_data* frame, const vo
         cell = result(frame, op);
     } else if constexpr (to == destination::variable) {
         cell = vorn_frame_slot(frame, move->op1.var);
-        if (qval_is_counted(cell)) return nullptr;
+        if (qval_is_counted(cell)) [[unlikely]] {
+            if (cell->type != QVAL_TYPE_REFERENCE || vorn_reference_is_typed(cell->ref) || qval_is_counted(&cell->ref->val)) return nullptr;
+            cell = &cell->ref->val;
+        }
     } else {
         if (to == destination::unknown_argument && quick_send_mode(frame->call, move->op2.num) & VORN_SEND_BY_REFERENCE) return nullptr;
         cell = vorn_frame_slot(frame->call, move->result.var);
