@@ -38,11 +38,11 @@ template <class Operator, operator_function apply, kind A, kind B, destination t
     if (both_int(left, right)) [[likely]] {
         if (int64_t exact; Operator::integers(left->lval, right->lval, &exact)) [[likely]] {
             qval_set_int(outcome, exact);
-            VM_CONTINUE(frame, op + length<to>);
+            VM_TAIL go_on_behind<to>(frame, op);
         }
     } else if (both_double(left, right)) {
         qval_set_double(outcome, Operator::doubles(left->dval, right->dval));
-        VM_CONTINUE(frame, op + length<to>);
+        VM_TAIL go_on_behind<to>(frame, op);
     }
     VM_BECOME(numeric_mixed<Operator, apply>);
 }
@@ -61,14 +61,14 @@ template <kind A, kind B, destination to> vm_step divide(vorn_execute_data* fram
                 qval_set_int(outcome, quotient);
             else
                 qval_set_double(outcome, static_cast<double>(left->lval) / static_cast<double>(right->lval));
-            VM_CONTINUE(frame, op + length<to>);
+            VM_TAIL go_on_behind<to>(frame, op);
         }
     } else if ((left->type == QVAL_TYPE_DOUBLE || left->type == QVAL_TYPE_LONG)
         && (right->type == QVAL_TYPE_DOUBLE || right->type == QVAL_TYPE_LONG)) {
         const double divisor = right->type == QVAL_TYPE_DOUBLE ? right->dval : static_cast<double>(right->lval);
         if (divisor != 0) [[likely]] {
             qval_set_double(outcome, (left->type == QVAL_TYPE_DOUBLE ? left->dval : static_cast<double>(left->lval)) / divisor);
-            VM_CONTINUE(frame, op + length<to>);
+            VM_TAIL go_on_behind<to>(frame, op);
         }
     }
     VM_BECOME(binary_slow<div_function>);
@@ -107,7 +107,7 @@ template <class Operator, operator_function apply, kind A, kind B, destination t
     qval* outcome = target<to>(frame, op);
     if (outcome && both_int(left, right) && Operator::possible(left->lval, right->lval)) [[likely]] {
         qval_set_int(outcome, Operator::apply(left->lval, right->lval));
-        VM_CONTINUE(frame, op + length<to>);
+        VM_TAIL go_on_behind<to>(frame, op);
     }
     VM_BECOME(integral_referenced<Operator, apply>);
 }

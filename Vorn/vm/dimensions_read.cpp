@@ -198,7 +198,7 @@ template <kind A, kind B, reading how, destination to = destination::result> vm_
         if (!byte) VM_BECOME(fetch_for_reading);
         outcome->str = vorn_one_char_string[static_cast<unsigned char>(container->str->val[key->lval])];
         outcome->type_info = QVAL_INTERNED_STRING;
-        VM_CONTINUE(frame, op + length<to>);
+        VM_TAIL go_on_behind<to>(frame, op);
     }
     const qval* element;
     if (key->type == QVAL_TYPE_LONG)
@@ -212,7 +212,7 @@ template <kind A, kind B, reading how, destination to = destination::result> vm_
         VM_BECOME(fetch_for_reading);
     qval_copy_deref(outcome, element);
     if (is_temporary(A) && how != reading::list && qval_is_counted(container) && --container->counted->refcount == 0) VM_BECOME(destroy_container);
-    VM_CONTINUE(frame, op + length<to>);
+    VM_TAIL go_on_behind<to>(frame, op);
 }
 
 /* --- isset, empty, array_key_exists */

@@ -14,6 +14,9 @@
 
 namespace vm {
 
+/* Ends the frame, whose return value is in place, and goes on in its caller. `op` is its VORN_RETURN. */
+vm_step leave_function(vorn_execute_data* frame, const vorn_op* op);
+
 /* Of one of the first 12 parameters: its mode is in the function's first word. */
 inline uint32_t quick_send_mode(const vorn_execute_data* call, uint32_t arg_num)
 {
@@ -33,6 +36,8 @@ template <destination to> inline qval* target(vorn_execute_data* frame, const vo
             if (cell->type != QVAL_TYPE_REFERENCE || vorn_reference_is_typed(cell->ref) || qval_is_counted(&cell->ref->val)) return nullptr;
             cell = &cell->ref->val;
         }
+    } else if constexpr (to == destination::caller) {
+        return frame->return_value;
     } else {
         if (to == destination::unknown_argument && quick_send_mode(frame->call, move->op2.num) & VORN_SEND_BY_REFERENCE) return nullptr;
         cell = vorn_frame_slot(frame->call, move->result.var);
@@ -40,8 +45,14 @@ template <destination to> inline qval* target(vorn_execute_data* frame, const vo
     if (!cell) __builtin_unreachable();
     return cell;
 }
-/* How many instructions are done then. */
-template <destination to> constexpr int length = to == destination::result ? 1 : 2;
+/* Goes on when the result is there. */
+template <destination to> inline vm_step go_on_behind(vorn_execute_data* frame, const vorn_op* op)
+{
+    if constexpr (to == destination::caller)
+        VM_TAIL leave_function(frame, op + 1);
+    else
+        VM_CONTINUE(frame, op + (to == destination::result ? 1 : 2));
+}
 
 /* Whether releasing the operand destroys what it holds, which is too much for a joined handler. */
 template <kind K> inline bool is_last_count(const qval* operand)

@@ -186,7 +186,7 @@ template <kind C, int mode, destination to = destination::result> vm_step fetch(
     if constexpr (is_temporary(C))
         if (--object->header.refcount == 0) [[unlikely]]
             VM_BECOME(proceed<drop_container>);
-    VM_CONTINUE(frame, op + length<to>);
+    VM_TAIL go_on_behind<to>(frame, op);
 }
 
 /* --- isset() and empty() */

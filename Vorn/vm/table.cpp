@@ -108,6 +108,7 @@ vm::destination destination_of(const vorn_op* move, vorn_operand temporary)
         return plain && moves(move->op2_type, move->op2) ? vm::destination::variable : vm::destination::result;
     }
     if (move->op2_type != VORN_OPERAND_UNUSED || !moves(move->op1_type, move->op1)) return vm::destination::result;
+    if (move->opcode == VORN_RETURN && !vorn_observer_fcall_enabled()) return vm::destination::caller;
     if (move->opcode == VORN_SEND_VAL) return vm::destination::argument;
     return move->opcode == VORN_SEND_VAL_EX && move->op2.num <= 12 ? vm::destination::unknown_argument : vm::destination::result;
 }

@@ -52,6 +52,7 @@ enum class destination : uint8_t {
     variable, /* `=` */
     argument,
     unknown_argument, /* whether it goes by value shows at run time; one of the first 12 */
+    caller, /* return */
 };
 /* Or else it does the comparison that jumps back while a loop goes on. */
 struct loop_test {
@@ -77,7 +78,10 @@ constexpr bool moves_result(uint32_t opcode)
 }
 constexpr bool counts(uint32_t opcode) { return opcode == VORN_PRE_INC || opcode == VORN_PRE_DEC || opcode == VORN_ASSIGN_OP; }
 /* In how many ways the opcode can be followed, nothing joined included. */
-constexpr uint32_t joint_count(uint32_t opcode) { return moves_result(opcode) ? 4 : counts(opcode) ? std::size(loop_tests) : 1; }
+constexpr uint32_t joint_count(uint32_t opcode)
+{
+    return moves_result(opcode) ? uint32_t(destination::caller) + 1 : counts(opcode) ? std::size(loop_tests) : 1;
+}
 
 struct variant {
     kind op1 = UNUSED;
