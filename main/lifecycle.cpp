@@ -91,6 +91,7 @@ void start_engine()
     functions.getenv_function = sapi_getenv;
     functions.resolve_path_function = resolve_path;
     vorn_startup(&functions);
+    vorn_writes_directly = qel_output_is_direct;
     vorn_observer_startup();
     tzset();
 }

@@ -29,6 +29,7 @@ VORN_ASSERT_LAYOUT(sizeof(vorn_utility_functions) == 13 * 8);
 /* --- Hooks */
 VORN_API size_t (*vorn_printf)(const char* format, ...); /* both pass through the output buffers */
 VORN_API size_t (*vorn_write)(const char* bytes, size_t length);
+VORN_API bool (*vorn_writes_directly)(void); /* whether nobody can tell two writes from one of all the bytes; null: they can */
 VORN_API void (*vorn_ticks_function)(int ticks);
 VORN_API void (*vorn_on_timeout)(int seconds);
 VORN_API char* (*vorn_getenv)(const char* name, size_t name_length);
