@@ -17,6 +17,7 @@
 #include "Vorn/api/ini.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/smart_str.h"
+#include "Vorn/language/source.h"
 #include "main/directives.h"
 #include "main/errors.h"
 #include "main/format.h"

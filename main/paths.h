@@ -4,7 +4,7 @@
 #include <stdio.h>
 
 #include "Vorn/api/paths.h"
-#include "Vorn/language/source.h"
+#include "Vorn/base/compiler_globals.h"
 
 /* Absolute and canonical. `buffer` holds VORN_MAX_PATH bytes, or is null: the result is a new request-heap text. Null when it fails.
    The first two follow links; `mode` is a PATH_MODE_…. */

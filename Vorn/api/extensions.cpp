@@ -1,11 +1,12 @@
 /* The engine extensions: shared objects that hook into compiling and executing, and the numbers they reserve in op arrays. */
-#include "Vorn/api/extensions.h"
+#include "Vorn/compiler/extensions.h"
 
 #include <dlfcn.h>
 #include <stdio.h>
 #include <stdlib.h>
 
 #include "Vorn/api/print.h"
+#include "Vorn/api/signals.h"
 
 vorn_llist vorn_extensions;
 uint32_t vorn_extension_flags;
@@ -73,6 +74,7 @@ bool fits(const vorn_extension_version_info* version, const vorn_extension* exte
 int vorn_load_extension(const char* path)
 {
     void* handle = dlopen(path, load_flags);
+    vorn_signal_expect_other_handlers();
     if (handle) return vorn_load_extension_handle(handle, path);
     fprintf(stderr, "Failed loading %s:  %s\n", path, dlerror());
     return -1;

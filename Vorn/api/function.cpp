@@ -9,6 +9,7 @@
 #include "Vorn/api/properties.h"
 #include "Vorn/base/alloc.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/compiler/types.h"
 #include "Vorn/vm/typed.h"
 #include "Vorn/vm/variables.h"
 

@@ -5,7 +5,7 @@
 
 #include <stdlib.h>
 
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/heap.h"
 

@@ -4,15 +4,11 @@
    depth of the stack, payloads wait in a list until the outermost release comes back to them. */
 #include "Vorn/base/value.h"
 
-#include "Vorn/api/engine.h"
-#include "Vorn/api/errors.h"
-#include "Vorn/api/resources.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/heap.h"
 #include "Vorn/base/nesting.h"
-#include "Vorn/language/ast.h"
-#include "Vorn/objects/gc.h"
-#include "Vorn/objects/store.h"
+#include "Vorn/base/services.h"
 
 namespace {
 
@@ -119,11 +115,3 @@ void vorn_reference_destroy(vorn_reference* reference)
     vorn_efree_size(reference, sizeof *reference);
 }
 void vorn_empty_destroy(vorn_refcounted*) { }
-
-void vorn_enable_gc_displayer(vorn_ini_entry*, int)
-{
-    if (gc_enabled())
-        vorn_write("On", 2);
-    else
-        vorn_write("Off", 3);
-}

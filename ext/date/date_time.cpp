@@ -2,7 +2,7 @@
 #include <stdlib.h>
 #include <sys/time.h>
 
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/objects/handlers.h"
 #include "ext/date/objects.h"
 #include "main/errors.h"
@@ -214,16 +214,14 @@ bool modify(vorn_object* self, std::string_view text)
     time->relative = change->relative;
     time->have_relative = change->have_relative;
     const auto take = [&](int64_t horlo_time::*field) {
-        if (change->*field == HORLO_UNSET) return;
-        time->*field = change->*field;
-        time->epoch_seconds_current = 0;
+        if (change->*field != HORLO_UNSET) time->*field = change->*field;
     };
     take(&horlo_time::year);
     take(&horlo_time::month);
     take(&horlo_time::day);
-    take(&horlo_time::hour);
     if (change->hour != HORLO_UNSET) {
         const bool has_minute = change->minute != HORLO_UNSET;
+        time->hour = change->hour;
         time->minute = has_minute ? change->minute : 0;
         time->second = has_minute && change->second != HORLO_UNSET ? change->second : 0;
     }
@@ -277,7 +275,6 @@ bool set_time(vorn_object* self, int64_t hour, int64_t minute, int64_t second, i
     time->minute = minute;
     time->second = second;
     time->microsecond = microsecond;
-    time->epoch_seconds_current = 0;
     update(time);
     return true;
 }
@@ -289,7 +286,6 @@ bool set_date(vorn_object* self, int64_t year, int64_t month, int64_t day)
     time->year = year;
     time->month = month;
     time->day = day;
-    time->epoch_seconds_current = 0;
     update(time);
     return true;
 }
@@ -303,7 +299,6 @@ bool set_iso_date(vorn_object* self, int64_t year, int64_t week, int64_t weekday
     time->relative = {};
     time->relative.days = horlo_iso_week_day_offset(year, week, weekday);
     time->have_relative = 1;
-    time->epoch_seconds_current = 0;
     update(time);
     time->relative = {};
     return true;

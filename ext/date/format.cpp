@@ -4,9 +4,9 @@
 #include <string.h>
 #include <time.h>
 
-#include "Vorn/api/errors.h"
 #include "Vorn/api/function.h"
 #include "Vorn/api/parse.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/smart_str.h"
 #include "ext/date/date.h"
 #include "main/errors.h"

@@ -1,7 +1,7 @@
 /* DatePeriod: a start, a step, and an end or a number of steps. Scripts iterate it, and see its state as properties that they cannot change: the
    objects in them are made anew whenever somebody looks. */
-#include "Vorn/api/errors.h"
 #include "Vorn/api/parse.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/properties.h"
 #include "ext/date/objects.h"

@@ -2,7 +2,7 @@
 #include <stdlib.h>
 
 #include "Vorn/api/argument_errors.h"
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/objects/handlers.h"
 #include "ext/date/objects.h"
 #include "main/errors.h"

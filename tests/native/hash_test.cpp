@@ -5,8 +5,8 @@
 #include <random>
 #include <vector>
 
-#include "Vorn/api/globals.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/executor_globals.h"
 
 namespace {
 

@@ -250,7 +250,7 @@ VORN_API void horlo_rel_normalize(horlo_time* base, horlo_rel_time* relative);
 
    Years to days move the date; hours and less are time that passes, whatever the clocks do meanwhile, with two exceptions: going forward into summer
    time keeps the clock's reading, and so does a distance of days. A local time that the clocks skip moves forward by what they skip. One that they
-   show twice stays the one it was if epoch_seconds_current is set: clear it when you set fields. */
+   show twice is the moment that the time had before, if that is one of the two and epoch_seconds_current says that it counts. */
 VORN_API void horlo_compute_epoch(horlo_time* time, horlo_tzinfo* zone);
 VORN_API void horlo_fields_from_epoch_utc(horlo_time* time, int64_t seconds);
 VORN_API void horlo_fields_from_epoch_local(horlo_time* time, int64_t seconds);

@@ -5,10 +5,10 @@
 #include <locale.h>
 #include <math.h>
 
-#include "Vorn/api/errors.h"
 #include "Vorn/api/function.h"
 #include "Vorn/api/resources.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/smart_str.h"
 #include "Vorn/objects/exceptions.h"
 #include "ext/standard/arrays/elements.h"

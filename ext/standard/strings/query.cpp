@@ -5,11 +5,12 @@
 #include "Vorn/api/ini.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/nesting.h"
+#include "Vorn/base/property_names.h"
 #include "Vorn/base/smart_str.h"
-#include "Vorn/compiler/compile.h"
 #include "Vorn/objects/properties.h"
 #include "Vorn/objects/store.h"
-#include "ext/standard/strings/url.h"
+#include "ext/standard/strings/strings.h"
+#include "main/url.h"
 
 namespace {
 

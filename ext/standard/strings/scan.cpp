@@ -8,9 +8,9 @@
 #include <string.h>
 
 #include "Vorn/api/builders.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/decimal.h"
+#include "Vorn/base/errors.h"
 #include "ext/standard/files/files.h"
 #include "ext/standard/strings/strings.h"
 
