@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "Vorn/api/classes.h"
+#include "Vorn/api/parse.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/objects/closures.h"
@@ -222,18 +223,21 @@ struct resolver {
             return refuse("first array member is not a valid class name or object");
         if (!method || method->type != QVAL_TYPE_STRING) return refuse("second array member is not a valid method");
 
-        if (target->type == QVAL_TYPE_STRING) {
-            if (flags & VORN_CALLABLE_SYNTAX_ONLY) return true;
-            if (!resolve_class(target->str, frame_scope())) return false;
-        } else {
+        if (target->type == QVAL_TYPE_OBJECT) {
             cache.calling_scope = target->obj->ce;
             cache.object = target->obj;
-            if (flags & VORN_CALLABLE_SYNTAX_ONLY) {
-                cache.called_scope = cache.calling_scope;
-                return true;
-            }
         }
-        return resolve_name(method->str);
+        if (flags & VORN_CALLABLE_SYNTAX_ONLY) {
+            cache.called_scope = cache.calling_scope;
+            return true;
+        }
+        qval held[2]; // both can be variables, which an autoloader can change
+        qval_copy(&held[0], target);
+        qval_copy(&held[1], method);
+        const bool found = (held[0].type == QVAL_TYPE_OBJECT || resolve_class(held[0].str, frame_scope())) && resolve_name(held[1].str);
+        qval_release(&held[0]);
+        qval_release(&held[1]);
+        return found;
     }
 
     bool resolve(qval* callable, vorn_object* object)
@@ -305,6 +309,17 @@ bool vorn_is_callable_ex(qval* callable, vorn_object* object, uint32_t flags, vo
 bool vorn_is_callable(qval* callable, uint32_t flags, vorn_string** name)
 {
     return vorn_is_callable_ex(callable, nullptr, flags, name, nullptr, nullptr);
+}
+
+void vorn_hold_callable(qval* callable)
+{
+    if (callable->type != QVAL_TYPE_ARRAY || callable->arr->element_count != 2) return;
+    for (int64_t position = 0; position < 2; position++) {
+        qval* part = vorn_hash_index_find(callable->arr, position);
+        if (!part || part->type != QVAL_TYPE_REFERENCE) continue;
+        part = vorn_hash_index_find(vorn_array_separate(callable), position);
+        if (part->type == QVAL_TYPE_REFERENCE) unwrap_reference(part);
+    }
 }
 
 bool vorn_make_callable(qval* callable, vorn_string** name)

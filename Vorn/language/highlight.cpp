@@ -5,6 +5,7 @@
 
 #include "Vorn/base/convert.h"
 #include "Vorn/base/services.h"
+#include "Vorn/base/smart_str.h"
 #include "Vorn/language/scanning.h"
 #include "Vorn/language/source.h"
 
@@ -12,7 +13,64 @@ using scanning::scanner;
 
 namespace {
 
-void write_literal(const char* text) { vorn_write(text, strlen(text)); }
+/* What is written goes out in large pieces. */
+struct output {
+    smart_str text = {};
+
+    void put(const char* bytes, size_t length)
+    {
+        smart_str_appendl(&text, bytes, length);
+        if (text.s->len >= 0x4000) flush();
+    }
+    void put(const char* literal) { put(literal, strlen(literal)); }
+    void put_token() { put(scanner.token_start, scanner.token_length); }
+    void put_html(const char* bytes, size_t length)
+    {
+        const char* end = bytes + length;
+        for (const char* plain = bytes; plain < end; plain = bytes) {
+            const char* replacement = nullptr;
+            while (bytes < end && !(replacement = html_of(*bytes))) bytes++;
+            if (bytes > plain) put(plain, size_t(bytes - plain));
+            if (!replacement) return;
+            put(replacement);
+            bytes++;
+        }
+    }
+    void flush()
+    {
+        if (text.s) vorn_write(text.s->val, text.s->len);
+        smart_str_free(&text);
+    }
+
+private:
+    static const char* html_of(char byte)
+    {
+        switch (byte) {
+        case '\n': return "<br />";
+        case '<': return "&lt;";
+        case '>': return "&gt;";
+        case '&': return "&amp;";
+        case '\t': return "&nbsp;&nbsp;&nbsp;&nbsp;";
+        case ' ': return "&nbsp;";
+        default: return nullptr;
+        }
+    }
+};
+
+/* Source text as HTML, through the output filter of the script's encoding. */
+void put_source(output& out, const char* text, size_t length)
+{
+    char* converted = nullptr;
+    if (scanner.output_filter) {
+        size_t converted_length;
+        if (scanner.output_filter(&converted, &converted_length, text, length) != VORN_CONVERSION_FAILED) {
+            text = converted;
+            length = converted_length;
+        }
+    }
+    out.put_html(text, length);
+    if (converted) _efree(converted);
+}
 
 const char* colour_of(int token, const qval* value, const vorn_highlight_colours* colours)
 {
@@ -31,65 +89,52 @@ const char* colour_of(int token, const qval* value, const vorn_highlight_colours
     }
 }
 
-void open_span(const char* colour)
+void open_span(output& out, const char* colour)
 {
-    write_literal("<span style=\"color: ");
-    write_literal(colour);
-    write_literal("\">");
+    out.put("<span style=\"color: ");
+    out.put(colour);
+    out.put("\">");
 }
-
-void write_token() { vorn_write(scanner.token_start, scanner.token_length); }
 
 } // namespace
 
 void vorn_html_putc(char byte)
 {
-    switch (byte) {
-    case '\n': write_literal("<br />"); break;
-    case '<': write_literal("&lt;"); break;
-    case '>': write_literal("&gt;"); break;
-    case '&': write_literal("&amp;"); break;
-    case '\t': write_literal("&nbsp;&nbsp;&nbsp;&nbsp;"); break;
-    case ' ': write_literal("&nbsp;"); break;
-    default: vorn_write(&byte, 1); break;
-    }
+    output out;
+    out.put_html(&byte, 1);
+    out.flush();
 }
 
 void vorn_html_puts(const char* text, size_t length)
 {
-    char* converted = nullptr;
-    if (scanner.output_filter) {
-        size_t converted_length;
-        if (scanner.output_filter(&converted, &converted_length, text, length) != VORN_CONVERSION_FAILED) {
-            text = converted;
-            length = converted_length;
-        }
-    }
-    for (size_t i = 0; i < length; i++) vorn_html_putc(text[i]);
-    if (converted) _efree(converted);
+    output out;
+    put_source(out, text, length);
+    out.flush();
 }
 
 void vorn_highlight(const vorn_highlight_colours* colours)
 {
+    output out;
     const char* current = colours->html;
-    write_literal("<code>");
-    open_span(current);
-    write_literal("\n");
+    out.put("<code>");
+    open_span(out, current);
+    out.put("\n");
     qval value;
     while (int token = lex_scan(&value, nullptr)) {
         if (token != T_WHITESPACE) {
             const char* colour = colour_of(token, &value, colours);
             if (colour != current) {
-                if (current != colours->html) write_literal("</span>");
-                if (colour != colours->html) open_span(colour);
+                if (current != colours->html) out.put("</span>");
+                if (colour != colours->html) open_span(out, colour);
                 current = colour;
             }
         }
-        vorn_html_puts(scanner.token_start, scanner.token_length);
+        put_source(out, scanner.token_start, scanner.token_length);
         qval_release_plain(&value);
     }
-    if (current != colours->html) write_literal("</span>\n");
-    write_literal("</span>\n</code>");
+    if (current != colours->html) out.put("</span>\n");
+    out.put("</span>\n</code>");
+    out.flush();
     vorn_clear_exception();
 }
 
@@ -97,6 +142,7 @@ void vorn_highlight(const vorn_highlight_colours* colours)
    unless one stands beside it. What follows "__halt_compiler();" is data and stays as it is. */
 void vorn_strip(void)
 {
+    output out;
     bool after_space = false, comment_dropped = false;
     int tokens_before_data = 0;
     qval value;
@@ -106,27 +152,28 @@ void vorn_strip(void)
             continue;
         }
         bool space = token == T_WHITESPACE;
-        if ((space || comment_dropped) && !after_space) write_literal(" ");
+        if ((space || comment_dropped) && !after_space) out.put(" ");
         comment_dropped = false;
         after_space = space;
         if (space) continue;
-        write_token();
+        out.put_token();
         qval_release_plain(&value);
         if (token == T_HALT_COMPILER) {
             tokens_before_data = 3;
         } else if (tokens_before_data && --tokens_before_data == 0) {
-            vorn_write(scanner.cursor, scanner.limit - scanner.cursor);
+            out.put(scanner.cursor, scanner.limit - scanner.cursor);
             break;
         }
         if (token == T_HEREDOC_END) {
             /* Nothing but the end of the expression shares a line with the marker. */
             int next = lex_scan(&value, nullptr);
-            if (next != T_WHITESPACE && next != T_COMMENT && next != T_DOC_COMMENT) write_token();
+            if (next != T_WHITESPACE && next != T_COMMENT && next != T_DOC_COMMENT) out.put_token();
             qval_release_plain(&value);
-            if (next != T_CLOSE_TAG) write_literal("\n");
+            if (next != T_CLOSE_TAG) out.put("\n");
             after_space = true;
         }
     }
+    out.flush();
     vorn_clear_exception();
 }
 

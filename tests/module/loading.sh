@@ -13,7 +13,7 @@ foreach ([['a', 9], [], ['a', 'b']] as $arguments) {
 $counter = sample_open(5);
 echo sample_next($counter), sample_next($counter), ' ', get_resource_type($counter), "\n";
 $counter = null;
-echo sample_call('strcmp', 'a', 'b'), "\n";
+echo sample_call('strcmp', 'a', 'b'), sample_call(fn(...$values) => count($values)), "\n";
 class Steps extends SampleCounter {
     function total() { return $this->total . self::UNIT; }
 }

@@ -68,7 +68,7 @@ bool add_class_variables(vorn_array* result, vorn_class_entry* ce, bool statics)
             qval_set_null(&copy);
         else
             qval_copy_or_duplicate(&copy, value->type == QVAL_TYPE_REFERENCE ? &value->ref->val : value);
-        if (qval_update_constant_ex(&copy, ce) != 0) {
+        if (qval_update_constant_ex(&copy, info->ce) != 0) {
             qval_release(&copy);
             return false;
         }
@@ -267,7 +267,7 @@ bool core::class_alias(vorn_string* name, vorn_string* alias, bool autoload)
 {
     vorn_class_entry* ce = find_class(name, autoload);
     if (!ce) {
-        vorn_error(E_WARNING, "Class \"%s\" not found", name->val);
+        if (!executor_globals.exception) vorn_error(E_WARNING, "Class \"%s\" not found", name->val);
         return false;
     }
     if (ce->type != VORN_USER_CLASS) {
