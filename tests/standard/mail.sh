@@ -36,3 +36,4 @@ sed 's/:[0-9]*:Command/:UID:Command/; s/: [0-9]*:/: UID:/; s/\r$//' "$SCRATCH/se
 sed 's/^\[..-...-.... ..:..:.. UTC\]/[TIME]/' "$SCRATCH/log"
 run -r 'var_dump(error_log("Something is wrong", 1, "admin@example.org"));'
 tr -d '\r' < "$SCRATCH/sent"
+run -r 'var_dump(error_log("To nobody", 1));'
