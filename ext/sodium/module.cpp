@@ -1,8 +1,11 @@
 /* The "sodium" module: its record, SodiumException, and what the other files share. */
+#include <algorithm>
+
 #include "Vorn/api/class_builder.h"
 #include "Vorn/api/properties.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/objects/store.h"
+#include "Vorn/vm/typed.h"
 #include "ext/sodium/functions.h"
 #include "ext/standard/core/info.h"
 #include "ext/standard/core/load_module.h"
@@ -52,6 +55,23 @@ vorn_string* own_text(const reference& variable)
     vorn_string* text = vorn_string_separate(value->str);
     qval_set_string(value, text);
     return text;
+}
+
+/// Whether all typed properties that share the variable take null.
+static bool takes_null(const vorn_reference* variable)
+{
+    const auto takes = [](const vorn_property_info* property) { return (property->type.type_mask & VORN_TYPE_MAY_BE_NULL) != 0; };
+    if (!(variable->sources & 1)) return !variable->sources || takes(vorn_reference_first_source(variable));
+    const auto* list = reinterpret_cast<const vorn_property_info_list*>(variable->sources & ~uintptr_t(1));
+    return std::all_of(list->sources, list->sources + list->count, takes);
+}
+
+void forget(const reference& variable)
+{
+    if (takes_null(variable.variable))
+        variable.set_null();
+    else
+        variable.set("");
 }
 
 static void hide_arguments_of_trace(vorn_object* exception)
