@@ -107,6 +107,10 @@ vm::destination destination_of(const vorn_op* move, vorn_operand temporary)
         const bool plain = move->op1_type == VORN_OPERAND_CV && move->result_type == VORN_OPERAND_UNUSED;
         return plain && moves(move->op2_type, move->op2) ? vm::destination::variable : vm::destination::result;
     }
+    if (move->opcode == VORN_ASSIGN_DIM) {
+        const bool plain = move->op1_type == VORN_OPERAND_CV && move->op2_type == VORN_OPERAND_CV && move->result_type == VORN_OPERAND_UNUSED;
+        return plain && moves(move[1].op1_type, move[1].op1) ? vm::destination::element : vm::destination::result;
+    }
     if (move->op2_type != VORN_OPERAND_UNUSED || !moves(move->op1_type, move->op1)) return vm::destination::result;
     if (move->opcode == VORN_RETURN && !vorn_observer_fcall_enabled()) return vm::destination::caller;
     if (move->opcode == VORN_SEND_VAL) return vm::destination::argument;
