@@ -293,7 +293,7 @@ int vorn_disable_class(const char* name, size_t length)
     ce->serialize = nullptr;
     ce->unserialize = nullptr;
     ce->create_object = vorn_disabled_class_create_object;
-    for (vorn_bucket& method : elements(&ce->function_table)) {
+    for (vorn_element method : elements(&ce->function_table)) {
         vorn_internal_function& function = method.val.func->internal_function;
         if (function.scope == ce && function.fn_flags & (VORN_FN_HAS_RETURN_TYPE | VORN_FN_HAS_TYPE_HINTS)) vorn_free_internal_arg_info(&function);
     }

@@ -320,7 +320,7 @@ void compile_body(vorn_op_array* op_array, vorn_ast_decl* decl, vorn_string* lc_
         vorn_emit_op(nullptr, VORN_GENERATOR_CREATE, nullptr, nullptr);
     }
     if (arrow_uses)
-        for (auto& bucket : elements(&arrow_uses->uses)) receive_static(bucket.key, VORN_BIND_IMPLICIT);
+        for (vorn_element bucket : elements(&arrow_uses->uses)) receive_static(bucket.key, VORN_BIND_IMPLICIT);
     else if (uses)
         receive_uses(op_array, uses);
     vorn_compile_stmt(decl->child[2]);
@@ -413,7 +413,7 @@ void vorn_compile_func_decl(znode* result, vorn_ast* ast, bool toplevel)
         declare_function(result, op_array, decl, toplevel);
         if (is_arrow) {
             find_uses_of_arrow_function(&arrow_uses, decl);
-            for (auto& bucket : elements(&arrow_uses.uses)) bind_lexical(result, op_array, bucket.key, VORN_BIND_IMPLICIT);
+            for (vorn_element bucket : elements(&arrow_uses.uses)) bind_lexical(result, op_array, bucket.key, VORN_BIND_IMPLICIT);
         } else if (decl->child[1]) {
             bind_uses(result, op_array, decl->child[1]);
         }

@@ -229,7 +229,7 @@ void append_frame(smart_str* text, const vorn_array* frame, uint32_t number)
     if (qval* arguments = vorn_hash_find(frame, vorn_known_string(VORN_STR_ARGS))) {
         if (arguments->type == QVAL_TYPE_ARRAY) {
             size_t start = text->s->len;
-            for (vorn_bucket& bucket : elements(arguments->arr)) {
+            for (vorn_element bucket : elements(arguments->arr)) {
                 if (bucket.key) {
                     smart_str_append(text, bucket.key);
                     smart_str_appends(text, ": ");
@@ -251,7 +251,7 @@ vorn_string* get_trace_as_string(vorn_object* self)
     smart_str text = {};
     uint32_t number = 0;
     if (trace.type == QVAL_TYPE_ARRAY) {
-        for (vorn_bucket& bucket : elements(trace.arr)) {
+        for (vorn_element bucket : elements(trace.arr)) {
             qval* frame = qval_deref(&bucket.val);
             if (frame->type == QVAL_TYPE_ARRAY)
                 append_frame(&text, frame->arr, number++);

@@ -135,7 +135,7 @@ vorn_object* find_reference(vorn_object* object)
     const holder present(vorn_hash_index_find(&registry(), key_of(object)));
     if (present.kind() == ONE_REFERENCE) return &present.as<weak_reference>()->std;
     if (present.kind() == SEVERAL)
-        for (vorn_bucket& bucket : elements(present.as<vorn_array>()))
+        for (vorn_element bucket : elements(present.as<vorn_array>()))
             if (holder one(&bucket.val); one.kind() == ONE_REFERENCE) return &one.as<weak_reference>()->std;
     return nullptr;
 }
@@ -196,14 +196,14 @@ void free_map(vorn_object* object)
 {
     vorn_array* table = &weak_map::from(object)->table;
     vorn_object_std_dtor(object);
-    for (vorn_bucket& bucket : elements(table)) strike_off(object_of(bucket.h), { table, ONE_MAP });
+    for (vorn_element bucket : elements(table)) strike_off(object_of(bucket.h), { table, ONE_MAP });
     vorn_hash_destroy(table);
 }
 
 vorn_object* clone_map(vorn_object* old_object)
 {
     vorn_object* object = create_map(old_object->ce);
-    for (vorn_bucket& bucket : elements(&weak_map::from(old_object)->table)) {
+    for (vorn_element bucket : elements(&weak_map::from(old_object)->table)) {
         qval value;
         qval_copy_value(&value, &bucket.val);
         qval_add_ref(&value);
@@ -288,7 +288,7 @@ vorn_array* get_debug_info(vorn_object* object, int* is_temp)
     *is_temp = 1;
     const vorn_array* table = &weak_map::from(object)->table;
     vorn_array* list = vorn_new_array(table->element_count);
-    for (const vorn_bucket& bucket : elements(table)) {
+    for (vorn_element bucket : elements(table)) {
         qval pair, part;
         qval_set_new_array(&pair, 2);
         qval_set_object(&part, object_of(bucket.h));
@@ -329,14 +329,14 @@ struct map_iterator {
 
     vorn_array* table() const { return &weak_map::from(it.data.obj)->table; }
     uint32_t* current() const { return &executor_globals.hash_iterators[position].position; }
-    /// Null behind the end.
-    vorn_bucket* bucket() const
+    /// Goes on to the next entry that is there, if need be. False at the end.
+    bool settle() const
     {
         vorn_array* map = table();
         uint32_t at = vorn_hash_iterator_pos(position, map);
-        while (at < map->used && map->buckets[at].val.type == QVAL_TYPE_UNDEF) at++;
+        while (at < map->used && !vorn_hash_is_live(map, at)) at++;
         *current() = at;
-        return at < map->used ? map->buckets + at : nullptr;
+        return at < map->used;
     }
     static map_iterator* from(vorn_object_iterator* iterator) { return reinterpret_cast<map_iterator*>(iterator); }
 };
@@ -347,26 +347,27 @@ constexpr vorn_object_iterator_funcs map_iterator_funcs = {
             vorn_hash_iterator_del(map_iterator::from(iterator)->position);
             qval_release(&iterator->data);
         },
-    .valid = [](vorn_object_iterator* iterator) { return map_iterator::from(iterator)->bucket() ? 0 : -1; },
+    .valid = [](vorn_object_iterator* iterator) { return map_iterator::from(iterator)->settle() ? 0 : -1; },
     .get_current_data = [](vorn_object_iterator* iterator) -> qval* {
-        vorn_bucket* bucket = map_iterator::from(iterator)->bucket();
-        return bucket ? &bucket->val : nullptr;
+        const map_iterator* self = map_iterator::from(iterator);
+        return self->settle() ? vorn_hash_value_at(self->table(), *self->current()) : nullptr;
     },
     .get_current_key =
         [](vorn_object_iterator* iterator, qval* key) {
             qval_set_null(key);
-            if (const vorn_bucket* bucket = map_iterator::from(iterator)->bucket()) {
-                qval_set_object(key, object_of(bucket->h));
+            const map_iterator* self = map_iterator::from(iterator);
+            if (self->settle()) {
+                qval_set_object(key, object_of(vorn_hash_key_at(self->table(), *self->current()).h));
                 qval_hold(key);
             }
         },
     .move_forward =
         [](vorn_object_iterator* iterator) {
-            if (map_iterator::from(iterator)->bucket()) ++*map_iterator::from(iterator)->current();
+            if (map_iterator::from(iterator)->settle()) ++*map_iterator::from(iterator)->current();
         },
     .rewind =
         [](vorn_object_iterator* iterator) {
-            map_iterator::from(iterator)->bucket();
+            map_iterator::from(iterator)->settle();
             *map_iterator::from(iterator)->current() = 0;
         },
     .invalidate_current = nullptr,
@@ -430,11 +431,7 @@ void vorn_weakrefs_init() { _vorn_hash_init(&registry(), 8, nullptr, false); }
 
 void vorn_weakrefs_shutdown()
 {
-    while (registry().element_count) {
-        const vorn_bucket* bucket = registry().buckets;
-        while (bucket->val.type == QVAL_TYPE_UNDEF) bucket++;
-        vorn_weakrefs_notify(object_of(bucket->h));
-    }
+    while (registry().element_count) vorn_weakrefs_notify(object_of(vorn_hash_key_at(&registry(), vorn_hash_first_position(&registry())).h));
     vorn_hash_destroy(&registry());
 }
 
@@ -447,7 +444,7 @@ void vorn_weakrefs_detach(vorn_object* object, vorn_array* values)
     vorn_hash_index_del(&registry(), key_of(object));
     if (present.kind() != SEVERAL) return forget(present, object, values);
     auto* holders = present.as<vorn_array>();
-    for (vorn_bucket& bucket : elements(holders)) forget(holder(&bucket.val), object, values);
+    for (vorn_element bucket : elements(holders)) forget(holder(&bucket.val), object, values);
     free_holders(holders);
 }
 

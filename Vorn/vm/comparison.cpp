@@ -135,7 +135,7 @@ bool in_constant_array(const vorn_array* haystack, qval* needle, bool strict)
     if (needle->type == QVAL_TYPE_STRING) return vorn_hash_find(haystack, needle->str);
     if (strict) return needle->type == QVAL_TYPE_LONG && vorn_hash_index_find(haystack, needle->lval);
     if (needle->type <= QVAL_TYPE_FALSE) return vorn_hash_find(haystack, vorn_empty_string);
-    for (const vorn_bucket& bucket : elements(haystack)) {
+    for (vorn_element bucket : elements(haystack)) {
         qval key;
         qval_set_string(&key, bucket.key);
         if (vorn_compare(needle, &key) == 0) return true;
