@@ -45,16 +45,22 @@ uint32_t next_list_size(uint32_t size)
     return size < 4096 ? size * 2 : size + size / 2 < largest_size ? size + size / 2 : largest_size;
 }
 
-/* --- Storage blocks. A hashed one is the slots, then the buckets. A packed one begins with 16 bytes, so that no cell lies across two cache
-   lines; half of them are two empty slots: looking for a string finds nothing there and need not ask for the form. */
+/* --- Storage blocks. A hashed one is the slots, then the buckets.
+   A list has one more cell in front, its head. In place of a type that holds two empty slots: looking for a string finds nothing there and
+   need not ask for the form. Its value is the number of cells before it that the list has given up, because array_shift() lets the list begin
+   one cell later. `table_size` counts from where it begins. */
 
 size_t slot_bytes(uint32_t size) { return (size_t)size * 2 * sizeof(uint32_t); }
 size_t hashed_bytes(uint32_t size) { return slot_bytes(size) + (size_t)size * sizeof(vorn_bucket); }
 size_t list_bytes(uint32_t size) { return sizeof(qval) + (size_t)size * sizeof(qval); }
 
+uint32_t given_up(const vorn_array* list) { return (uint32_t)list->cells[-1].value; }
+void write_head(qval* cells, uint32_t given_up) { cells[-1] = { .value = given_up, .type_info = no_position, .u2 = no_position }; }
+
 char* block(const vorn_array* table)
 {
-    return (char*)table->buckets - (vorn_hash_is_packed(table) ? sizeof(qval) : slot_bytes(table->table_size));
+    if (vorn_hash_is_packed(table)) return (char*)(table->cells - 1 - given_up(table));
+    return (char*)table->buckets - slot_bytes(table->table_size);
 }
 void* new_block(size_t bytes, bool persistent)
 {
@@ -64,13 +70,13 @@ void* new_block(size_t bytes, bool persistent)
 qval* new_cells(uint32_t size, bool persistent)
 {
     qval* cells = (qval*)new_block(list_bytes(size), persistent) + 1;
-    memset((uint32_t*)cells - 2, 0xFF, sizeof empty_slots);
+    write_head(cells, 0);
     return cells;
 }
 vorn_bucket* new_buckets(uint32_t size, bool persistent) { return (vorn_bucket*)((char*)new_block(hashed_bytes(size), persistent) + slot_bytes(size)); }
 void free_block(vorn_array* table)
 {
-    const size_t bytes = vorn_hash_is_packed(table) ? list_bytes(table->table_size) : hashed_bytes(table->table_size);
+    const size_t bytes = vorn_hash_is_packed(table) ? list_bytes(table->table_size + given_up(table)) : hashed_bytes(table->table_size);
     if (bytes <= VORN_MM_MAX_SMALL && !is_persistent(table))
         vorn_efree_size(block(table), bytes);
     else
@@ -116,8 +122,16 @@ void become_packed(vorn_array* table, qval* cells)
     table->flags |= VORN_ARRAY_PACKED | VORN_ARRAY_STATIC_KEYS;
 }
 
+/* Room for `least` elements. A list that has given up many cells goes back there: a queue stays in its block. */
 [[gnu::noinline]] void grow_list(vorn_array* table, uint32_t least)
 {
+    if (const uint32_t before = given_up(table)) {
+        memmove(table->cells - before, table->cells, table->used * sizeof(qval));
+        table->cells -= before;
+        table->table_size += before;
+        write_head(table->cells, 0);
+        if (before > table->used / 2 && least <= table->table_size) return;
+    }
     uint32_t size = next_list_size(table->table_size);
     if (size < least) size = least;
     const size_t bytes = list_bytes(size);
@@ -581,6 +595,16 @@ void vorn_hash_make_list(vorn_array* table)
         become_packed(table, cells);
     }
     table->next_free_key = table->used;
+}
+
+void vorn_hash_drop_first(vorn_array* list)
+{
+    const uint32_t before = given_up(list);
+    list->used--;
+    list->next_free_key = list->used;
+    list->cells++;
+    list->table_size--;
+    write_head(list->cells, before + 1);
 }
 
 void vorn_hash_discard(vorn_array* table, uint32_t used)

@@ -48,7 +48,14 @@ TEST(Hash, AgreesWithAPlainListOfPairs)
                 array = copy;
                 break;
             }
-            case 3 ... 12: {
+            case 3 ... 9: /* array_shift() */
+                if (!vorn_hash_is_packed(array) || array->used < 2 || array->used != array->element_count) break;
+                vorn_hash_index_del(array, 0);
+                vorn_hash_drop_first(array);
+                model.erase(model.begin());
+                for (entry& e : model) e.key--;
+                break;
+            case 10 ... 19: {
                 int64_t next = array->next_free_key == INT64_MIN ? 0 : array->next_free_key;
                 ASSERT_EQ(vorn_hash_next_index_insert(array, &value)->lval, step);
                 model.push_back({ false, next, step });

@@ -81,13 +81,10 @@ void array_shift(vorn_array* array, qval* result)
     if (first == array->used) return;
     take_out(array, first, result);
     if (vorn_hash_is_packed(array)) {
-        if (array->element_count == array->used - 1 && !vorn_hash_has_iterators(array)) {
-            // Keys stay where they are, the values move down.
-            array->used--;
-            memmove(array->cells, array->cells + 1, array->used * sizeof(qval));
-        } else
-            close_gaps(array);
-        array->next_free_key = array->used;
+        if (first == 0 && array->element_count + 1 == array->used && !vorn_hash_has_iterators(array))
+            vorn_hash_drop_first(array);
+        else
+            vorn_hash_make_list(array);
         return;
     }
     renumber_integer_keys(array);
