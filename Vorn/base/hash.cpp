@@ -14,7 +14,9 @@ namespace {
 constexpr uint32_t no_position = UINT32_MAX, packed_mask = (uint32_t)-2, usual_size = 8, smallest_size = 2, largest_size = 0x80000000u;
 constexpr uint32_t empty_slots[2] = { no_position, no_position };
 
-uint32_t& slot(const vorn_array* table, uint64_t h) { return ((uint32_t*)table->buckets)[(int32_t)((uint32_t)h | table->table_mask)]; }
+/* Where a chain begins. */
+uint32_t& slot(const vorn_array* table, uint64_t hash) { return ((uint32_t*)table->buckets)[(int32_t)((uint32_t)hash | table->table_mask)]; }
+uint32_t& slot(const vorn_array* table, const vorn_bucket& bucket) { return slot(table, bucket.key ? bucket.h : vorn_hash_of_index(bucket.h)); }
 
 bool is_persistent(const vorn_array* table) { return (table->header.type_info & VORN_PERSISTENT) != 0; }
 bool is_uninitialised(const vorn_array* table) { return (table->flags & VORN_ARRAY_UNINITIALIZED) != 0; }
@@ -160,6 +162,7 @@ struct string_key {
         , h(vorn_string_hash(key))
     {
     }
+    uint64_t hash() const { return h; }
     bool is(const vorn_bucket* bucket) const
     {
         return bucket->key == string
@@ -185,6 +188,7 @@ struct bytes_key {
         , h(vorn_hash_func(key, key_length))
     {
     }
+    uint64_t hash() const { return h; }
     bool is(const vorn_bucket* bucket) const { return bucket->h == h && bucket->key && vorn_string_equals_bytes(bucket->key, bytes, length); }
     vorn_string* take(vorn_array* table) const
     {
@@ -197,6 +201,7 @@ struct bytes_key {
 
 struct integer_key {
     uint64_t h;
+    uint64_t hash() const { return vorn_hash_of_index(h); }
     bool is(const vorn_bucket* bucket) const { return bucket->h == h && !bucket->key; }
     vorn_string* take(vorn_array* table) const
     {
@@ -209,7 +214,7 @@ struct integer_key {
 template <class Key> vorn_bucket* find(const vorn_array* table, const Key& key, uint32_t** link = nullptr)
 {
     vorn_bucket* buckets = table->buckets;
-    uint32_t* from = &slot(table, key.h);
+    uint32_t* from = &slot(table, key.hash());
     while (*from != no_position) {
         vorn_bucket* bucket = buckets + *from;
         if (key.is(bucket)) {
@@ -277,7 +282,7 @@ template <class Key> qval* append_bucket(vorn_array* table, const Key& key, cons
     vorn_bucket* bucket = table->buckets + position;
     bucket->h = key.h;
     bucket->key = key.take(table);
-    uint32_t& head = slot(table, key.h);
+    uint32_t& head = slot(table, key.hash());
     bucket->val.next = head;
     head = position;
     qval_copy_value(&bucket->val, value);
@@ -423,7 +428,7 @@ void check(const vorn_array* table)
         if (!vorn_hash_is_live(table, position)) continue;
         demand(live++ > 0 || position >= vorn_hash_leading_gap(table));
         if (vorn_hash_is_packed(table)) continue;
-        uint32_t link = slot(table, table->buckets[position].h);
+        uint32_t link = slot(table, table->buckets[position]);
         while (link != no_position && link > position) link = table->buckets[link].val.next;
         demand(link == position);
     }
@@ -460,7 +465,7 @@ void destroy_elements(vorn_array* table)
 void unlink(vorn_array* table, const vorn_bucket* bucket)
 {
     uint32_t position = (uint32_t)(bucket - table->buckets);
-    uint32_t* link = &slot(table, bucket->h);
+    uint32_t* link = &slot(table, *bucket);
     while (*link != position) link = &table->buckets[*link].val.next;
     *link = bucket->val.next;
 }
@@ -574,7 +579,7 @@ void vorn_hash_rehash(vorn_array* table)
     vorn_bucket* buckets = table->buckets;
     close_gaps(table, buckets, [=](uint32_t from, uint32_t to) {
         if (from != to) buckets[to] = buckets[from];
-        uint32_t& head = slot(table, buckets[to].h);
+        uint32_t& head = slot(table, buckets[to]);
         buckets[to].val.next = head;
         head = to;
     });
@@ -615,7 +620,7 @@ void vorn_hash_discard(vorn_array* table, uint32_t used)
         table->element_count--;
         if (vorn_hash_is_packed(table)) continue;
         const vorn_bucket& bucket = table->buckets[table->used];
-        slot(table, bucket.h) = bucket.val.next;
+        slot(table, bucket) = bucket.val.next;
     }
     table->leading_gap = 0;
 }
@@ -783,7 +788,7 @@ vorn_bucket* vorn_hash_set_bucket_key(vorn_array* table, vorn_bucket* bucket, vo
     bucket->h = new_key.h;
     vorn_string_release(old_key);
     uint32_t position = (uint32_t)(bucket - table->buckets);
-    uint32_t* link = &slot(table, bucket->h);
+    uint32_t* link = &slot(table, *bucket);
     while (*link != no_position && *link > position) link = &table->buckets[*link].val.next;
     bucket->val.next = *link;
     *link = position;

@@ -270,6 +270,13 @@ static inline void vorn_array_release(vorn_array* array)
     if (!vorn_array_is_immutable(array) && --array->header.refcount == 0) rc_dtor_func(&array->header);
 }
 
+/* What an integer key has in place of a hash. Sixteen neighbours lie together, so that walking through them stays in the cache.
+   One multiplication would be too few: it leaves some regular distances regular. */
+static inline uint64_t vorn_hash_of_index(uint64_t key)
+{
+    return vorn_hash_fold(vorn_hash_fold(key >> 4, vorn_hash_secret[1]) ^ vorn_hash_secret[0], vorn_hash_secret[1]) ^ (key & 15);
+}
+
 /* --- Finding, for the hottest callers */
 
 /* The element under an integer key, whatever the form. Negative keys fail the packed test by the unsigned comparison. */
@@ -280,7 +287,7 @@ static inline qval* vorn_hash_index_find_inline(const vorn_array* table, uint64_
         qval* value = table->cells + key;
         return value->type != QVAL_TYPE_UNDEF ? value : 0;
     }
-    uint32_t position = ((const uint32_t*)table->buckets)[(int32_t)((uint32_t)key | table->table_mask)];
+    uint32_t position = ((const uint32_t*)table->buckets)[(int32_t)((uint32_t)vorn_hash_of_index(key) | table->table_mask)];
     while (position != UINT32_MAX) {
         vorn_bucket* bucket = table->buckets + position;
         if (bucket->h == key && !bucket->key) return &bucket->val;

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <random>
+#include <string>
 #include <vector>
 
 #include "Vorn/api/globals.h"
@@ -116,6 +117,34 @@ TEST(Hash, ChoosesItsFormAndSize)
         EXPECT_EQ(array->table_size, test.size) << *test.keys.begin();
         vorn_array_release(array);
     }
+}
+
+/* Whatever somebody sends: no chain gets long. */
+TEST(Hash, SpreadsPreparedKeys)
+{
+    constexpr uint32_t count = 4096;
+    auto longest_chain = [](auto store) {
+        vorn_array* array = vorn_new_array(count);
+        vorn_hash_real_init_mixed(array);
+        for (uint32_t i = 0; i < count; i++) store(array, i);
+        uint32_t longest = 0;
+        for (uint32_t mask = array->table_mask; mask != 0; mask++) {
+            uint32_t length = 0;
+            for (uint32_t at = ((uint32_t*)array->buckets)[(int32_t)mask]; at != UINT32_MAX; at = array->buckets[at].val.next) length++;
+            longest = std::max(longest, length);
+        }
+        vorn_array_release(array);
+        return longest;
+    };
+    qval value = number(0);
+    for (int shift = 0; shift <= 52; shift++)
+        EXPECT_LT(longest_chain([&](vorn_array* array, uint64_t i) { vorn_hash_index_add(array, i << shift, &value); }), 24u) << shift;
+    auto add_pairs = [&](vorn_array* array, uint32_t i) {
+        std::string key;
+        for (int bit = 0; bit < 12; bit++) key += i >> bit & 1 ? "Ez" : "FY";
+        vorn_hash_str_add(array, key.data(), key.size(), &value);
+    };
+    EXPECT_LT(longest_chain(add_pairs), 24u);
 }
 
 TEST(Hash, IteratorsFollowTheirElements)
