@@ -186,7 +186,7 @@ void assign_promoted_properties(vorn_op_array* op_array, vorn_ast* params)
 
 uint32_t add_static_slot(vorn_op_array* op_array, vorn_string* name, bool* is_new)
 {
-    if (!op_array->static_variables) op_array->static_variables = vorn_new_array(8);
+    if (!op_array->static_variables) op_array->static_variables = vorn_new_array(1);
     qval null_value;
     qval_set_null(&null_value);
     qval* slot = vorn_hash_add(op_array->static_variables, name, &null_value);
