@@ -75,7 +75,10 @@ qval* new_cells(uint32_t size, bool persistent)
     write_head(cells, 0);
     return cells;
 }
-vorn_bucket* new_buckets(uint32_t size, bool persistent) { return (vorn_bucket*)((char*)new_block(hashed_bytes(size), persistent) + slot_bytes(size)); }
+vorn_bucket* new_buckets(uint32_t size, bool persistent)
+{
+    return (vorn_bucket*)((char*)new_block(hashed_bytes(size), persistent) + slot_bytes(size));
+}
 void free_block(vorn_array* table)
 {
     const size_t bytes = vorn_hash_is_packed(table) ? list_bytes(table->table_size + given_up(table)) : hashed_bytes(table->table_size);

@@ -401,6 +401,9 @@ static inline vorn_array* vorn_array_separate(qval* cell)
    array = vorn_new_packed_array(n), then n times vorn_packed_next. */
 static inline qval* vorn_packed_next(vorn_array* array)
 {
+#ifdef QEL_CHECKED
+    if (array->used >= array->table_size) __builtin_trap();
+#endif
     qval* cell = array->cells + array->used;
     array->element_count++;
     array->next_free_key = ++array->used;

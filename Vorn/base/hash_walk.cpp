@@ -280,7 +280,8 @@ void vorn_hash_apply_with_arguments(vorn_array* table, vorn_apply_func_args func
 void vorn_hash_reverse_apply(vorn_array* table, vorn_apply_func function)
 {
     for (uint32_t position = table->used; position-- > 0;)
-        if (position < table->used && vorn_hash_is_live(table, position) && obey(table, position, function(vorn_hash_value_at(table, position)))) return;
+        if (position < table->used && vorn_hash_is_live(table, position) && obey(table, position, function(vorn_hash_value_at(table, position))))
+            return;
 }
 
 /* --- Copying and merging. The copy constructor is what adds references. */

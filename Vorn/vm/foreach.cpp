@@ -107,8 +107,7 @@ VM_COLD void refuse_subject(const qval* subject)
 template <kind A> vm_step reset(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval* subject = read<A>(frame, op, op->op1);
-    if (subject->type != QVAL_TYPE_ARRAY || subject->arr->element_count == 0 || !vorn_hash_is_live(subject->arr, 0))
-        VM_BECOME(reset_slow);
+    if (subject->type != QVAL_TYPE_ARRAY || subject->arr->element_count == 0 || !vorn_hash_is_live(subject->arr, 0)) VM_BECOME(reset_slow);
     qval* loop = result(frame, op);
     qval_copy_value(loop, subject);
     if constexpr (!is_temporary(A)) qval_hold(loop);
