@@ -34,9 +34,9 @@ format:
 
 # A folder of its own: the program knows where it is installed, and the tests expect the ordinary build's paths.
 install: setup
-	@cmake --preset release -B build/install -DCMAKE_INSTALL_PREFIX=$(PREFIX) >/dev/null
+	@cmake --preset release -B build/install -DCMAKE_INSTALL_PREFIX="$(PREFIX)" >/dev/null
 	@cmake --build build/install --target qel qel-ruk
-	@DESTDIR=$(DESTDIR) cmake --install build/install
+	@DESTDIR="$(DESTDIR)" cmake --install build/install
 
 setup:
 	@tools/setup

@@ -12,12 +12,13 @@
 
 #include <initializer_list>
 
-#include "Vorn/api/extensions.h"
 #include "Vorn/api/ini.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/compiler/extensions.h"
 #include "Vorn/language/ini.h"
+#include "Vorn/language/source.h"
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/globals.h"

@@ -19,6 +19,7 @@
 #include "Vorn/api/ini.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/language/ast.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/store.h"
 #include "main/globals.h"

@@ -3,7 +3,7 @@
    A message of the docref family begins with the running function and its parameters: "fopen(/x): Failed to open stream". */
 #pragma once
 
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 
 /* `docref` is a page of the manual, or null: the function's own. */
 VORN_API void qel_error_docref(const char* docref, int type, const char* format, ...) VORN_FORMAT(3, 4);

@@ -3,7 +3,6 @@
    Most fields of core_globals are kept by ini directives of the same name; their texts belong to the directive's entry. */
 #pragma once
 
-#include "Vorn/language/source.h"
 #include "main/sapi.h"
 
 #define QEL_VERSION "8.0.27"

@@ -10,9 +10,9 @@
 #include <unistd.h>
 
 #include "Vorn/api/constants.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/api/ini.h"
 #include "Vorn/api/print.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/smart_str.h"
 #include "main/globals.h"
 #include "main/paths.h"

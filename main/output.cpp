@@ -9,11 +9,11 @@
 
 #include "Vorn/api/call.h"
 #include "Vorn/api/classes.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
-#include "Vorn/compiler/compile.h"
+#include "Vorn/language/source.h"
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/sapi.h"

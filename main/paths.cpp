@@ -10,11 +10,14 @@
 #include <strings.h>
 #include <unistd.h>
 
+#include <string_view>
+
 #include "Vorn/api/classes.h"
 #include "Vorn/api/engine.h"
 #include "Vorn/api/ini.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/smart_str.h"
+#include "Vorn/language/source.h"
 #include "main/directives.h"
 #include "main/errors.h"
 #include "main/format.h"
@@ -305,12 +308,20 @@ int qel_fopen_primary_script(vorn_file_handle* handle)
 
 char* qel_strip_url_passwd(char* text)
 {
-    char* start = strstr(text, "://");
-    char* end = start ? strchr(start + 3, '@') : nullptr;
-    char* colon = end ? static_cast<char*>(memchr(start + 3, ':', size_t(end - start) - 3)) : nullptr;
-    if (!colon) return text;
-    char* place = colon + 1;
-    for (int dots = 0; dots < 3 && place < end; dots++) *place++ = '.';
-    memmove(place, end, strlen(end) + 1);
+    constexpr std::string_view mask = "...";
+    size_t place = 0;
+    while (const char* scheme_end = strstr(text + place, "://")) {
+        // As URLs are read: the last "@" before the path ends the password, and the first ":" begins it.
+        const char* start = scheme_end + 3;
+        place = size_t(start - text);
+        const char* end = static_cast<const char*>(memrchr(start, '@', strcspn(start, "/?#")));
+        const char* colon = end ? static_cast<const char*>(memchr(start, ':', size_t(end - start))) : nullptr;
+        if (!colon) continue;
+        place = size_t(colon + 1 - text);
+        const size_t length = size_t(end - colon) - 1, rest = strlen(end) + 1;
+        if (length < mask.size()) text = static_cast<char*>(_erealloc(text, place + mask.size() + rest));
+        memmove(text + place + mask.size(), text + place + length, rest);
+        memcpy(text + place, mask.data(), mask.size());
+    }
     return text;
 }

@@ -4,7 +4,7 @@
 #include <stdio.h>
 
 #include "Vorn/api/paths.h"
-#include "Vorn/language/source.h"
+#include "Vorn/base/compiler_globals.h"
 
 /* Absolute and canonical. `buffer` holds VORN_MAX_PATH bytes, or is null: the result is a new request-heap text. Null when it fails.
    The first two follow links; `mode` is a PATH_MODE_…. */
@@ -20,7 +20,7 @@ VORN_API int qel_check_open_basedir_ex(const char* path, int warn);
 VORN_API vorn_string* qel_resolve_path(const char* filename, size_t length, const char* include_path);
 /* Opens the script that the request names. -1 with errno set; the request's translated path is released then. */
 VORN_API int qel_fopen_primary_script(vorn_file_handle* handle);
-/* Hides the password of a URL, in place. */
+/* Hides the passwords of URLs behind three dots each. The text is request memory, and moves when it has to grow. */
 VORN_API char* qel_strip_url_passwd(char* text);
 
 /* --- Temporary files */

@@ -9,13 +9,13 @@
 #include <unistd.h>
 
 #include "Vorn/api/classes.h"
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/smart_str.h"
-#include "Vorn/compiler/compile.h"
-#include "ext/standard/strings/url.h"
+#include "Vorn/compiler/auto_globals.h"
 #include "main/errors.h"
 #include "main/globals.h"
 #include "main/streams/stream.h"
+#include "main/url.h"
 
 // --- One variable
 

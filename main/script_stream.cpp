@@ -1,6 +1,7 @@
 /* How the engine's scripts are opened: through the stream layer, so that a script can come from anywhere that streams reach. */
 #include "Vorn/api/engine.h"
 #include "Vorn/base/string.h"
+#include "Vorn/language/source.h"
 #include "main/globals.h"
 #include "main/streams/stream.h"
 

@@ -1,6 +1,7 @@
 /* What the runtime core needs of the modules above it. The "standard" and "date" modules are in every program and define these. */
 #pragma once
 
+#include <sys/stat.h>
 #include <sys/types.h>
 
 #include "Vorn/api/module.h"
@@ -23,6 +24,14 @@ VORN_API int qel_url_scanner_reset_vars(void);
 
 /* Forgets what stat() said; with the switch also the real path of the file, or of all files when it is null. */
 VORN_API void qel_clear_stat_cache(bool clear_realpath_cache, const char* filename, size_t length);
+#ifdef __cplusplus
+/// What stat() said last: the path, null or in request memory, and the answer. `flags` are those of url_stat.
+struct cached_stat {
+    char** path;
+    struct stat* buffer;
+};
+cached_stat stat_cache(int flags);
+#endif
 /* 0, or -1; the first two warn then. */
 VORN_API int qel_mkdir(const char* path, int mode);
 VORN_API int qel_copy_file(const char* source, const char* destination);
@@ -33,6 +42,10 @@ VORN_API int qel_get_gid_by_name(const char* name, gid_t* gid);
 VORN_API int qel_mail(const char* to, const char* subject, const char* message, const char* headers, const char* extra_parameters);
 
 /* New strings. */
+enum { QEL_TRIM_LEFT = 1, QEL_TRIM_RIGHT = 2, QEL_TRIM_BOTH = 3 };
+/* `characters` null: blanks. Ranges are written "a..z". */
+VORN_API vorn_string* qel_trim(vorn_string* string, const char* characters, size_t characters_length, int mode);
+VORN_API vorn_string* qel_basename(const char* path, size_t length, const char* suffix, size_t suffix_length);
 VORN_API vorn_string* qel_escape_html_entities_ex(
     const unsigned char* text, size_t length, int all, int flags, const char* charset, bool double_encode, bool quiet);
 VORN_API vorn_string* qel_base64_encode(const unsigned char* bytes, size_t length);

@@ -2,7 +2,7 @@
    returns at once. Argument numbers count from 1. Those that look at a value do nothing while an exception is pending. */
 #pragma once
 
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 
 /* "f(): Argument #N ($name) " and the message. */
 VORN_API __attribute__((cold)) void vorn_argument_error(vorn_class_entry* exception_class, uint32_t number, const char* format, ...)

@@ -1,7 +1,7 @@
 /* Who called whom: the frames from the current one outwards, as an array for scripts. */
 #pragma once
 
-#include "Vorn/api/globals.h"
+#include "Vorn/base/executor_globals.h"
 
 enum { VORN_BACKTRACE_PROVIDE_OBJECT = 1, VORN_BACKTRACE_IGNORE_ARGS = 2 };
 

@@ -1,8 +1,8 @@
 /* Values put into arrays and properties: one body for each way of storing, one row for each kind of value. */
 #include "Vorn/api/builders.h"
 
-#include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 
 namespace {

@@ -4,7 +4,8 @@
    VORN_BUILDER_KINDS. "str" takes over the caller's reference; "string" and "stringl" copy. */
 #pragma once
 
-#include "Vorn/api/globals.h"
+#include "Vorn/base/executor_globals.h"
+#include "Vorn/base/services.h"
 
 /* kind, parameters, the same as arguments */
 #define VORN_SCALAR_KINDS(F)                               \
@@ -46,7 +47,6 @@ VORN_API void add_property_qval_ex(qval* object, const char* name, size_t name_l
 VORN_API int array_set_qval_key(vorn_array* array, qval* key, qval* value);
 
 /* --- Objects. -1 leaves null in the cell and an exception pending. */
-VORN_API void object_init(qval* cell); /* of stdClass */
 VORN_API int object_init_ex(qval* cell, vorn_class_entry* ce);
 VORN_API int object_and_properties_init(qval* cell, vorn_class_entry* ce, vorn_array* properties);
 /* Fills the declared slots of a bare object. */

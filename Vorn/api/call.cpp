@@ -6,7 +6,7 @@
 
 #include "Vorn/api/classes.h"
 #include "Vorn/api/engine.h"
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/nesting.h"
 #include "Vorn/objects/closures.h"

@@ -70,3 +70,5 @@ VORN_API int vorn_eval_stringl(const char* code, size_t length, qval* result, co
 VORN_API int vorn_eval_string(const char* code, qval* result, const char* name);
 VORN_API int vorn_eval_stringl_ex(const char* code, size_t length, qval* result, const char* name, bool report_exceptions);
 VORN_API int vorn_eval_string_ex(const char* code, qval* result, const char* name, bool report_exceptions);
+/* "FILE(LINE) : WHAT" of the running code: the file name under which strings of code are compiled. */
+VORN_API char* vorn_make_compiled_string_description(const char* what);

@@ -2,8 +2,10 @@
    once, and gets valid names only, because names end up in file paths. */
 #include "Vorn/api/classes.h"
 
-#include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
+#include "Vorn/compiler/compile.h"
+#include "Vorn/language/source.h"
 #include "Vorn/objects/exceptions.h"
 
 vorn_class_entry* (*vorn_autoload)(vorn_string* name, vorn_string* lower_case_name);

@@ -3,14 +3,12 @@
    Looking up a class can run the autoloader, that is script code; flag VORN_FETCH_CLASS_NO_AUTOLOAD prevents it. */
 #pragma once
 
-#include "Vorn/api/globals.h"
+#include "Vorn/base/executor_globals.h"
 #include "Vorn/base/operators.h"
-#include "Vorn/compiler/compile.h"
+#include "Vorn/compiler/services.h"
 
-/* --- Classes. The fetch flags are in compile.h. */
+/* --- Classes. The fetch flags are in object.h. */
 VORN_API vorn_class_entry* vorn_lookup_class(vorn_string* name);
-/* `key`: the lower-case name when the caller has it, else null. */
-VORN_API vorn_class_entry* vorn_lookup_class_ex(vorn_string* name, vorn_string* key, uint32_t flags);
 VORN_API bool vorn_is_valid_class_name(const vorn_string* name);
 /* These report when there is no such class. */
 VORN_API vorn_class_entry* vorn_fetch_class(vorn_string* name, uint32_t flags);
@@ -24,7 +22,6 @@ VORN_API const char* vorn_get_executed_filename(void); /* "[no active file]" whe
 VORN_API vorn_string* vorn_get_executed_filename_ex(void); /* null when there is none; borrowed */
 VORN_API uint32_t vorn_get_executed_lineno(void);
 VORN_API vorn_class_entry* vorn_get_executed_scope(void);
-VORN_API vorn_class_entry* vorn_get_called_scope(vorn_execute_data* frame);
 VORN_API vorn_object* vorn_get_this_object(vorn_execute_data* frame);
 /* Two texts that print as "Class::" or as nothing. */
 VORN_API const char* get_active_class_name(const char** separator);

@@ -1,4 +1,4 @@
-/* Conversion of arguments to the scalar type a built-in wants, and the names of types. The weak rules apply to callers without
+/* Conversion of arguments to the scalar type a built-in wants. The weak rules apply to callers without
    strict types; under strict types only int becomes float. Opcodes that replace built-ins use these very functions. */
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/classes.h"
@@ -146,35 +146,6 @@ bool vorn_parse_arg_class(qval* argument, vorn_class_entry** ce, uint32_t number
     else
         vorn_argument_type_error(number, "must be a valid class name, %s given", argument->str->val);
     return false;
-}
-
-const char* vorn_get_type_by_const(int type)
-{
-    switch (type) {
-    case QVAL_TYPE_NULL: return "null";
-    case QVAL_TYPE_FALSE:
-    case QVAL_TYPE_TRUE:
-    case QVAL_TYPE_BOOL: return "bool";
-    case QVAL_TYPE_LONG: return "int";
-    case QVAL_TYPE_DOUBLE: return "float";
-    case QVAL_TYPE_STRING: return "string";
-    case QVAL_TYPE_ARRAY: return "array";
-    case QVAL_TYPE_OBJECT: return "object";
-    case QVAL_TYPE_RESOURCE: return "resource";
-    case 12: return "callable";
-    case 13: return "iterable";
-    case 14: return "void";
-    case 16: return "mixed";
-    default: return "number";
-    }
-}
-
-const char* vorn_qval_type_name(const qval* value)
-{
-    if (value->type == QVAL_TYPE_REFERENCE) value = &value->ref->val;
-    if (value->type == QVAL_TYPE_UNDEF) return "null";
-    if (value->type == QVAL_TYPE_OBJECT) return value->obj->ce->name->val;
-    return vorn_get_type_by_const(value->type);
 }
 
 vorn_string* vorn_qval_get_legacy_type(const qval* value)

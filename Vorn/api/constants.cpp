@@ -9,9 +9,10 @@
 #include <string_view>
 
 #include "Vorn/api/classes.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/property_names.h"
 #include "Vorn/language/ast.h"
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/properties.h"

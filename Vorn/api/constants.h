@@ -4,6 +4,7 @@
 #pragma once
 
 #include "Vorn/api/module.h"
+#include "Vorn/compiler/services.h"
 
 /* The module number of constants that scripts define. */
 enum { VORN_USER_CONSTANT = 0x7FFFFF };
@@ -12,31 +13,27 @@ static inline void vorn_constant_set_flags(vorn_constant* constant, uint32_t fla
 {
     constant->value.constant_flags = (flags & 0xFF) | ((uint32_t)module_number << 8);
 }
-static inline uint32_t vorn_constant_get_flags(const vorn_constant* constant) { return constant->value.constant_flags & 0xFF; }
 static inline uint32_t vorn_constant_get_module_number(const vorn_constant* constant) { return constant->value.constant_flags >> 8; }
 
 /* Copies the record. -1 after a warning when the name is taken; name and value are released then. */
 VORN_API int vorn_register_constant(vorn_constant* constant);
 VORN_API void vorn_register_null_constant(const char* name, size_t length, int flags, int module_number);
 VORN_API void vorn_register_bool_constant(const char* name, size_t length, bool value, int flags, int module_number);
-VORN_API void vorn_register_long_constant(const char* name, size_t length, int64_t value, int flags, int module_number);
 VORN_API void vorn_register_double_constant(const char* name, size_t length, double value, int flags, int module_number);
 VORN_API void vorn_register_stringl_constant(const char* name, size_t length, const char* value, size_t value_length, int flags, int module_number);
 VORN_API void vorn_register_string_constant(const char* name, size_t length, const char* value, int flags, int module_number);
 VORN_API void vorn_unregister_module_constants(int module_number);
 
-/* Global constants, without any message; null when there is none. The cell is the constant's own. */
-VORN_API qval* vorn_get_constant(vorn_string* name);
+/* As vorn_get_constant. */
 VORN_API qval* vorn_get_constant_str(const char* name, size_t length);
 /* Also Class::NAME and names in a namespace. Throws unless flags hold VORN_FETCH_CLASS_SILENT; can run the autoloader. */
 VORN_API qval* vorn_get_constant_ex(vorn_string* name, vorn_class_entry* scope, uint32_t flags);
-/* null, true and false in any letter case. */
-VORN_API vorn_constant* _vorn_get_special_const(const char* name, size_t length);
 VORN_API bool vorn_verify_const_access(const vorn_class_constant* constant, const vorn_class_entry* scope);
 
-/* Evaluate a value that holds a constant expression, in place. -1 with an exception pending. */
-VORN_API int qval_update_constant_ex(qval* value, vorn_class_entry* scope);
+/* As qval_update_constant_ex, on behalf of what is running. */
 VORN_API int qval_update_constant(qval* value);
+/* Computes a constant expression in the scope of a class (or null). 0, or -1 with an exception pending. Can run script code. */
+VORN_API int vorn_ast_evaluate(qval* result, vorn_ast* ast, vorn_class_entry* scope);
 
 VORN_API void vorn_startup_constants(void);
 VORN_API void vorn_shutdown_constants(void);

@@ -6,7 +6,7 @@
 #include "Vorn/base/arena.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/compiler/compile.h"
-#include "Vorn/language/source.h"
+#include "Vorn/compiler/compile_source.h"
 
 namespace {
 

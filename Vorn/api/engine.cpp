@@ -5,7 +5,6 @@
 #include <stdlib.h>
 
 #include "Vorn/api/constants.h"
-#include "Vorn/api/extensions.h"
 #include "Vorn/api/ini.h"
 #include "Vorn/api/modules.h"
 #include "Vorn/api/paths.h"
@@ -13,9 +12,13 @@
 #include "Vorn/api/resources.h"
 #include "Vorn/base/decimal.h"
 #include "Vorn/base/hash.h"
-#include "Vorn/compiler/compile.h"
+#include "Vorn/compiler/attributes.h"
+#include "Vorn/compiler/auto_globals.h"
+#include "Vorn/compiler/compile_source.h"
+#include "Vorn/compiler/extensions.h"
 #include "Vorn/language/ini.h"
-#include "Vorn/objects/attributes.h"
+#include "Vorn/language/scanner.h"
+#include "Vorn/language/source.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/gc.h"
 #include "Vorn/objects/observer.h"

@@ -5,9 +5,9 @@
 
 #include <stdio.h>
 
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/smart_str.h"
-#include "Vorn/language/source.h"
+#include "Vorn/compiler/services.h"
 
 typedef struct vorn_utility_functions {
     vorn_error_callback error_function;
@@ -26,27 +26,12 @@ typedef struct vorn_utility_functions {
 } vorn_utility_functions;
 VORN_ASSERT_LAYOUT(sizeof(vorn_utility_functions) == 13 * 8);
 
-/* --- Hooks */
-VORN_API size_t (*vorn_printf)(const char* format, ...); /* both pass through the output buffers */
-VORN_API size_t (*vorn_write)(const char* bytes, size_t length);
+/* --- Hooks; those that lower layers call are in services.h */
 VORN_API void (*vorn_ticks_function)(int ticks);
 VORN_API void (*vorn_on_timeout)(int seconds);
-VORN_API char* (*vorn_getenv)(const char* name, size_t name_length);
-VORN_API vorn_string* (*vorn_resolve_path)(const char* filename, size_t length); /* null: not found */
 VORN_API void (*vorn_interrupt_function)(vorn_execute_data* frame);
 VORN_API int (*vorn_post_startup_cb)(void);
 VORN_API void (*vorn_post_shutdown_cb)(void);
-VORN_API int (*vorn_preload_autoload)(vorn_string* filename);
-
-enum {
-    VORN_MESSAGE_FAILED_INCLUDE = 1,
-    VORN_MESSAGE_FAILED_REQUIRE = 2,
-    VORN_MESSAGE_FAILED_HIGHLIGHT = 3,
-    VORN_MESSAGE_MEMORY_LEAKS_IN_SCRIPT = 6,
-};
-VORN_API void vorn_message_dispatcher(int64_t message, const void* data);
-/* What the configuration files say: a string cell, or null. */
-VORN_API qval* vorn_get_configuration_directive(vorn_string* name);
 
 /* --- Process */
 VORN_API void vorn_startup(const vorn_utility_functions* functions);
@@ -78,7 +63,6 @@ VORN_API void vorn_unset_timeout(void);
 VORN_API __attribute__((noreturn)) void vorn_timeout(void);
 
 /* --- Slots that immutable functions and classes keep per request */
-VORN_API void* vorn_map_ptr_new(void); /* an odd offset */
 VORN_API void vorn_map_ptr_extend(size_t last);
 VORN_API void vorn_map_ptr_reset(void);
 

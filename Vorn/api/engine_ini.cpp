@@ -71,3 +71,11 @@ const vorn_ini_entry_def directives[] = {
 } // namespace
 
 void vorn_register_engine_ini_entries() { vorn_register_ini_entries(directives, 0); }
+
+void vorn_enable_gc_displayer(vorn_ini_entry*, int)
+{
+    if (gc_enabled())
+        vorn_write("On", 2);
+    else
+        vorn_write("Off", 3);
+}

@@ -3,7 +3,7 @@
 
    While the script's handler runs its slot is empty, so errors inside it go to the callback; and the compiler's state is parked,
    because the handler may include files in the middle of a compile. */
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 
 #include <stdlib.h>
 
@@ -12,6 +12,7 @@
 #include "Vorn/api/print.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/compiler/compile.h"
+#include "Vorn/language/source.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/gc.h"
 #include "Vorn/objects/observer.h"
@@ -103,10 +104,7 @@ void raise_at(int type, const char* file, uint32_t line, const char* format, va_
 
 void throw_formatted(vorn_class_entry* exception_class, const char* format, va_list arguments)
 {
-    char* message = nullptr;
-    vorn_vspprintf(&message, 0, format, arguments);
-    vorn_throw_exception(exception_class, message, 0);
-    _efree(message);
+    vorn_throw_exception_string(exception_class, vorn_vstrpprintf(0, format, arguments), 0);
 }
 
 } // namespace

@@ -1,7 +1,9 @@
 /* Running strings of code. */
 #include "Vorn/api/call.h"
 #include "Vorn/api/classes.h"
-#include "Vorn/api/errors.h"
+#include "Vorn/api/print.h"
+#include "Vorn/base/errors.h"
+#include "Vorn/compiler/compile_source.h"
 #include "Vorn/language/source.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/vm/execute.h"
@@ -62,4 +64,20 @@ int vorn_eval_stringl_ex(const char* code, size_t length, qval* result, const ch
 int vorn_eval_string_ex(const char* code, qval* result, const char* name, bool report_exceptions)
 {
     return vorn_eval_stringl_ex(code, strlen(code), result, name, report_exceptions);
+}
+
+char* vorn_make_compiled_string_description(const char* what)
+{
+    const char* file = "Unknown";
+    uint32_t line = 0;
+    if (vorn_is_compiling()) {
+        file = compiler_globals.compiled_filename->val;
+        line = compiler_globals.compiled_lineno;
+    } else if (executor_globals.current_execute_data) {
+        file = vorn_get_executed_filename();
+        line = vorn_get_executed_lineno();
+    }
+    char* description;
+    vorn_spprintf(&description, 0, "%s(%u) : %s", file, line, what);
+    return description;
 }

@@ -1,5 +1,5 @@
 /* The engine extensions: shared objects that hook into compiling and executing, and the numbers they reserve in op arrays. */
-#include "Vorn/api/extensions.h"
+#include "Vorn/compiler/extensions.h"
 
 #include <dlfcn.h>
 #include <stdio.h>

@@ -4,6 +4,7 @@
    values moved into it, before another frame uses the same table. */
 #include "Vorn/api/classes.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/property_names.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/vm/execute.h"
 

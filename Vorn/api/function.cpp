@@ -9,6 +9,7 @@
 #include "Vorn/api/properties.h"
 #include "Vorn/base/alloc.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/compiler/types.h"
 #include "Vorn/vm/typed.h"
 #include "Vorn/vm/variables.h"
 
@@ -84,6 +85,8 @@ bool report(const argument_check& check, const qval* value)
     else {
         vorn_type type = check.declared_type();
         if (or_null) type.type_mask |= VORN_TYPE_MAY_BE_NULL;
+        // Whoever takes arrays and objects alike wants elements: messages speak of an array.
+        if (type.type_mask & VORN_TYPE_MAY_BE_ARRAY) type.type_mask &= ~VORN_TYPE_MAY_BE_OBJECT;
         vorn_string* text = vorn_type_to_string(type);
         vorn_argument_type_error(check.number, "must be of type %s, %s given", text->val, vorn_qval_type_name(value));
         vorn_string_release(text);

@@ -9,9 +9,9 @@
 #include <strings.h>
 
 #include "Vorn/api/engine.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/decimal.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/operators.h"
 

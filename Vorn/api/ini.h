@@ -5,6 +5,7 @@
 #pragma once
 
 #include "Vorn/api/module.h"
+#include "Vorn/base/services.h"
 
 VORN_API int vorn_register_ini_entries(const vorn_ini_entry_def* definitions, int module_number);
 VORN_API void vorn_unregister_ini_entries(int module_number);
@@ -21,7 +22,6 @@ VORN_API void vorn_ini_replace_value(vorn_ini_entry* entry, vorn_string* value);
 /* --- Reading. With `orig`, the value from before the request's first change. */
 VORN_API int64_t vorn_ini_long(const char* name, size_t length, int orig);
 VORN_API double vorn_ini_double(const char* name, size_t length, int orig);
-VORN_API char* vorn_ini_string(const char* name, size_t length, int orig); /* "" for no value, null for no directive */
 VORN_API char* vorn_ini_string_ex(const char* name, size_t length, int orig, uint8_t* exists); /* null for no value */
 VORN_API vorn_string* vorn_ini_get_value(vorn_string* name);
 VORN_API bool vorn_ini_parse_bool(const vorn_string* text);
@@ -66,4 +66,5 @@ VORN_API void vorn_ini_deactivate(void);
 /* Displayers shared by modules. */
 VORN_API void vorn_ini_boolean_displayer_cb(vorn_ini_entry* entry, int kind);
 VORN_API void vorn_ini_color_displayer_cb(vorn_ini_entry* entry, int kind);
+VORN_API void vorn_enable_gc_displayer(vorn_ini_entry* entry, int kind);
 VORN_API void display_link_numbers(vorn_ini_entry* entry, int kind);

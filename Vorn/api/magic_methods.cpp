@@ -2,8 +2,9 @@
 #include <string_view>
 
 #include "Vorn/api/classes.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/api/register.h"
+#include "Vorn/base/errors.h"
+#include "Vorn/compiler/types.h"
 #include "Vorn/vm/execute.h"
 
 namespace {

@@ -1,7 +1,7 @@
 /* What a module is made of: its record, its functions, directives, constants, resources and calls back into scripts. */
 #pragma once
 
-#include "Vorn/api/globals.h"
+#include "Vorn/compiler/services.h"
 
 #define VORN_MODULE_API_NO 20200930
 #define VORN_MODULE_BUILD_ID "API20200930,NTS"
@@ -52,12 +52,6 @@ struct vorn_module_entry {
     const char* build_id;
 };
 VORN_ASSERT_LAYOUT(sizeof(vorn_module_entry) == 168);
-
-typedef struct vorn_constant {
-    qval value; /* constant_flags: flags | module number << 8 */
-    vorn_string* name;
-} vorn_constant;
-enum { VORN_CONSTANT_PERSISTENT = 1, VORN_CONSTANT_NOT_IN_FILE_CACHE = 2, VORN_CONSTANT_DEPRECATED = 4 };
 
 /* --- Ini directives */
 enum { VORN_INI_USER = 1, VORN_INI_PERDIR = 2, VORN_INI_SYSTEM = 4, VORN_INI_ALL = 7 };

@@ -10,13 +10,13 @@
 
 #include "Vorn/api/constants.h"
 #include "Vorn/api/engine.h"
-#include "Vorn/api/errors.h"
-#include "Vorn/api/extensions.h"
 #include "Vorn/api/ini.h"
 #include "Vorn/api/register.h"
 #include "Vorn/api/resources.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/compiler/extensions.h"
 #include "Vorn/compiler/op_array.h"
 
 vorn_array module_registry;

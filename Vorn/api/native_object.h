@@ -3,8 +3,8 @@
 #pragma once
 
 #include "Vorn/api/builders.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/api/properties.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/interfaces.h"
 #include "Vorn/objects/store.h"

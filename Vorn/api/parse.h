@@ -46,7 +46,5 @@ static inline bool vorn_arguments_are_strict(void)
     return frame && vorn_frame_is_strict(frame->prev_execute_data);
 }
 
-/* --- Names of types: of a type tag; of a value, for messages; and as gettype() says it (null for none). */
-VORN_API const char* vorn_get_type_by_const(int type);
-VORN_API const char* vorn_qval_type_name(const qval* value);
+/* The name of a value's type as gettype() says it, null for none. */
 VORN_API vorn_string* vorn_qval_get_legacy_type(const qval* value);

@@ -12,7 +12,7 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/nesting.h"
-#include "Vorn/compiler/compile.h"
+#include "Vorn/base/property_names.h"
 #include "Vorn/objects/handlers.h"
 
 namespace {

@@ -3,7 +3,7 @@
    Formats are the runtime's, which the engine reaches through its callbacks. A maximum length of 0 means no limit. */
 #pragma once
 
-#include "Vorn/api/globals.h"
+#include "Vorn/base/executor_globals.h"
 #include "Vorn/base/smart_str.h"
 
 /* The length; the buffer is new. */

@@ -3,6 +3,7 @@
 
 #include "Vorn/api/classes.h"
 #include "Vorn/api/print.h"
+#include "Vorn/compiler/compile_source.h"
 #include "Vorn/language/source.h"
 #include "Vorn/vm/execute.h"
 

@@ -5,14 +5,11 @@
 #pragma once
 
 #include "Vorn/api/builders.h"
+#include "Vorn/compiler/services.h"
 
 /* --- Declarations: fatal on a fault. Flags 0 mean public. */
-VORN_API vorn_property_info* vorn_declare_typed_property(
-    vorn_class_entry* ce, vorn_string* name, qval* default_value, int access, vorn_string* doc_comment, vorn_type type);
 VORN_API void vorn_declare_property_ex(vorn_class_entry* ce, vorn_string* name, qval* default_value, int access, vorn_string* doc_comment);
 VORN_API void vorn_declare_property(vorn_class_entry* ce, const char* name, size_t name_length, qval* default_value, int access);
-VORN_API vorn_class_constant* vorn_declare_class_constant_ex(
-    vorn_class_entry* ce, vorn_string* name, qval* value, int access, vorn_string* doc_comment);
 VORN_API void vorn_declare_class_constant(vorn_class_entry* ce, const char* name, size_t name_length, qval* value);
 
 /* --- Access, with `scope` as the running class. Can run script code. */

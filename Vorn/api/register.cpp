@@ -6,9 +6,11 @@
 
 #include "Vorn/api/class_builder.h"
 #include "Vorn/api/classes.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/compiler/compile.h"
+#include "Vorn/compiler/op_array.h"
 #include "Vorn/objects/inheritance.h"
 #include "Vorn/objects/interfaces.h"
 #include "Vorn/vm/variables.h"

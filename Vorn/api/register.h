@@ -4,16 +4,13 @@
 
 #include "Vorn/api/module.h"
 #include "Vorn/base/string.h"
+#include "Vorn/compiler/services.h"
 
 /* `scope` null: functions. `table` null: the global one. `type` is a module type. -1 leaves nothing registered. */
 VORN_API int vorn_register_functions(vorn_class_entry* scope, const vorn_function_entry* functions, vorn_array* table, int type);
 /* The first `count` rows, or all with -1. */
 VORN_API void vorn_unregister_functions(const vorn_function_entry* functions, int count, vorn_array* table);
 
-/* Checks the signature of a method whose name has a meaning, and notes it in its class. */
-VORN_API void vorn_check_magic_method_implementation(
-    const vorn_class_entry* ce, const vorn_function* function, vorn_string* lower_case_name, int error_type);
-VORN_API void vorn_add_magic_method(vorn_class_entry* ce, vorn_function* function, vorn_string* lower_case_name);
 VORN_API void vorn_forget_magic_methods(vorn_class_entry* ce);
 
 /* The template is copied. Fill it with vorn_init_class_template, then set hooks and flags. */

@@ -6,7 +6,6 @@
    in between, and whoever adds something persistent sets full_tables_cleanup. */
 #include "Vorn/api/constants.h"
 #include "Vorn/api/engine.h"
-#include "Vorn/api/extensions.h"
 #include "Vorn/api/ini.h"
 #include "Vorn/api/modules.h"
 #include "Vorn/api/resources.h"
@@ -14,6 +13,9 @@
 #include "Vorn/base/decimal.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/compiler/compile.h"
+#include "Vorn/compiler/compile_source.h"
+#include "Vorn/compiler/extensions.h"
+#include "Vorn/language/source.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/gc.h"
 #include "Vorn/objects/observer.h"
@@ -181,7 +183,6 @@ void vorn_executor_activate()
     state.flags = 0;
     vorn_vm_stack_init();
     _vorn_hash_init(&state.symbol_table, 64, qval_ptr_dtor, false);
-    call_extension_hooks(&vorn_extension::activate);
     _vorn_hash_init(&state.included_files, 8, nullptr, false);
     vorn_init_rsrc_list();
     state.ticks_count = 0;
@@ -205,11 +206,12 @@ void vorn_executor_activate()
     state.prev_exception = nullptr;
     state.fake_scope = nullptr;
     state.trampoline.common.function_name = nullptr;
+    state.get_gc_buffer = {};
+    vorn_weakrefs_init();
+    call_extension_hooks(&vorn_extension::activate); // everything that they may fill is there; what they register now stays
     state.persistent_constants_count = state.constants_table->used;
     state.persistent_functions_count = state.function_table->used;
     state.persistent_classes_count = state.class_table->used;
-    state.get_gc_buffer = {};
-    vorn_weakrefs_init();
     state.active = true;
 }
 

@@ -7,8 +7,8 @@
 #include <stdlib.h>
 
 #include "Vorn/api/classes.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/api/print.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 
 namespace {

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "Vorn/api/module.h"
+#include "Vorn/base/services.h"
 
 typedef struct vorn_rsrc_list_dtors_entry {
     vorn_rsrc_dtor list_dtor_ex;
@@ -27,7 +28,6 @@ VORN_API vorn_resource* vorn_register_persistent_resource(const char* key, size_
 VORN_API vorn_resource* vorn_register_persistent_resource_ex(vorn_string* key, void* native, int type);
 
 VORN_API int vorn_list_delete(vorn_resource* resource);
-VORN_API void vorn_list_free(vorn_resource* resource);
 /* Runs the destructor now; the record stays while it is held. */
 VORN_API void vorn_list_close(vorn_resource* resource);
 

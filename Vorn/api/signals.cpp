@@ -9,7 +9,7 @@
 #include <string.h>
 #include <unistd.h>
 
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 
 vorn_signal_state vorn_signal_globals;
 

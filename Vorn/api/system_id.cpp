@@ -1,8 +1,8 @@
 /* The id of this build together with the hooks that modules have put into it. Caches of compiled code keep apart what differs in it. */
-#include "Vorn/api/extensions.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/md5.h"
-#include "Vorn/language/source.h"
+#include "Vorn/compiler/compile_source.h"
+#include "Vorn/compiler/extensions.h"
 #include "Vorn/vm/execute.h"
 
 char vorn_system_id[32];

@@ -7,8 +7,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "Vorn/api/errors.h"
-#include "Vorn/api/parse.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/nesting.h"
 #include "Vorn/base/operators.h"
 

@@ -7,13 +7,9 @@
 #include <locale.h>
 #include <stdlib.h>
 
-#include "Vorn/api/builders.h"
-#include "Vorn/api/errors.h"
-#include "Vorn/api/parse.h"
 #include "Vorn/base/decimal.h"
-#include "Vorn/objects/closures.h"
-#include "Vorn/objects/handlers.h"
-#include "Vorn/objects/store.h"
+#include "Vorn/base/errors.h"
+#include "Vorn/base/services.h"
 
 namespace {
 
@@ -369,4 +365,33 @@ void convert_to_object(qval* cell)
     object_init(cell);
     if (properties) cell->obj->properties = properties;
     qval_release(&old);
+}
+
+const char* vorn_get_type_by_const(int type)
+{
+    switch (type) {
+    case QVAL_TYPE_NULL: return "null";
+    case QVAL_TYPE_FALSE:
+    case QVAL_TYPE_TRUE:
+    case QVAL_TYPE_BOOL: return "bool";
+    case QVAL_TYPE_LONG: return "int";
+    case QVAL_TYPE_DOUBLE: return "float";
+    case QVAL_TYPE_STRING: return "string";
+    case QVAL_TYPE_ARRAY: return "array";
+    case QVAL_TYPE_OBJECT: return "object";
+    case QVAL_TYPE_RESOURCE: return "resource";
+    case 12: return "callable";
+    case 13: return "iterable";
+    case 14: return "void";
+    case 16: return "mixed";
+    default: return "number";
+    }
+}
+
+const char* vorn_qval_type_name(const qval* value)
+{
+    if (value->type == QVAL_TYPE_REFERENCE) value = &value->ref->val;
+    if (value->type == QVAL_TYPE_UNDEF) return "null";
+    if (value->type == QVAL_TYPE_OBJECT) return value->obj->ce->name->val;
+    return vorn_get_type_by_const(value->type);
 }

@@ -87,6 +87,10 @@ static inline void convert_to_string(qval* cell)
 }
 static inline bool try_convert_to_string(qval* cell) { return cell->type == QVAL_TYPE_STRING || _try_convert_to_string(cell); }
 
+/* --- Names of types: of a type tag; of a value, for messages */
+VORN_API const char* vorn_get_type_by_const(int type);
+VORN_API const char* vorn_qval_type_name(const qval* value);
+
 /* --- Numbers as text */
 VORN_API vorn_string* vorn_long_to_str(int64_t number);
 VORN_API vorn_string* vorn_double_to_str(double number); /* with the "precision" setting, as echo prints it */
@@ -125,3 +129,6 @@ VORN_API const char* vorn_memnrstr_ex(const char* haystack, const char* needle, 
 /* The same for any lengths, with short cuts for small ones; an empty needle is found at the start (at the end backwards). */
 VORN_API const char* vorn_memnstr(const char* haystack, const char* needle, size_t needle_length, const char* end);
 VORN_API const char* vorn_memnrstr(const char* haystack, const char* needle, size_t needle_length, const char* end);
+
+/* Cuts the last part of a path off, in place: "/" and "." stand for nothing left. The new length. */
+VORN_API size_t vorn_dirname(char* path, size_t length);

@@ -9,7 +9,7 @@
 #include <algorithm>
 #include <charconv>
 
-#include "Vorn/api/globals.h"
+#include "Vorn/base/executor_globals.h"
 
 namespace {
 

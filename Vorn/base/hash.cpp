@@ -5,9 +5,9 @@
    compacts. While a value's destructor runs, the table is complete and no longer shows that value. */
 #include "Vorn/base/hash.h"
 
-#include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
-#include "Vorn/objects/gc.h"
+#include "Vorn/base/errors.h"
+#include "Vorn/base/services.h"
 
 namespace {
 

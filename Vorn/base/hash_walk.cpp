@@ -2,8 +2,8 @@
    comparing.
 
    Callbacks may change the table they are called for: every walk keeps a position, never a pointer, across them. */
-#include "Vorn/api/globals.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/executor_globals.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/nesting.h"
 

@@ -8,7 +8,7 @@
 
 #include <algorithm>
 
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 
 vorn_mm_heap* vorn_mm_current_heap;
 

@@ -11,8 +11,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/heap.h"
 #include "Vorn/base/nesting.h"
 

@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 
 char* vorn_deepest_stack;
 

@@ -4,9 +4,8 @@
    releases the result's old value after that. */
 #include "Vorn/base/operators.h"
 
-#include "Vorn/api/errors.h"
-#include "Vorn/api/parse.h"
-#include "Vorn/objects/exceptions.h"
+#include "Vorn/base/errors.h"
+#include "Vorn/base/services.h"
 
 namespace {
 
@@ -138,7 +137,7 @@ bool is_number(const qval* value) { return value->type == QVAL_TYPE_LONG || valu
 double as_double(const qval* value) { return value->type == QVAL_TYPE_LONG ? (double)value->lval : value->dval; }
 
 struct division {
-    static constexpr uint8_t opcode = 4;
+    static constexpr uint8_t opcode = VORN_DIV;
     static constexpr char symbol[] = "/";
 };
 template <> outcome compute<division>(qval* result, const qval* a, const qval* b)
@@ -157,7 +156,7 @@ template <> outcome compute<division>(qval* result, const qval* a, const qval* b
 }
 
 struct power {
-    static constexpr uint8_t opcode = 12;
+    static constexpr uint8_t opcode = VORN_POW;
     static constexpr char symbol[] = "**";
 };
 void integer_power(qval* result, int64_t base, int64_t exponent)
@@ -232,7 +231,7 @@ template <class Operator> int number_operator(qval* result, qval* first, qval* s
 bool must_be_fatal() { return !executor_globals.current_execute_data || compiler_globals.in_compilation; }
 
 struct modulo {
-    static constexpr uint8_t opcode = 5;
+    static constexpr uint8_t opcode = VORN_MOD;
     static constexpr char symbol[] = "%";
     static bool apply(int64_t a, int64_t b, int64_t* result)
     {
@@ -253,7 +252,7 @@ bool is_shift(int64_t count)
     return false;
 }
 struct shift_left {
-    static constexpr uint8_t opcode = 6;
+    static constexpr uint8_t opcode = VORN_SL;
     static constexpr char symbol[] = "<<";
     static bool apply(int64_t a, int64_t b, int64_t* result)
     {
@@ -262,7 +261,7 @@ struct shift_left {
     }
 };
 struct shift_right {
-    static constexpr uint8_t opcode = 7;
+    static constexpr uint8_t opcode = VORN_SR;
     static constexpr char symbol[] = ">>";
     static bool apply(int64_t a, int64_t b, int64_t* result)
     {
@@ -352,7 +351,7 @@ int bitwise_not_function(qval* result, qval* operand)
         break;
     }
     default:
-        if (object_does(13, operand, result, operand, nullptr)) return 0;
+        if (object_does(VORN_BW_NOT, operand, result, operand, nullptr)) return 0;
         vorn_type_error("Cannot perform bitwise not on %s", vorn_qval_type_name(operand));
         return fail(result, in_place);
     }
@@ -391,7 +390,7 @@ static int join(qval* result, bool in_place, operand_text left, operand_text rig
 /* Operands that script code has a part in: converting the first one may take the second one's variable away. */
 [[gnu::noinline]] static int convert_and_join(qval* result, bool in_place, qval* a, qval* b)
 {
-    if (one_of_them_does(8, result, a, b)) return 0;
+    if (one_of_them_does(VORN_CONCAT, result, a, b)) return 0;
     qval second;
     qval_copy(&second, b);
     vorn_string *left = qval_get_string(a), *right = executor_globals.exception ? vorn_empty_string : qval_get_string(&second);
@@ -497,9 +496,9 @@ int boolean_xor_function(qval* result, qval* first, qval* second)
     bool in_place = result == first;
     first = qval_deref(first);
     second = qval_deref(second);
-    if (object_does(15, first, result, first, second)) return 0;
+    if (object_does(VORN_BOOL_XOR, first, result, first, second)) return 0;
     bool a = qval_is_true(first);
-    if (object_does(15, second, result, first, second)) return 0;
+    if (object_does(VORN_BOOL_XOR, second, result, first, second)) return 0;
     qval value{};
     qval_set_bool(&value, a != qval_is_true(second));
     return finish(result, &value, in_place);
@@ -508,7 +507,7 @@ int boolean_not_function(qval* result, qval* operand)
 {
     bool in_place = result == operand;
     operand = qval_deref(operand);
-    if (object_does(14, operand, result, operand, nullptr)) return 0;
+    if (object_does(VORN_BOOL_NOT, operand, result, operand, nullptr)) return 0;
     qval value{};
     qval_set_bool(&value, !qval_is_true(operand));
     return finish(result, &value, in_place);

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "Vorn/base/convert.h"
+#include "Vorn/base/opcodes.h"
 
 VORN_API int add_function(qval* result, qval* first, qval* second);
 VORN_API int sub_function(qval* result, qval* first, qval* second);
@@ -81,36 +82,36 @@ static inline bool qval_fast_equals_strings(vorn_string* first, vorn_string* sec
 namespace operators {
 
 struct add {
-    static constexpr uint8_t opcode = 1;
+    static constexpr uint8_t opcode = VORN_ADD;
     static constexpr char symbol[] = "+";
     static bool integers(int64_t a, int64_t b, int64_t* result) { return !__builtin_add_overflow(a, b, result); }
     static double doubles(double a, double b) { return a + b; }
 };
 struct sub {
-    static constexpr uint8_t opcode = 2;
+    static constexpr uint8_t opcode = VORN_SUB;
     static constexpr char symbol[] = "-";
     static bool integers(int64_t a, int64_t b, int64_t* result) { return !__builtin_sub_overflow(a, b, result); }
     static double doubles(double a, double b) { return a - b; }
 };
 struct mul {
-    static constexpr uint8_t opcode = 3;
+    static constexpr uint8_t opcode = VORN_MUL;
     static constexpr char symbol[] = "*";
     static bool integers(int64_t a, int64_t b, int64_t* result) { return !__builtin_mul_overflow(a, b, result); }
     static double doubles(double a, double b) { return a * b; }
 };
 /* The integer operators that cannot fail. */
 struct bitwise_or {
-    static constexpr uint8_t opcode = 9;
+    static constexpr uint8_t opcode = VORN_BW_OR;
     static constexpr char symbol[] = "|";
     static int64_t apply(int64_t a, int64_t b) { return a | b; }
 };
 struct bitwise_and {
-    static constexpr uint8_t opcode = 10;
+    static constexpr uint8_t opcode = VORN_BW_AND;
     static constexpr char symbol[] = "&";
     static int64_t apply(int64_t a, int64_t b) { return a & b; }
 };
 struct bitwise_xor {
-    static constexpr uint8_t opcode = 11;
+    static constexpr uint8_t opcode = VORN_BW_XOR;
     static constexpr char symbol[] = "^";
     static int64_t apply(int64_t a, int64_t b) { return a ^ b; }
 };

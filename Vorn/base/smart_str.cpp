@@ -1,9 +1,9 @@
 /* Growth and formatted appends of the two text builders. */
 #include "Vorn/base/smart_str.h"
 
-#include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/decimal.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/heap.h"
 
 void (*vorn_printf_to_smart_str)(smart_str*, const char*, va_list);

@@ -6,7 +6,7 @@
 #include <stdlib.h>
 #include <sys/auxv.h>
 
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/heap.h"
 

@@ -1,4 +1,4 @@
-/* ASCII letter case, 16 bytes at a time, and the search for bytes in bytes. Neither depends on the locale. */
+/* ASCII letter case, 16 bytes at a time, the search for bytes in bytes, and the folder of a path. Nothing depends on the locale. */
 #include <emmintrin.h>
 #include <string.h>
 
@@ -135,4 +135,25 @@ const char* vorn_memnstr_ex(const char* haystack, const char* needle, size_t nee
 const char* vorn_memnrstr_ex(const char* haystack, const char* needle, size_t needle_length, const char* end)
 {
     return needle_length ? vorn_memnrstr(haystack, needle, needle_length, end) : nullptr;
+}
+
+size_t vorn_dirname(char* path, size_t length)
+{
+    if (length == 0) return 0;
+    size_t end = length;
+    while (end > 0 && path[end - 1] == '/') end--;
+    if (end == 0) {
+        path[0] = '/';
+        path[1] = '\0';
+        return 1;
+    }
+    while (end > 0 && path[end - 1] != '/') end--;
+    if (end == 0) {
+        path[0] = '.';
+        path[1] = '\0';
+        return 1;
+    }
+    while (end > 1 && path[end - 1] == '/') end--;
+    path[end] = '\0';
+    return end;
 }

@@ -4,14 +4,11 @@
    depth of the stack, payloads wait in a list until the outermost release comes back to them. */
 #include "Vorn/base/value.h"
 
-#include "Vorn/api/engine.h"
-#include "Vorn/api/errors.h"
-#include "Vorn/api/resources.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/heap.h"
-#include "Vorn/language/ast.h"
-#include "Vorn/objects/gc.h"
-#include "Vorn/objects/store.h"
+#include "Vorn/base/nesting.h"
+#include "Vorn/base/services.h"
 
 namespace {
 
@@ -40,11 +37,11 @@ void destroy(vorn_refcounted* payload)
 
 [[gnu::noinline]] void wait(vorn_refcounted* payload)
 {
-    if (payload->type_info & VORN_GC_INFO) gc_remove_from_buffer(payload); /* a collection must not find it dead */
     if (waiting.count == waiting.capacity) {
         waiting.capacity = waiting.capacity ? waiting.capacity * 2 : 64;
         waiting.payloads = (vorn_refcounted**)_safe_erealloc(waiting.payloads, waiting.capacity, sizeof(vorn_refcounted*), 0);
     }
+    payload->refcount = 1; /* the list's own: until its turn comes, a weak reference may still give it out */
     waiting.payloads[waiting.count++] = payload;
 }
 
@@ -53,7 +50,13 @@ void destroy(vorn_refcounted* payload)
     outermost = here;
     destroy(payload);
     if (VORN_UNLIKELY(waiting.payloads)) {
-        while (waiting.count > 0) destroy(waiting.payloads[--waiting.count]);
+        while (waiting.count > 0) {
+            vorn_refcounted* next = waiting.payloads[--waiting.count];
+            if (--next->refcount == 0)
+                destroy(next);
+            else
+                vorn_check_possible_root(next);
+        }
         _efree(waiting.payloads);
         waiting = {};
     }
@@ -73,7 +76,7 @@ void rc_dtor_func(vorn_refcounted* payload)
     char* here = (char*)__builtin_frame_address(0);
     if (here >= outermost)
         destroy_from_outside(payload, here);
-    else if (VORN_LIKELY(outermost - here < deepest))
+    else if (VORN_LIKELY(outermost - here < deepest && here >= vorn_deepest_stack))
         destroy(payload);
     else
         wait(payload);
@@ -112,11 +115,3 @@ void vorn_reference_destroy(vorn_reference* reference)
     vorn_efree_size(reference, sizeof *reference);
 }
 void vorn_empty_destroy(vorn_refcounted*) { }
-
-void vorn_enable_gc_displayer(vorn_ini_entry*, int)
-{
-    if (gc_enabled())
-        vorn_write("On", 2);
-    else
-        vorn_write("Off", 3);
-}

@@ -192,8 +192,6 @@ VORN_API void qval_copy_ctor_func(qval* cell);
 VORN_API void vorn_reference_destroy(vorn_reference* reference);
 VORN_API void vorn_empty_destroy(vorn_refcounted* payload);
 VORN_API void gc_possible_root(vorn_refcounted* payload);
-struct vorn_ini_entry;
-VORN_API void vorn_enable_gc_displayer(struct vorn_ini_entry* entry, int kind);
 
 /* --- Writing a cell whose old content is of no interest. The string, array and object forms take over the caller's reference. */
 

@@ -2,7 +2,7 @@
 
    The target is fetched only after the value has been computed (see variables.cpp); its last fetch then becomes the assignment
    itself, and the value travels in the OP_DATA instruction behind it. */
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/compiler/compile.h"
 

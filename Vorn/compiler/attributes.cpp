@@ -1,7 +1,7 @@
 /* Attributes in source code: their arguments, and whether the ones that the engine knows may stand where they do. */
-#include "Vorn/objects/attributes.h"
+#include "Vorn/compiler/attributes.h"
 
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/compiler/compile.h"
 

@@ -4,11 +4,10 @@
    with a NUL; binding renames that entry. Linking a class can run the autoloader, so table entries are looked up again after it. */
 #include <stdlib.h>
 
-#include "Vorn/api/engine.h"
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/compiler/compile.h"
-#include "Vorn/objects/inheritance.h"
+#include "Vorn/compiler/services.h"
 
 namespace {
 

@@ -3,11 +3,10 @@
    A call is an instruction that prepares the frame, one that sends each argument, and one that runs the function. When the
    function is known already, arguments are sent by value or by reference at once; otherwise the sending instructions ask it.
    A function is known only after its final pass, a method only when no other can take its place. */
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/compiler/compile.h"
-#include "Vorn/objects/handlers.h"
-#include "Vorn/vm/execute.h"
+#include "Vorn/compiler/services.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 
 #include "Vorn/compiler/op_array.h"
 #include "Vorn/compiler/release.h"
-#include "Vorn/vm/typed.h"
+#include "Vorn/compiler/services.h"
 
 namespace {
 

@@ -4,17 +4,16 @@
    and its parent is known. Every other class is declared by an instruction. Parent, interfaces and traits stay names until linking. */
 #include <stdio.h>
 
-#include "Vorn/api/classes.h"
-#include "Vorn/api/engine.h"
-#include "Vorn/api/errors.h"
-#include "Vorn/api/parse.h"
-#include "Vorn/api/properties.h"
+#include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
+#include "Vorn/base/operators.h"
 #include "Vorn/base/smart_str.h"
+#include "Vorn/compiler/attributes.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/compiler/release.h"
-#include "Vorn/objects/attributes.h"
-#include "Vorn/objects/inheritance.h"
-#include "Vorn/objects/interfaces.h"
+#include "Vorn/compiler/services.h"
+#include "Vorn/compiler/types.h"
+#include "Vorn/language/source.h"
 
 namespace {
 

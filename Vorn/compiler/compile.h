@@ -38,24 +38,6 @@ typedef struct vorn_label {
 /* Attribute bit of a fetch or call that is the inner part of a longer chain: `?->` in it skips the whole chain. */
 enum { VORN_SHORT_CIRCUITING_INNER = 0x8000 };
 
-/* Which class a class operand names, in its low bits; the rest says how to look it up. */
-enum {
-    VORN_FETCH_CLASS_DEFAULT = 0,
-    VORN_FETCH_CLASS_SELF = 1,
-    VORN_FETCH_CLASS_PARENT = 2,
-    VORN_FETCH_CLASS_STATIC = 3,
-    VORN_FETCH_CLASS_AUTO = 4,
-    VORN_FETCH_CLASS_INTERFACE = 5,
-    VORN_FETCH_CLASS_TRAIT = 6,
-    VORN_FETCH_CLASS_KIND = 0x0F,
-    VORN_FETCH_CLASS_NO_AUTOLOAD = 0x80,
-    VORN_FETCH_CLASS_SILENT = 0x100,
-    VORN_FETCH_CLASS_EXCEPTION = 0x200,
-    VORN_FETCH_CLASS_ALLOW_UNLINKED = 0x400,
-    VORN_FETCH_CLASS_ALLOW_NEARLY_LINKED = 0x800,
-};
-/* op1 of FETCH_CONSTANT and attr of constant nodes: an unqualified name inside a namespace, falls back to the global one. */
-enum { VORN_CONSTANT_UNQUALIFIED_IN_NAMESPACE = 0x800 };
 /* Kinds of symbols a file has declared so far. */
 enum { VORN_SYMBOL_CLASS = 1, VORN_SYMBOL_FUNCTION = 2, VORN_SYMBOL_CONST = 4 };
 /* Low bits of the offset in BIND_STATIC and BIND_LEXICAL. */
@@ -83,32 +65,9 @@ VORN_API void vorn_op_array_context_begin(vorn_op_array_context* saved);
 VORN_API void vorn_op_array_context_end(vorn_op_array_context* saved);
 VORN_API void vorn_file_context_begin(vorn_file_context* saved);
 VORN_API void vorn_file_context_end(vorn_file_context* saved);
-VORN_API vorn_string* vorn_set_compiled_filename(vorn_string* name);
-/* Releases the current name and takes over `name`. */
-VORN_API void vorn_restore_compiled_filename(vorn_string* name);
-VORN_API vorn_string* vorn_get_compiled_filename(void);
-VORN_API int vorn_get_compiled_lineno(void);
-VORN_API bool vorn_is_compiling(void);
-VORN_API int vorn_parser_next_token(vorn_parser_value* value);
-VORN_API void vorn_stop_lexing(void);
-
-typedef bool (*vorn_auto_global_callback)(vorn_string* name);
-typedef struct vorn_auto_global {
-    vorn_string* name;
-    vorn_auto_global_callback callback;
-    uint8_t jit; /* the callback waits until compiled code names the variable */
-    uint8_t armed;
-} vorn_auto_global;
-VORN_API int vorn_register_auto_global(vorn_string* name, bool jit, vorn_auto_global_callback callback);
-VORN_API void vorn_activate_auto_globals(void);
-VORN_API bool vorn_is_auto_global(vorn_string* name);
-VORN_API bool vorn_is_auto_global_str(const char* name, size_t length);
 
 /* --- Names (names.cpp) */
 
-/* The union of both, or 0 with a CompileError pending. */
-VORN_API uint32_t vorn_add_class_modifier(uint32_t flags, uint32_t new_flag);
-VORN_API uint32_t vorn_add_member_modifier(uint32_t flags, uint32_t new_flag);
 VORN_API void vorn_check_invalid_modifier(uint32_t flags, const char* what);
 
 VORN_API bool vorn_is_reserved_class_name(const vorn_string* name);
@@ -139,15 +98,9 @@ VORN_API void vorn_verify_namespace(void);
 VORN_API void vorn_register_seen_symbol(vorn_string* name, uint32_t kind);
 VORN_API bool vorn_have_seen_symbol(vorn_string* name, uint32_t kind);
 
-VORN_API vorn_string* vorn_create_member_string(const vorn_string* class_name, const vorn_string* member);
 VORN_API vorn_string* vorn_build_runtime_definition_key(const vorn_string* name, uint32_t start_lineno);
-VORN_API vorn_string* vorn_mangle_property_name(const char* class_name, size_t class_length, const char* property, size_t length, bool persistent);
-/* The parts point into `name`; class_name is null for a public property. 0, or -1 after a notice about a malformed name. */
-VORN_API int vorn_unmangle_property_name_ex(const vorn_string* name, const char** class_name, const char** property, size_t* property_length);
 /* Appends "\part" to a name being read; takes over nothing. */
 VORN_API void vorn_append_name_part(qval* name, const vorn_string* part);
-VORN_API void vorn_negate_num_string(qval* value);
-VORN_API size_t vorn_dirname(char* path, size_t length);
 
 /* --- Binding functions and classes (binding.cpp) */
 
@@ -247,8 +200,6 @@ VORN_API void vorn_compile_top_stmt(vorn_ast* ast);
 
 VORN_API vorn_type vorn_compile_single_typename(vorn_ast* ast);
 VORN_API vorn_type vorn_compile_typename(vorn_ast* ast, bool force_allow_null, bool use_arena);
-VORN_API vorn_string* vorn_type_to_string_resolved(vorn_type type, vorn_class_entry* scope);
-VORN_API vorn_string* vorn_type_to_string(vorn_type type);
 VORN_API void vorn_mark_function_as_generator(void);
 
 /* --- What is known while compiling (fold.cpp). The try functions return true when they filled `result`. */

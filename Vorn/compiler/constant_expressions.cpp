@@ -4,9 +4,10 @@
    run time, so that scripts see the error where they can catch it. What does not fold in a default is kept as a copied tree
    and computed on first use.
    Chains such as 'a' . B . 'c' … lean to the left and can be thousands of links long: they are walked, never recursed into. */
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/nesting.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/base/property_names.h"
 #include "Vorn/compiler/compile.h"
 
 namespace {

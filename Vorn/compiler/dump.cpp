@@ -6,8 +6,8 @@
 #include <stdlib.h>
 
 #include "Vorn/base/hash.h"
+#include "Vorn/compiler/services.h"
 #include "Vorn/compiler/structure.h"
-#include "Vorn/vm/execute.h"
 
 namespace {
 

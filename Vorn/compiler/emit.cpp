@@ -2,10 +2,11 @@
 
    Temporaries are numbered from 0 and never reused; the final pass turns the numbers into frame offsets. An instruction pointer
    returned from here dies with the next emit. */
-#include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
+#include "Vorn/compiler/auto_globals.h"
 #include "Vorn/compiler/compile.h"
-#include "Vorn/vm/execute.h"
+#include "Vorn/compiler/services.h"
 
 namespace {
 

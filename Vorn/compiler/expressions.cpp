@@ -3,11 +3,11 @@
    The result of an expression is described in a znode. Constants stay constants as long as possible; what two of them give is
    computed here unless it could fail.
    Chains such as $a . $b . $c … lean to the left and can be thousands of links long: they are walked, never recursed into. */
-#include "Vorn/api/errors.h"
-#include "Vorn/api/parse.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/nesting.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/compiler/compile.h"
+#include "Vorn/compiler/services.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
    request-heap memory here. */
 #pragma once
 
-#include "Vorn/compiler/globals.h"
+#include "Vorn/base/compiler_globals.h"
 
 typedef struct znode znode;
 
@@ -97,8 +97,6 @@ VORN_API void vorn_compile_halt_compiler(vorn_ast* ast);
 
 /* Turns the goto at `opline` into a jump, keeping only the clean-up that leaves its loops. Called by the final pass. */
 VORN_API void vorn_resolve_goto_label(vorn_op_array* op_array, vorn_op* opline);
-/* Called by the parser for each top-level `declare` list, while the rest of the file is still unread. */
-VORN_API bool vorn_handle_encoding_declaration(vorn_ast* ast);
 
 #ifdef __cplusplus
 /* What the files of this header share. */

@@ -1,12 +1,13 @@
 /* Statements about the file itself: declare, namespace, use, const and __halt_compiler.
 
    Some of them must come first in a file. compiler_globals.ast is the file's statement list, in which they look for themselves. */
-#include "Vorn/api/constants.h"
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/base/property_names.h"
 #include "Vorn/compiler/compile.h"
+#include "Vorn/compiler/services.h"
 #include "Vorn/language/scanner.h"
-#include "Vorn/objects/exceptions.h"
+#include "Vorn/language/source.h"
 
 namespace {
 
@@ -40,18 +41,6 @@ void declare_strict_types(vorn_ast* ast, const qval* value)
     if (value->type != QVAL_TYPE_LONG || (value->lval != 0 && value->lval != 1))
         vorn_error_noreturn(E_COMPILE_ERROR, "strict_types declaration must have 0 or 1 as its value");
     if (value->lval == 1) compiler_globals.active_op_array->fn_flags |= VORN_FN_STRICT_TYPES;
-}
-
-/* Reads the rest of the file in another encoding. */
-void use_encoding(vorn_string* name)
-{
-    const vorn_encoding* encoding = vorn_multibyte_fetch_encoding(name->val);
-    if (!encoding) return vorn_error(E_COMPILE_WARNING, "Unsupported encoding [%s]", name->val);
-    vorn_encoding_filter previous_filter = language_scanner_globals.input_filter;
-    const vorn_encoding* previous_encoding = language_scanner_globals.script_encoding;
-    vorn_multibyte_set_filter(encoding);
-    bool filter_changed = previous_filter != language_scanner_globals.input_filter;
-    if (filter_changed || (previous_filter && encoding != previous_encoding)) vorn_multibyte_yyinput_again(previous_filter, previous_encoding);
 }
 
 /* --- use */
@@ -146,25 +135,6 @@ void vorn_compile_declare(vorn_ast* ast)
     if (!ast->child[1]) return;
     vorn_compile_stmt(ast->child[1]);
     file().ticks = outer_ticks;
-}
-
-bool vorn_handle_encoding_declaration(vorn_ast* ast)
-{
-    for (vorn_ast* directive : vorn_ast_list_children(ast)) {
-        if (!vorn_string_equals_literal_ci(vorn_ast_get_str(directive->child[0]), "encoding")) continue;
-        if (directive->child[1]->kind != VORN_AST_QVAL) {
-            vorn_throw_exception(vorn_ce_compile_error, "Encoding must be a literal", 0);
-            return false;
-        }
-        if (!compiler_globals.multibyte) {
-            vorn_error(E_COMPILE_WARNING, "declare(encoding=...) ignored because Vorn multibyte feature is turned off by settings");
-            continue;
-        }
-        vorn_string* name = qval_get_string(vorn_ast_get_qval(directive->child[1]));
-        use_encoding(name);
-        vorn_string_release(name);
-    }
-    return true;
 }
 
 void vorn_compile_namespace(vorn_ast* ast)

@@ -3,12 +3,12 @@
    Literals move behind the instructions, so that both are one block; then every jump, literal and slot becomes a byte distance that
    stays right wherever the block is copied, and every instruction gets its handler. Break, continue and goto become jumps here,
    because only now all their targets are known. */
-#include "Vorn/api/errors.h"
-#include "Vorn/api/extensions.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/compiler/compile.h"
+#include "Vorn/compiler/extensions.h"
+#include "Vorn/compiler/services.h"
 #include "Vorn/compiler/structure.h"
-#include "Vorn/vm/execute.h"
 
 namespace {
 

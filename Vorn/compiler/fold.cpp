@@ -3,10 +3,12 @@
    The try functions fill `result` and return true, or leave it alone and return false; the caller then emits code. */
 #include <unistd.h>
 
-#include "Vorn/api/classes.h"
-#include "Vorn/api/constants.h"
+#include "Vorn/base/convert.h"
+#include "Vorn/base/hash.h"
+#include "Vorn/base/operators.h"
+#include "Vorn/base/property_names.h"
 #include "Vorn/compiler/compile.h"
-#include "Vorn/vm/execute.h"
+#include "Vorn/compiler/services.h"
 
 namespace {
 

@@ -3,14 +3,14 @@
    The body is compiled with the function's own op array and emission context active; the code that declares the function, or makes
    the closure and binds its variables, goes into the enclosing op array before that. Captured variables are addressed by their byte
    position in the table of static variables, so names are only ever added there. */
-#include "Vorn/api/errors.h"
-#include "Vorn/api/parse.h"
-#include "Vorn/api/properties.h"
-#include "Vorn/api/register.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/compiler/attributes.h"
+#include "Vorn/compiler/auto_globals.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/compiler/release.h"
-#include "Vorn/objects/attributes.h"
+#include "Vorn/compiler/services.h"
+#include "Vorn/compiler/types.h"
 
 namespace {
 

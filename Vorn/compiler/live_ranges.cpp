@@ -6,10 +6,10 @@
    consumes the value. Operands are frame offsets already. */
 #include <algorithm>
 
+#include "Vorn/base/frame.h"
 #include "Vorn/base/sort.h"
 #include "Vorn/base/string.h"
 #include "Vorn/compiler/op_array.h"
-#include "Vorn/vm/frame.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
    Each loop or switch has a context with its continue and break targets, known when it ends; `break` and `continue` name their
    context and the final pass turns them into jumps. A second stack holds what must be released when a construct is left
    early: iterators, switch subjects, finally blocks. */
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/compiler/compile.h"
 
 namespace {

@@ -3,8 +3,8 @@
    The comparisons of a switch stay behind its table, because a subject of another type falls through to them; a match has
    nothing to fall through to. Jump tables are raw hash tables: "1" stays a string, and the first of two equal cases wins.
    Until the final pass their values are instruction numbers. */
-#include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/compiler/compile.h"
 
 namespace {

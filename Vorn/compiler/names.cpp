@@ -1,13 +1,13 @@
-/* Names: reserved ones, modifiers, namespaces and imports, runtime definition keys, mangled property names.
+/* Names: reserved ones, modifiers, namespaces and imports, runtime definition keys.
 
    Functions that return a name give the caller a reference of its own. */
 #include <stdio.h>
 
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/base/smart_str.h"
 #include "Vorn/compiler/compile.h"
-#include "Vorn/objects/exceptions.h"
+#include "Vorn/compiler/services.h"
 
 namespace {
 
@@ -33,35 +33,9 @@ vorn_string* resolve_first_segment(const vorn_string* name, const char* backslas
     return vorn_concat_names(import->val, import->len, backslash + 1, name->val + name->len - backslash - 1);
 }
 
-uint32_t refuse(const char* message)
-{
-    vorn_throw_exception(vorn_ce_compile_error, message, 0);
-    return 0;
-}
-
 } // namespace
 
 /* --- Modifiers */
-
-uint32_t vorn_add_class_modifier(uint32_t flags, uint32_t new_flag)
-{
-    uint32_t both = flags & new_flag, either = flags | new_flag;
-    if (both & VORN_CLASS_EXPLICIT_ABSTRACT) return refuse("Multiple abstract modifiers are not allowed");
-    if (both & VORN_CLASS_FINAL) return refuse("Multiple final modifiers are not allowed");
-    if (either & VORN_CLASS_EXPLICIT_ABSTRACT && either & VORN_CLASS_FINAL) return refuse("Cannot use the final modifier on an abstract class");
-    return either;
-}
-
-uint32_t vorn_add_member_modifier(uint32_t flags, uint32_t new_flag)
-{
-    uint32_t both = flags & new_flag, either = flags | new_flag;
-    if (flags & VORN_ACC_VISIBILITY && new_flag & VORN_ACC_VISIBILITY) return refuse("Multiple access type modifiers are not allowed");
-    if (both & VORN_ACC_ABSTRACT) return refuse("Multiple abstract modifiers are not allowed");
-    if (both & VORN_ACC_STATIC) return refuse("Multiple static modifiers are not allowed");
-    if (both & VORN_ACC_FINAL) return refuse("Multiple final modifiers are not allowed");
-    if (either & VORN_ACC_ABSTRACT && either & VORN_ACC_FINAL) return refuse("Cannot use the final modifier on an abstract class member");
-    return either;
-}
 
 void vorn_check_invalid_modifier(uint32_t flags, const char* what)
 {
@@ -224,11 +198,6 @@ bool vorn_have_seen_symbol(vorn_string* name, uint32_t kind)
 
 /* --- Composed names */
 
-vorn_string* vorn_create_member_string(const vorn_string* class_name, const vorn_string* member)
-{
-    return vorn_string_concat3(class_name->val, class_name->len, "::", 2, member->val, member->len);
-}
-
 vorn_string* vorn_build_runtime_definition_key(const vorn_string* name, uint32_t start_lineno)
 {
     char place[40];
@@ -239,41 +208,6 @@ vorn_string* vorn_build_runtime_definition_key(const vorn_string* name, uint32_t
     smart_str_append(&key, compiler_globals.active_op_array->filename);
     smart_str_appendl(&key, place, length);
     return vorn_new_interned_string(smart_str_extract(&key));
-}
-
-vorn_string* vorn_mangle_property_name(const char* class_name, size_t class_length, const char* property, size_t length, bool persistent)
-{
-    vorn_string* mangled = vorn_string_alloc(1 + class_length + 1 + length, persistent);
-    char* text = mangled->val;
-    *text++ = '\0';
-    text = (char*)mempcpy(text, class_name, class_length);
-    *text++ = '\0';
-    text = (char*)mempcpy(text, property, length);
-    *text = '\0';
-    return mangled;
-}
-
-int vorn_unmangle_property_name_ex(const vorn_string* name, const char** class_name, const char** property, size_t* property_length)
-{
-    *class_name = nullptr;
-    *property = name->val;
-    if (property_length) *property_length = name->len;
-    if (name->len == 0 || name->val[0] != '\0') return 0;
-
-    if (name->len < 3 || name->val[1] == '\0') {
-        vorn_error(E_NOTICE, "Illegal member variable name");
-        return -1;
-    }
-    // The name of an anonymous class holds a NUL itself, so the property is what follows the last one.
-    const char* separator = (const char*)memrchr(name->val + 1, '\0', name->len - 1);
-    if (!separator) {
-        vorn_error(E_NOTICE, "Corrupt member variable name");
-        return -1;
-    }
-    *class_name = name->val + 1;
-    *property = separator + 1;
-    if (property_length) *property_length = name->val + name->len - *property;
-    return 0;
 }
 
 void vorn_append_name_part(qval* name, const vorn_string* part)
@@ -287,38 +221,4 @@ void vorn_append_name_part(qval* name, const vorn_string* part)
         vorn_string_release(name->str);
     }
     qval_set_string(name, whole);
-}
-
-void vorn_negate_num_string(qval* value)
-{
-    if (value->type == QVAL_TYPE_LONG && value->lval != 0) {
-        value->lval = -value->lval;
-    } else if (value->type == QVAL_TYPE_LONG) {
-        qval_set_bytes(value, "-0", 2);
-    } else {
-        vorn_string* number = value->str;
-        qval_set_string(value, vorn_string_concat2("-", 1, number->val, number->len));
-        vorn_string_release(number);
-    }
-}
-
-size_t vorn_dirname(char* path, size_t length)
-{
-    if (length == 0) return 0;
-    size_t end = length;
-    while (end > 0 && path[end - 1] == '/') end--;
-    if (end == 0) {
-        path[0] = '/';
-        path[1] = '\0';
-        return 1;
-    }
-    while (end > 0 && path[end - 1] != '/') end--;
-    if (end == 0) {
-        path[0] = '.';
-        path[1] = '\0';
-        return 1;
-    }
-    while (end > 1 && path[end - 1] == '/') end--;
-    path[end] = '\0';
-    return end;
 }

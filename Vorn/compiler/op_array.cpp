@@ -7,22 +7,23 @@
 
 #include <span>
 
-#include "Vorn/api/extensions.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/compiler/compile.h"
+#include "Vorn/compiler/extensions.h"
 #include "Vorn/compiler/release.h"
-#include "Vorn/vm/typed.h"
+#include "Vorn/compiler/services.h"
+#include "Vorn/language/source.h"
 
 namespace {
 
 constexpr const char* opcode_names[VORN_OPCODE_COUNT] = {
 #define OP(number, name, flags, rules) #name,
-#include "Vorn/compiler/opcodes.def"
+#include "Vorn/base/opcodes.def"
 #undef OP
 };
 constexpr uint32_t opcode_flags[VORN_OPCODE_COUNT] = {
 #define OP(number, name, flags, rules) flags,
-#include "Vorn/compiler/opcodes.def"
+#include "Vorn/base/opcodes.def"
 #undef OP
 };
 

@@ -4,8 +4,8 @@
    through `refcount`. Destroying functions and classes releases values: it can run script code. */
 #pragma once
 
-#include "Vorn/compiler/globals.h"
-#include "Vorn/compiler/opcodes.h"
+#include "Vorn/base/compiler_globals.h"
+#include "Vorn/base/opcodes.h"
 
 /* Takes the file being compiled as its file. */
 VORN_API void init_op_array(vorn_op_array* op_array, uint8_t type, int initial_ops_size);

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "Vorn/base/hash.h"
-#include "Vorn/objects/object.h"
+#include "Vorn/base/object.h"
 
 inline void release_if_set(vorn_string* string)
 {

@@ -4,7 +4,7 @@
    A routine that declines (returns false) has emitted nothing; the call is then compiled like any other. */
 #include <string_view>
 
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/compiler/compile.h"
 

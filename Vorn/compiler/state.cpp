@@ -1,8 +1,7 @@
-/* The compiler's state: request life, the contexts that nested compiles save and put back, the file being compiled, and the
-   variables that exist in every scope. */
-#include "Vorn/api/resources.h"
+/* The compiler's state: request life, and the contexts that nested compiles save and put back. */
 #include "Vorn/base/hash.h"
 #include "Vorn/compiler/compile.h"
+#include "Vorn/compiler/services.h"
 #include "Vorn/language/source.h"
 
 vorn_compiler_globals compiler_globals;
@@ -32,17 +31,6 @@ void destroy_stacks()
     vorn_stack_destroy(&compiler_globals.short_circuiting_opnums);
 }
 
-vorn_auto_global* find_auto_global(vorn_string* name) { return (vorn_auto_global*)vorn_hash_find_ptr(compiler_globals.auto_globals, name); }
-
-void run_callback(vorn_auto_global* variable) { variable->armed = variable->callback && variable->callback(variable->name); }
-
-bool name_auto_global(vorn_auto_global* variable)
-{
-    if (!variable) return false;
-    if (variable->armed) run_callback(variable);
-    return true;
-}
-
 } // namespace
 
 void vorn_compiler_activate(void)
@@ -55,7 +43,6 @@ void vorn_compiler_activate(void)
     compiler_globals.delayed_autoloads = nullptr;
     init_stacks();
     vorn_abandon_compile();
-    vorn_init_rsrc_list();
     vorn_llist_init(
         &compiler_globals.open_files, sizeof(vorn_file_handle), [](void* handle) { vorn_file_handle_dtor((vorn_file_handle*)handle); }, false);
 }
@@ -153,65 +140,4 @@ void vorn_reset_import_tables(void)
     destroy_table(compiler_globals.file_context.imports);
     destroy_table(compiler_globals.file_context.imports_function);
     destroy_table(compiler_globals.file_context.imports_const);
-}
-
-/* --- Where the compiler is */
-
-vorn_string* vorn_set_compiled_filename(vorn_string* name) { return compiler_globals.compiled_filename = vorn_string_hold(name); }
-
-void vorn_restore_compiled_filename(vorn_string* name)
-{
-    if (compiler_globals.compiled_filename) vorn_string_release(compiler_globals.compiled_filename);
-    compiler_globals.compiled_filename = name;
-}
-
-vorn_string* vorn_get_compiled_filename(void) { return compiler_globals.compiled_filename; }
-int vorn_get_compiled_lineno(void) { return compiler_globals.compiled_lineno; }
-bool vorn_is_compiling(void) { return compiler_globals.in_compilation; }
-
-int vorn_parser_next_token(vorn_parser_value* value)
-{
-    // The newline that ended the last token belongs to its line, the next one begins behind it.
-    if (compiler_globals.increment_lineno) {
-        compiler_globals.compiled_lineno++;
-        compiler_globals.increment_lineno = false;
-    }
-    qval unused;
-    return lex_scan(&unused, value);
-}
-
-void vorn_stop_lexing(void)
-{
-    vorn_language_scanner_globals& scanner = language_scanner_globals;
-    if (scanner.on_event) scanner.on_event(VORN_ON_STOP, 0, 0, nullptr, 0, scanner.on_event_context);
-    scanner.cursor = scanner.limit;
-}
-
-/* --- Auto-globals */
-
-int vorn_register_auto_global(vorn_string* name, bool jit, vorn_auto_global_callback callback)
-{
-    vorn_array* table = compiler_globals.auto_globals;
-    if (vorn_hash_exists(table, name)) return -1;
-    auto* variable = (vorn_auto_global*)vorn_pemalloc(sizeof(vorn_auto_global), table->header.type_info & VORN_PERSISTENT);
-    *variable = { name, callback, jit, false };
-    vorn_hash_add_ptr(table, name, variable);
-    return 0;
-}
-
-void vorn_activate_auto_globals(void)
-{
-    for (vorn_element bucket : elements(compiler_globals.auto_globals)) {
-        auto* variable = (vorn_auto_global*)bucket.val.ptr;
-        if (variable->jit)
-            variable->armed = true;
-        else
-            run_callback(variable);
-    }
-}
-
-bool vorn_is_auto_global(vorn_string* name) { return name_auto_global(find_auto_global(name)); }
-bool vorn_is_auto_global_str(const char* name, size_t length)
-{
-    return name_auto_global((vorn_auto_global*)vorn_hash_str_find_ptr(compiler_globals.auto_globals, name, length));
 }

@@ -1,6 +1,6 @@
 /* The statement dispatcher, and the statements that need little more than an instruction or two. */
-#include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/compiler/compile.h"
 
 namespace {

@@ -1,6 +1,7 @@
 /* Questions about syntax trees that several parts of the compiler ask before they emit anything. */
-#include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
+#include "Vorn/compiler/auto_globals.h"
 #include "Vorn/compiler/compile.h"
 
 namespace {

@@ -3,10 +3,10 @@
    A finally block is a subroutine: FAST_CALL enters it and remembers where to go on in a temporary, FAST_RET goes there. Whoever
    leaves the try early calls it first, which the loop-variable stack arranges (see loops.cpp).
    A value on its way out of a function is taken before any finally block runs, because the block may change the variable. */
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/compiler/compile.h"
-#include "Vorn/vm/execute.h"
+#include "Vorn/compiler/services.h"
 
 namespace {
 

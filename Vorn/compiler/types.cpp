@@ -1,11 +1,14 @@
 /* Declared types: from the syntax tree to vorn_type, and back to text.
 
    Value types are bits of the mask; class names hang on the pointer, one by itself, several in a list. */
-#include "Vorn/api/classes.h"
-#include "Vorn/api/errors.h"
+#include "Vorn/compiler/types.h"
+
+#include "Vorn/base/errors.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/base/smart_str.h"
 #include "Vorn/compiler/compile.h"
+#include "Vorn/compiler/services.h"
+#include "Vorn/language/source.h"
 
 namespace {
 

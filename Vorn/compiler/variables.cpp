@@ -3,9 +3,10 @@
    A chain such as $a->b[c]->d is fetched from left to right, but only after everything it mentions has been computed: the fetches
    wait on the delayed stack. So $a[i()][j()] = k() calls i, j and k and only then touches $a, and the last fetch can still
    be turned into the assignment itself. Fetches are built in their read form and turned into the form that `mode` asks for. */
-#include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/nesting.h"
+#include "Vorn/compiler/auto_globals.h"
 #include "Vorn/compiler/compile.h"
 
 namespace {

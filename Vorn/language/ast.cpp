@@ -4,6 +4,7 @@
    child in a loop and calls itself only for the others; their depth is bounded by the parser's stack. */
 #include "Vorn/language/ast.h"
 
+#include "Vorn/base/services.h"
 #include "Vorn/base/string.h"
 #include "Vorn/language/scanner.h"
 

@@ -5,7 +5,7 @@
    QVAL_TYPE_CONSTANT_AST points at. Any child may be null where ast.def says so. */
 #pragma once
 
-#include "Vorn/compiler/globals.h"
+#include "Vorn/base/compiler_globals.h"
 
 enum vorn_ast_kind {
 #define AST(name, number) VORN_AST_##name = number,
@@ -130,15 +130,12 @@ VORN_API vorn_ast* vorn_ast_with_attributes(vorn_ast* ast, vorn_ast* attributes)
 
 /* A constant expression in a counted block of its own, lines left out. */
 VORN_API vorn_ast_ref* vorn_ast_copy(vorn_ast* ast);
-VORN_API void vorn_ast_ref_destroy(vorn_ast_ref* reference);
 /* Releases the values and names a tree owns; the nodes belong to their arena. */
 VORN_API void vorn_ast_destroy(vorn_ast* ast);
 typedef void (*vorn_ast_apply_func)(vorn_ast** child);
 /* Calls `apply` with the address of each child, null ones of fixed nodes included, so that it can replace them. */
 VORN_API void vorn_ast_apply(vorn_ast* ast, vorn_ast_apply_func apply);
 
-/* Computes a constant expression in the scope of a class (or null). 0, or -1 with an exception pending. Can run script code. */
-VORN_API int vorn_ast_evaluate(qval* result, vorn_ast* ast, vorn_class_entry* scope);
 /* The tree as source text between prefix and suffix. */
 VORN_API vorn_string* vorn_ast_export(const char* prefix, vorn_ast* ast, const char* suffix);
 

@@ -4,8 +4,8 @@
    priority is lower than that of the place it stands in gets them. */
 #include "Vorn/base/convert.h"
 #include "Vorn/base/nesting.h"
+#include "Vorn/base/opcodes.h"
 #include "Vorn/base/smart_str.h"
-#include "Vorn/compiler/opcodes.h"
 #include "Vorn/language/ast.h"
 #include "Vorn/language/characters.h"
 

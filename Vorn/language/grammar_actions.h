@@ -3,13 +3,13 @@
 
 #include <stdlib.h>
 
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
+#include "Vorn/base/opcodes.h"
+#include "Vorn/base/services.h"
 #include "Vorn/base/string.h"
-#include "Vorn/compiler/compile.h"
-#include "Vorn/compiler/opcodes.h"
+#include "Vorn/language/grammar_checks.h"
 #include "Vorn/language/source.h"
 #include "Vorn/language/syntax_error.h"
-#include "Vorn/objects/exceptions.h"
 
 #define vornlex vorn_parser_next_token
 /* All values are plain records, so the parser may move its stacks. The stacks are request memory: a fatal error while parsing

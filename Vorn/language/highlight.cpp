@@ -3,11 +3,10 @@
    Both show broken source too, as far as it goes: what the scanner throws is dropped at the end. */
 #include "Vorn/language/highlight.h"
 
-#include "Vorn/api/engine.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/services.h"
 #include "Vorn/language/scanning.h"
 #include "Vorn/language/source.h"
-#include "Vorn/objects/exceptions.h"
 
 using scanning::scanner;
 

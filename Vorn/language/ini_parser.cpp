@@ -6,10 +6,9 @@
 
 #include <initializer_list>
 
-#include "Vorn/api/constants.h"
-#include "Vorn/api/engine.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
+#include "Vorn/base/services.h"
 #include "Vorn/language/ini_grammar.hpp"
 #include "Vorn/language/source.h"
 #include "Vorn/language/syntax_error.h"

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <strings.h>
 
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/language/characters.h"
 #include "Vorn/language/ini_grammar.hpp"
 #include "Vorn/language/source.h"

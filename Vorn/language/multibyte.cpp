@@ -5,9 +5,9 @@
 #include <string.h>
 #include <strings.h>
 
-#include "Vorn/api/errors.h"
-#include "Vorn/api/ini.h"
 #include "Vorn/base/alloc.h"
+#include "Vorn/base/errors.h"
+#include "Vorn/base/services.h"
 #include "Vorn/language/characters.h"
 #include "Vorn/language/scanning.h"
 #include "Vorn/language/source.h"

@@ -7,10 +7,10 @@
 #include <stdio.h>
 #include <string_view>
 
-#include "Vorn/api/errors.h"
 #include "Vorn/base/decimal.h"
+#include "Vorn/base/errors.h"
+#include "Vorn/base/services.h"
 #include "Vorn/language/scanning.h"
-#include "Vorn/objects/exceptions.h"
 
 vorn_language_scanner_globals language_scanner_globals;
 

@@ -8,8 +8,6 @@
 #include "Vorn/language/ast.h"
 #include "Vorn/language/multibyte.h"
 
-typedef struct vorn_file_handle vorn_file_handle;
-
 typedef enum vorn_scanner_state {
     VORN_SCAN_SCRIPT = 0,
     VORN_SCAN_PROPERTY = 1,

@@ -2,7 +2,7 @@
 
    A heredoc loses the indentation of its closing marker on every line, but the marker comes last and the parts between
    interpolated code are delivered before it. So the text is first scanned ahead as far as the marker. */
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/language/scanning.h"
 
 using namespace characters;

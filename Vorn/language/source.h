@@ -53,21 +53,6 @@ VORN_API void vorn_destroy_file_handle(vorn_file_handle* handle);
 VORN_API int (*vorn_stream_open_function)(const char* filename, vorn_file_handle* handle);
 VORN_API FILE* (*vorn_fopen)(const char* filename, vorn_string** opened_path);
 
-/* --- Compiling. Null means that an error has been reported or an exception is pending. */
-VORN_API vorn_op_array* compile_file(vorn_file_handle* handle, int type);
-VORN_API vorn_op_array* compile_filename(int type, qval* filename);
-VORN_API vorn_op_array* compile_string(qval* source, const char* description);
-/* Parses only. The caller destroys the tree and frees the arena, which is null when there is no tree. */
-VORN_API vorn_ast* vorn_compile_string_to_ast(vorn_string* source, vorn_arena** arena, const char* description);
-/* "FILE(LINE) : WHAT" of the running code: the file name under which strings of code are compiled. */
-VORN_API char* vorn_make_compiled_string_description(const char* what);
-
-/* The compiler as everybody calls it; engine extensions put their own functions in front. */
-VORN_API vorn_op_array* (*vorn_compile_file)(vorn_file_handle* handle, int type);
-VORN_API vorn_op_array* (*vorn_compile_string)(qval* source, const char* description);
-/* Sees each tree between parser and compiler; null when nobody wants to. */
-VORN_API void (*vorn_ast_process)(vorn_ast* ast);
-
 /* --- Scanning without compiling */
 typedef struct vorn_lexical_state {
     vorn_language_scanner_globals scanner;
@@ -85,3 +70,13 @@ VORN_API int open_file_for_scanning(vorn_file_handle* handle);
 VORN_API void vorn_prepare_string_for_scanning(qval* source, const char* description);
 /* The cursor's distance from the start of the text as it was before any conversion; -1 when that cannot be found out. */
 VORN_API ptrdiff_t vorn_get_scanned_file_offset(void);
+
+/* --- What is being compiled */
+VORN_API vorn_string* vorn_set_compiled_filename(vorn_string* name);
+/* Releases the current name and takes over `name`. */
+VORN_API void vorn_restore_compiled_filename(vorn_string* name);
+VORN_API vorn_string* vorn_get_compiled_filename(void);
+VORN_API int vorn_get_compiled_lineno(void);
+VORN_API bool vorn_is_compiling(void);
+VORN_API int vorn_parser_next_token(vorn_parser_value* value);
+VORN_API void vorn_stop_lexing(void);

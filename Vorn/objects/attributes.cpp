@@ -2,15 +2,15 @@
 
    A list holds the attributes of an element and of its parameters, told apart by their offset. Its records and strings live as long as
    the list: in the request heap for scripts, in system memory for built-in classes. */
-#include "Vorn/objects/attributes.h"
+#include "Vorn/compiler/attributes.h"
 
 #include <stdlib.h>
 
 #include "Vorn/api/class_builder.h"
 #include "Vorn/api/constants.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/api/parse.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/base/smart_str.h"

@@ -1,8 +1,8 @@
 /* Closures: a copy of a function together with its scope and its $this. */
 #pragma once
 
-#include "Vorn/objects/object.h"
-#include "Vorn/vm/frame.h"
+#include "Vorn/base/frame.h"
+#include "Vorn/base/services.h"
 
 typedef struct vorn_closure {
     vorn_object std;
@@ -13,7 +13,6 @@ typedef struct vorn_closure {
 } vorn_closure;
 VORN_ASSERT_LAYOUT(offsetof(vorn_closure, func) == sizeof(vorn_object));
 
-VORN_API vorn_class_entry* vorn_ce_closure;
 VORN_API void vorn_register_closure_ce(void);
 
 /* `this_value` may be null. A fake closure is one made from a function or method: its scope cannot change. */

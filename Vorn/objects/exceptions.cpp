@@ -10,13 +10,14 @@
 #include "Vorn/api/call.h"
 #include "Vorn/api/class_builder.h"
 #include "Vorn/api/classes.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/api/print.h"
 #include "Vorn/api/probes.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/smart_str.h"
 #include "Vorn/compiler/compile.h"
+#include "Vorn/language/source.h"
 #include "Vorn/objects/interfaces.h"
 #include "Vorn/objects/observer.h"
 #include "Vorn/objects/store.h"
@@ -484,9 +485,14 @@ void vorn_throw_exception_internal(vorn_object* exception)
 
 vorn_object* vorn_throw_exception(vorn_class_entry* ce, const char* message, int64_t code)
 {
+    return vorn_throw_exception_string(ce, message ? vorn_string_from_text(message) : nullptr, code);
+}
+
+vorn_object* vorn_throw_exception_string(vorn_class_entry* ce, vorn_string* message, int64_t code)
+{
     qval exception;
     object_init_ex(&exception, ce ? ce : vorn_ce_exception);
-    if (message) set_text(exception.obj, MESSAGE, vorn_string_from_text(message));
+    if (message) set_text(exception.obj, MESSAGE, message);
     if (code) set_number(exception.obj, CODE, code);
     vorn_throw_exception_internal(exception.obj);
     return executor_globals.exception == exception.obj ? exception.obj : nullptr;
@@ -496,17 +502,14 @@ vorn_object* vorn_throw_exception_ex(vorn_class_entry* ce, int64_t code, const c
 {
     va_list arguments;
     va_start(arguments, format);
-    char* message;
-    vorn_vspprintf(&message, 0, format, arguments);
+    vorn_string* message = vorn_vstrpprintf(0, format, arguments);
     va_end(arguments);
-    vorn_object* exception = vorn_throw_exception(ce, message, code);
-    _efree(message);
-    return exception;
+    return vorn_throw_exception_string(ce, message, code);
 }
 
 vorn_object* vorn_throw_error_exception(vorn_class_entry* ce, vorn_string* message, int64_t code, int severity)
 {
-    vorn_object* exception = vorn_throw_exception(ce, message->val, code);
+    vorn_object* exception = vorn_throw_exception_string(ce, vorn_string_hold(message), code);
     // A mode can ask for any class; only this branch of the tree has the property.
     if (exception && instanceof_function(exception->ce, vorn_ce_error_exception)) set_number(exception, SEVERITY, severity);
     return exception;

@@ -4,29 +4,15 @@
    exception-handling one; a native function just returns and its caller finds the exception. */
 #pragma once
 
-#include "Vorn/objects/object.h"
-
-VORN_API vorn_class_entry* vorn_ce_throwable;
-VORN_API vorn_class_entry* vorn_ce_exception;
-VORN_API vorn_class_entry* vorn_ce_error_exception;
-VORN_API vorn_class_entry* vorn_ce_error;
-VORN_API vorn_class_entry* vorn_ce_compile_error;
-VORN_API vorn_class_entry* vorn_ce_parse_error;
-VORN_API vorn_class_entry* vorn_ce_type_error;
-VORN_API vorn_class_entry* vorn_ce_argument_count_error;
-VORN_API vorn_class_entry* vorn_ce_value_error;
-VORN_API vorn_class_entry* vorn_ce_arithmetic_error;
-VORN_API vorn_class_entry* vorn_ce_division_by_zero_error;
-VORN_API vorn_class_entry* vorn_ce_unhandled_match_error;
+#include "Vorn/base/services.h"
 
 /* Sees every exception thrown while a frame executes. */
 VORN_API void (*vorn_throw_exception_hook)(vorn_object* exception);
 
 VORN_API void vorn_register_exceptions(void);
 
-/* The returned object is borrowed: the pending slot owns it. Null when it was dropped because the script is ending. `ce` null: Exception. */
-VORN_API vorn_object* vorn_throw_exception(vorn_class_entry* ce, const char* message, int64_t code);
-VORN_API vorn_object* vorn_throw_exception_ex(vorn_class_entry* ce, int64_t code, const char* format, ...);
+/* Takes the message over, which may hold zero bytes. */
+VORN_API vorn_object* vorn_throw_exception_string(vorn_class_entry* ce, vorn_string* message, int64_t code);
 VORN_API vorn_object* vorn_throw_error_exception(vorn_class_entry* ce, vorn_string* message, int64_t code, int severity);
 VORN_API void vorn_throw_exception_object(qval* exception);
 /* Takes over the reference. */
@@ -36,7 +22,6 @@ VORN_API bool vorn_is_unwind_exit(const vorn_object* object);
 
 /* Reports an exception that nobody caught, and releases it. Always -1. */
 VORN_API int vorn_exception_error(vorn_object* exception, int severity);
-VORN_API void vorn_clear_exception(void);
 VORN_API void vorn_exception_save(void);
 VORN_API void vorn_exception_restore(void);
 /* Appends to the end of the chain; takes over a reference to `previous`. */

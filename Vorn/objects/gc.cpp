@@ -13,8 +13,8 @@
 
 #include <initializer_list>
 
-#include "Vorn/api/errors.h"
-#include "Vorn/api/globals.h"
+#include "Vorn/base/errors.h"
+#include "Vorn/base/executor_globals.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/objects/store.h"
 #include "Vorn/objects/weakrefs.h"

@@ -4,7 +4,7 @@
    30 and 31) live in the payload's type_info. Trap: a collection runs destructors. */
 #pragma once
 
-#include "Vorn/objects/object.h"
+#include "Vorn/base/services.h"
 
 typedef struct vorn_gc_root_buffer {
     vorn_refcounted* ref; /* low bits: tags of a run; a free slot holds next free index * 8 + 1 */
@@ -46,7 +46,6 @@ VORN_API bool gc_enable(bool enable);
 VORN_API bool gc_enabled(void);
 VORN_API bool gc_protect(bool protect);
 VORN_API bool gc_protected(void);
-VORN_API void gc_remove_from_buffer(vorn_refcounted* payload);
 VORN_API void vorn_gc_get_status(vorn_gc_status* status);
 
 VORN_API vorn_get_gc_buffer* vorn_get_gc_buffer_create(void);
@@ -71,9 +70,3 @@ static inline void vorn_get_gc_buffer_use(vorn_get_gc_buffer* buffer, qval** slo
 VORN_API void gc_globals_init(void);
 VORN_API void gc_reset(void);
 VORN_API void gc_globals_free(void);
-
-/* Takes a payload about to be freed out of the root buffer. */
-static inline void vorn_gc_forget(vorn_refcounted* payload)
-{
-    if (payload->type_info > 1023) gc_remove_from_buffer(payload);
-}

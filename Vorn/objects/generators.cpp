@@ -7,7 +7,7 @@
 #include "Vorn/objects/generators.h"
 
 #include "Vorn/api/class_builder.h"
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/objects/closures.h"
 #include "Vorn/objects/exceptions.h"

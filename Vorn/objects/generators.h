@@ -4,8 +4,8 @@
    runs for it is the innermost delegate with a frame, here called its runner. Several leaves can share one delegate. */
 #pragma once
 
-#include "Vorn/objects/object.h"
-#include "Vorn/vm/frame.h"
+#include "Vorn/base/frame.h"
+#include "Vorn/base/object.h"
 
 typedef struct vorn_generator vorn_generator;
 

@@ -2,10 +2,7 @@
    cycle collector see. std_object_handlers, the table of them all, is declared with its record in object.h. */
 #pragma once
 
-#include "Vorn/objects/object.h"
-
-/* One of the two classes is an ancestor of the other. */
-VORN_API bool vorn_check_protected(const vorn_class_entry* ce, const vorn_class_entry* scope);
+#include "Vorn/compiler/services.h"
 
 VORN_API vorn_function* vorn_std_get_method(vorn_object** object, vorn_string* name, const qval* lower_case_key);
 VORN_API vorn_function* vorn_std_get_static_method(vorn_class_entry* ce, vorn_string* name, const qval* lower_case_key);
@@ -20,7 +17,6 @@ VORN_API void vorn_std_write_dimension(vorn_object* object, qval* offset, qval* 
 VORN_API int vorn_std_has_dimension(vorn_object* object, qval* offset, int check_empty);
 VORN_API void vorn_std_unset_dimension(vorn_object* object, qval* offset);
 
-VORN_API int vorn_std_cast_object_tostring(vorn_object* object, qval* result, int type);
 VORN_API int vorn_std_compare_objects(qval* first, qval* second);
 VORN_API int vorn_objects_not_comparable(qval* first, qval* second);
 VORN_API vorn_array* vorn_std_get_debug_info(vorn_object* object, int* is_temp);
@@ -28,8 +24,6 @@ VORN_API int vorn_std_get_closure(
     vorn_object* object, vorn_class_entry** scope, vorn_function** function, vorn_object** this_object, bool check_only);
 VORN_API vorn_array* vorn_std_get_gc(vorn_object* object, qval** slots, int* count);
 VORN_API vorn_array* vorn_std_get_properties_for(vorn_object* object, int purpose);
-/* The object's properties for a purpose, with a reference for the caller (vorn_release_properties); may be null. */
-VORN_API vorn_array* vorn_get_properties_for(qval* object, int purpose);
 VORN_API void vorn_release_properties(vorn_array* properties);
 
 /* The class that first declared a method: what protected access is measured against. */

@@ -8,9 +8,9 @@
 
 #include "Vorn/api/classes.h"
 #include "Vorn/api/engine.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/api/register.h"
 #include "Vorn/base/arena.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/smart_str.h"
 #include "Vorn/compiler/compile.h"

@@ -1,7 +1,7 @@
 /* The built-in interfaces, and the bridges between them and the engine: iteration, stored text, calling a method by name. */
 #pragma once
 
-#include "Vorn/objects/object.h"
+#include "Vorn/compiler/services.h"
 
 VORN_API vorn_class_entry* vorn_ce_traversable;
 VORN_API vorn_class_entry* vorn_ce_aggregate;
@@ -42,9 +42,6 @@ VORN_API vorn_object_iterator* vorn_user_it_get_new_iterator(vorn_class_entry* c
 
 VORN_API int vorn_user_serialize(qval* object, unsigned char** buffer, size_t* length, void* data);
 VORN_API int vorn_user_unserialize(qval* object, vorn_class_entry* ce, const unsigned char* buffer, size_t length, void* data);
-/* Hooks of classes that refuse to be stored. */
-VORN_API int vorn_class_serialize_deny(qval* object, unsigned char** buffer, size_t* length, void* data);
-VORN_API int vorn_class_unserialize_deny(qval* object, vorn_class_entry* ce, const unsigned char* buffer, size_t length, void* data);
 
 /* What tells an iterator from other objects. */
 extern vorn_object_handlers vorn_iterator_handlers;

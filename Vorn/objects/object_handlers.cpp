@@ -7,7 +7,7 @@
 
 #include "Vorn/api/call.h"
 #include "Vorn/api/classes.h"
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/nesting.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/objects/interfaces.h"

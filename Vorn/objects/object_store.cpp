@@ -7,10 +7,10 @@
 
 #include "Vorn/api/call.h"
 #include "Vorn/api/classes.h"
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/string.h"
-#include "Vorn/objects/attributes.h"
+#include "Vorn/compiler/attributes.h"
 #include "Vorn/objects/closures.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/gc.h"

@@ -6,8 +6,8 @@
 
 #include <algorithm>
 
-#include "Vorn/api/extensions.h"
 #include "Vorn/base/containers.h"
+#include "Vorn/compiler/extensions.h"
 #include "Vorn/vm/execute.h"
 
 int32_t vorn_observer_fcall_op_array_extension = -1;

@@ -4,7 +4,7 @@
    once: vorn_observer_fcall_op_array_extension is -1 then. */
 #pragma once
 
-#include "Vorn/vm/frame.h"
+#include "Vorn/base/frame.h"
 
 typedef void (*vorn_observer_fcall_begin_handler)(vorn_execute_data* frame);
 typedef void (*vorn_observer_fcall_end_handler)(vorn_execute_data* frame, qval* return_value);

@@ -6,7 +6,7 @@
 #pragma once
 
 #include "Vorn/base/hash.h"
-#include "Vorn/objects/object.h"
+#include "Vorn/base/object.h"
 
 /* What the lookup answers for a name that the scope must not touch. */
 #define VORN_WRONG_PROPERTY_INFO ((vorn_property_info*)(intptr_t)-1)

@@ -4,11 +4,13 @@
    declarations becomes an obligation of the class being linked, kept in compiler_globals.delayed_variance_obligations under the
    class's address, and is looked at again after every class that gets linked. */
 #include "Vorn/api/classes.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/base/property_names.h"
 #include "Vorn/base/smart_str.h"
-#include "Vorn/compiler/compile.h"
+#include "Vorn/compiler/op_array.h"
+#include "Vorn/compiler/types.h"
 #include "Vorn/language/ast.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/interfaces.h"

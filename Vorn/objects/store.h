@@ -4,8 +4,9 @@
    Trap: vorn_objects_store_del runs script code, and the object may survive it. */
 #pragma once
 
-#include "Vorn/api/globals.h"
 #include "Vorn/base/alloc.h"
+#include "Vorn/base/executor_globals.h"
+#include "Vorn/base/services.h"
 
 /* Gives a bare object its count, class and handle. The caller sets the handlers and fills the declared slots. */
 VORN_API void vorn_object_std_init(vorn_object* object, vorn_class_entry* ce);
@@ -19,8 +20,6 @@ VORN_API void vorn_objects_clone_members(vorn_object* new_object, vorn_object* o
 VORN_API void vorn_objects_store_init(vorn_objects_store* store, uint32_t size);
 VORN_API void vorn_objects_store_destroy(vorn_objects_store* store);
 VORN_API void vorn_objects_store_put(vorn_object* object);
-/* The way of every object whose count reached zero. Runs destructors. */
-VORN_API void vorn_objects_store_del(vorn_object* object);
 VORN_API void vorn_objects_store_call_destructors(vorn_objects_store* store);
 VORN_API void vorn_objects_store_mark_destructed(vorn_objects_store* store);
 VORN_API void vorn_objects_store_free_object_storage(vorn_objects_store* store, bool fast_shutdown);

@@ -4,11 +4,11 @@
    the class ends up with. Two concrete methods of different traits under one name are an error, unless a rule leaves one out. */
 #include "Vorn/api/classes.h"
 #include "Vorn/api/constants.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/api/properties.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/operators.h"
-#include "Vorn/compiler/compile.h"
+#include "Vorn/compiler/op_array.h"
 #include "Vorn/objects/linking.h"
 
 namespace linking {

@@ -8,8 +8,8 @@
 
 #include "Vorn/api/builders.h"
 #include "Vorn/api/class_builder.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/objects/gc.h"
 #include "Vorn/objects/handlers.h"

@@ -3,7 +3,7 @@
    An object in the registry carries VORN_WEAKLY_REFERENCED; whoever frees such an object calls vorn_weakrefs_notify first. */
 #pragma once
 
-#include "Vorn/objects/object.h"
+#include "Vorn/base/object.h"
 
 VORN_API vorn_class_entry* vorn_ce_weakref;
 VORN_API void vorn_register_weakref_ce(void);

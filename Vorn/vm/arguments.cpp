@@ -4,7 +4,7 @@
    parameter wants is known to the compiler, or asked here (the _EX opcodes). Positional values are the fast paths; all other
    cases go through place_argument. When an error is thrown the slot is undefined or complete. */
 
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/vm/execute.h"
 #include "Vorn/vm/operands.h"
 

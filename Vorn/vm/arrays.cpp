@@ -1,7 +1,7 @@
 /* Array literals: [1, 'a' => $b, &$c, ...$d].
 
    The array grows in the result slot of its first instruction; nobody else can see it before it is complete. */
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/interfaces.h"
 #include "Vorn/vm/dimensions.h"

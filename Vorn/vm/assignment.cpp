@@ -1,5 +1,5 @@
 /* Assignment to variables: =, =& and the compound forms. */
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/compiler/op_array.h"
 #include "Vorn/vm/places.h"

@@ -3,12 +3,12 @@
 
    Jump targets are byte distances from the instruction that holds them. Every taken jump looks at the interrupt flag. */
 
-#include "Vorn/api/errors.h"
 #include "Vorn/api/module.h"
 #include "Vorn/api/parse.h"
 #include "Vorn/api/print.h"
 #include "Vorn/api/resources.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/string.h"
 #include "Vorn/objects/exceptions.h"

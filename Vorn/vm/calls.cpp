@@ -4,7 +4,7 @@
    function and cleans up. This is the hottest path of all: the handlers for script code must not need a stack frame. */
 
 #include "Vorn/api/call.h"
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/objects/closures.h"
 #include "Vorn/objects/exceptions.h"

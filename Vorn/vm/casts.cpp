@@ -1,7 +1,7 @@
 /* Casts, and the compiled forms of strlen(), count() and gettype(). */
-#include "Vorn/api/errors.h"
 #include "Vorn/api/parse.h"
 #include "Vorn/api/properties.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/objects/interfaces.h"
 #include "Vorn/vm/operands.h"

@@ -5,8 +5,8 @@
    says self, parent or static. Class lookups can run the autoloader. */
 #include "Vorn/api/classes.h"
 #include "Vorn/api/constants.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/api/parse.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/objects/closures.h"

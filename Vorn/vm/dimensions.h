@@ -5,9 +5,9 @@
    let nothing run between finding a cell and using it. */
 #pragma once
 
+#include "Vorn/base/frame.h"
 #include "Vorn/base/hash.h"
-#include "Vorn/objects/object.h"
-#include "Vorn/vm/frame.h"
+#include "Vorn/base/object.h"
 
 /* Reads an element for a constant expression; the result is a complete value of the caller's, null after an error. */
 VORN_API void vorn_fetch_dimension_const(qval* result, qval* container, qval* key, int mode);

@@ -2,8 +2,8 @@
 
    The handlers find integer keys, and strings that are the very key of the table, without a call. All the rest goes through
    read_element(), which knows all containers. */
-#include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/objects/store.h"
 #include "Vorn/vm/dimensions.h"
 #include "Vorn/vm/places.h"

@@ -4,7 +4,7 @@
    elements that exist in an array that nobody else holds, and appending to a list that has room. All the rest keeps to the order
    of places.h: the key, the value, then the cell. */
 #include "Vorn/api/classes.h"
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/objects/store.h"
 #include "Vorn/vm/dimensions.h"
 #include "Vorn/vm/places.h"

@@ -18,7 +18,7 @@
    Checked builds keep no tail calls, so there each way out returns the next step to the loop in execute_ex. */
 #pragma once
 
-#include "Vorn/api/globals.h"
+#include "Vorn/base/executor_globals.h"
 #include "Vorn/compiler/op_array.h"
 
 #if defined(QEL_CHECKED) || !defined(__OPTIMIZE__)

@@ -3,8 +3,9 @@
    The running instruction is the one saved in the current frame: whoever calls these has saved it. */
 #include "Vorn/vm/errors.h"
 
-#include "Vorn/api/errors.h"
 #include "Vorn/api/parse.h"
+#include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/vm/operands.h"

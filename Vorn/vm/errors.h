@@ -4,7 +4,7 @@
    result undefined (or null where its own rules say so) and goes on at the frame's saved instruction. */
 #pragma once
 
-#include "Vorn/vm/frame.h"
+#include "Vorn/base/frame.h"
 
 #ifdef __cplusplus
 

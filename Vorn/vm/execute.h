@@ -4,19 +4,15 @@
    recurses in C++: only native code that calls back enters execute_ex again, on a frame marked VORN_CALL_TOP. */
 #pragma once
 
-#include "Vorn/api/globals.h"
+#include "Vorn/base/executor_globals.h"
 #include "Vorn/compiler/op_array.h"
+#include "Vorn/compiler/services.h"
 #include "Vorn/objects/gc.h"
 
 /* --- The machine */
 
-/* Runs the frame, and all that are entered from it, until a VORN_CALL_TOP frame is left or a generator suspends. */
-VORN_API void execute_ex(vorn_execute_data* frame);
 /* Runs a compiled file or eval'd code at top level, in the variables of the current frame or else the global ones. */
 VORN_API void vorn_execute(vorn_op_array* op_array, qval* return_value);
-/* How frames of user code, and native functions, are run. Engine extensions may replace them; the second is usually null. */
-VORN_API void (*vorn_execute_ex)(vorn_execute_data* frame);
-VORN_API void (*vorn_execute_internal)(vorn_execute_data* frame, qval* return_value);
 VORN_API void execute_internal(vorn_execute_data* frame, qval* return_value);
 
 VORN_API void vorn_vm_init(void);
@@ -26,13 +22,9 @@ VORN_API const vorn_op* vorn_get_halt_op(void);
 VORN_API const void* vorn_get_opcode_handler_func(const vorn_op* op);
 VORN_API qval* vorn_get_qval_ptr(const vorn_op* op, int operand_type, const vorn_operand* operand, vorn_execute_data* frame);
 
-/* Gives a finished instruction its handler; may exchange the operands of a commutative one. */
-VORN_API void vorn_vm_set_opcode_handler(vorn_op* op);
 /* The masks tell which types the values can have: 1 << type tag, 0x400 for references. */
 VORN_API void vorn_vm_set_opcode_handler_ex(vorn_op* op, uint32_t op1_types, uint32_t op2_types, uint32_t result_types);
-/* The handlers by slot, and for each opcode its first slot with the rules that multiply it (see opcodes.h). */
-VORN_API const void* const* vorn_opcode_handlers;
-VORN_API uint32_t vorn_handlers_count;
+/* For each opcode its first slot with the rules that multiply it (see opcodes.h). */
 VORN_API const uint32_t* vorn_spec_handlers;
 VORN_API uint32_t vorn_vm_get_handler_slot(uint32_t specification, const vorn_op* op);
 VORN_API const void* vorn_vm_get_opcode_handler(uint8_t opcode, const vorn_op* op);
@@ -69,14 +61,6 @@ VORN_API void* vorn_vm_stack_extend(size_t size);
 /* Moves a call being prepared to a page with room for `additional_args` more slots. */
 VORN_API vorn_execute_data* vorn_vm_stack_copy_call_frame(vorn_execute_data* call, uint32_t passed_args, uint32_t additional_args);
 
-/* Bytes of a frame that is called with this many arguments. The rare case is a branch, to keep it out of the way of the next call. */
-static inline uint32_t vorn_vm_calc_used_stack(uint32_t num_args, const vorn_function* func)
-{
-    if (func->type == VORN_INTERNAL_FUNCTION) return (VORN_FRAME_SLOTS + num_args) * (uint32_t)sizeof(qval);
-    uint32_t slots = VORN_FRAME_SLOTS + func->op_array.last_var + func->op_array.T;
-    if (VORN_UNLIKELY(num_args > func->op_array.num_args)) slots += num_args - func->op_array.num_args;
-    return slots * (uint32_t)sizeof(qval);
-}
 static inline bool vorn_vm_stack_has_room(size_t size)
 {
     return (size_t)((char*)executor_globals.vm_stack_end - (char*)executor_globals.vm_stack_top) >= size;
@@ -160,18 +144,6 @@ VORN_API int vorn_handle_undef_args(vorn_execute_data* call);
 VORN_API void vorn_free_extra_named_params(vorn_array* extra_named_params);
 /* Moves arguments beyond the declared ones behind the temporaries. */
 VORN_API void vorn_copy_extra_args(vorn_execute_data* frame);
-
-/* How parameter `arg_num` (from 1) wants its argument: 0, VORN_SEND_BY_REFERENCE, VORN_SEND_PREFER_REFERENCE. */
-enum { VORN_SEND_BY_REFERENCE = 1, VORN_SEND_PREFER_REFERENCE = 2 };
-static inline uint32_t vorn_arg_send_mode(const vorn_function* func, uint32_t arg_num)
-{
-    if (VORN_LIKELY(arg_num <= 12)) return (*(const uint32_t*)func >> (2 * arg_num + 6)) & 3;
-    if (arg_num > func->common.num_args) {
-        if (!(func->common.fn_flags & VORN_FN_VARIADIC)) return 0;
-        arg_num = func->common.num_args + 1;
-    }
-    return (func->common.arg_info[arg_num - 1].type.type_mask >> 24) & 3;
-}
 
 /* --- Declared types */
 

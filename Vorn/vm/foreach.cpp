@@ -3,9 +3,9 @@
    The reset leaves what is iterated in a temporary: by value an array with the next position in the cell's spare word; by reference a
    reference to the variable's array; else an object, or an iterator as an object. The latter three keep the number of a hash iterator
    in the spare word, or no_iterator. FE_FREE, or unwinding, releases both. */
-#include "Vorn/api/errors.h"
 #include "Vorn/api/parse.h"
-#include "Vorn/compiler/compile.h"
+#include "Vorn/base/errors.h"
+#include "Vorn/base/property_names.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/interfaces.h"
 #include "Vorn/objects/observer.h"

@@ -7,7 +7,7 @@
 #include <cstring>
 
 #include "Vorn/api/builders.h"
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/generators.h"
 #include "Vorn/objects/interfaces.h"

@@ -2,11 +2,14 @@
 
    The new frame shares the function's symbol table; leaving it destroys the op array and gives the variables back. */
 
+#include "Vorn/api/call.h"
 #include "Vorn/api/classes.h"
 #include "Vorn/api/engine.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/string.h"
+#include "Vorn/compiler/compile_source.h"
+#include "Vorn/language/ast.h"
 #include "Vorn/language/source.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/observer.h"

@@ -7,9 +7,9 @@
 
 #include "Vorn/api/classes.h"
 #include "Vorn/api/engine.h"
-#include "Vorn/api/extensions.h"
 #include "Vorn/base/containers.h"
 #include "Vorn/base/nesting.h"
+#include "Vorn/compiler/extensions.h"
 #include "Vorn/objects/observer.h"
 #include "Vorn/vm/execute.h"
 #include "Vorn/vm/generator_loops.h"

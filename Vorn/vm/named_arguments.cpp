@@ -7,6 +7,7 @@
 #include "Vorn/api/constants.h"
 #include "Vorn/api/parse.h"
 #include "Vorn/api/properties.h"
+#include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/string.h"
 #include "Vorn/objects/exceptions.h"

@@ -13,6 +13,7 @@
 #include "Vorn/api/properties.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/string.h"
+#include "Vorn/compiler/types.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/vm/execute.h"
 #include "Vorn/vm/operands.h"

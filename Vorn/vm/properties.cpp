@@ -6,8 +6,8 @@
    hold the object and the name, since script code can run at every step. */
 #include "Vorn/vm/properties.h"
 
-#include "Vorn/api/errors.h"
 #include "Vorn/api/parse.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/objects/properties.h"
 #include "Vorn/objects/store.h"

@@ -1,8 +1,8 @@
 /* What the instructions on properties share with the rest of the machine. */
 #pragma once
 
-#include "Vorn/objects/object.h"
-#include "Vorn/vm/frame.h"
+#include "Vorn/base/frame.h"
+#include "Vorn/base/object.h"
 
 VORN_API void vorn_property_read_on_non_object(const qval* container, qval* name);
 /* Its wording depends on the instruction; a used result becomes null. */

@@ -2,7 +2,7 @@
 
    Integers and floats in a declared slot are changed without a call. A typed slot needs no check for that: the result has the type
    that the slot holds already. An object without cells to change (magic methods) is read, and written again. */
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/compiler/expressions.h"
 #include "Vorn/objects/properties.h"

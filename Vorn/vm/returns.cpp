@@ -5,8 +5,7 @@
    then the caller is the current frame, and the stack still covers the one that ends. */
 
 #include "Vorn/api/classes.h"
-#include "Vorn/api/errors.h"
-#include "Vorn/compiler/compile.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/objects/closures.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/observer.h"

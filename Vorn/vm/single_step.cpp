@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/vm/execute.h"
 #include "Vorn/vm/operands.h"
 

@@ -3,8 +3,8 @@
    A site whose class and name never change remembers the class, the property's cell and its record; cells of static properties stay
    where they are for the whole request. */
 #include "Vorn/api/classes.h"
-#include "Vorn/api/errors.h"
-#include "Vorn/compiler/compile.h"
+#include "Vorn/base/errors.h"
+#include "Vorn/base/property_names.h"
 #include "Vorn/objects/properties.h"
 #include "Vorn/vm/errors.h"
 #include "Vorn/vm/places.h"

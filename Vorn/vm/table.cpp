@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/objects/observer.h"
 #include "Vorn/vm/call_frames.h"
 #include "Vorn/vm/execute.h"
@@ -27,7 +27,7 @@ VM_COLD vm_step invalid_opcode(vorn_execute_data* frame, const vorn_op* op)
 /* What each family file has to offer; null for opcodes that use the run of the one before them. */
 constinit const vm_handler* const runs[] = {
 #define OP(number, name, flags, rules) (rules) == shared ? nullptr : vm::run_of_##name.data(),
-#include "Vorn/compiler/opcodes.def"
+#include "Vorn/base/opcodes.def"
 #undef OP
 };
 

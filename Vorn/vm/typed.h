@@ -5,8 +5,7 @@
    Trap: a check can convert the value, and conversions run script code. Take the target's cell afterwards. */
 #pragma once
 
-#include "Vorn/objects/object.h"
-#include "Vorn/vm/frame.h"
+#include "Vorn/compiler/services.h"
 
 typedef struct vorn_property_info_list {
     uint64_t count;
@@ -15,7 +14,6 @@ typedef struct vorn_property_info_list {
 } vorn_property_info_list;
 
 VORN_API void vorn_ref_add_type_source(uintptr_t* sources, vorn_property_info* property);
-VORN_API void vorn_ref_del_type_source(uintptr_t* sources, const vorn_property_info* property);
 static inline bool vorn_reference_is_typed(const vorn_reference* reference) { return VORN_UNLIKELY(reference->sources != 0); }
 static inline vorn_property_info* vorn_reference_first_source(const vorn_reference* reference)
 {

@@ -5,8 +5,8 @@
    its end in a fast-call slot: the exception it was entered with, and the VORN_FAST_CALL to return behind (-1 after a throw). */
 
 #include "Vorn/api/classes.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/api/probes.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/string.h"
 #include "Vorn/objects/closures.h"

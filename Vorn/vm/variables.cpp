@@ -4,7 +4,7 @@
 
 #include "Vorn/api/classes.h"
 #include "Vorn/api/constants.h"
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/objects/closures.h"
 #include "Vorn/vm/places.h"
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "Vorn/base/alloc.h"
-#include "Vorn/vm/frame.h"
+#include "Vorn/base/frame.h"
 
 #ifdef __cplusplus
 

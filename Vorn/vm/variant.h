@@ -12,7 +12,7 @@
 
 #include <utility>
 
-#include "Vorn/compiler/opcodes.h"
+#include "Vorn/base/opcodes.h"
 #include "Vorn/vm/dispatch.h"
 
 namespace vm {
@@ -100,7 +100,7 @@ template <uint32_t opcode, typename Chooser> constexpr handler_run<opcode> make_
 
 /* Opcodes that share the run of the one before them have none. */
 #define OP(number, name, flags, rules) extern const handler_run<number> run_of_##name;
-#include "Vorn/compiler/opcodes.def"
+#include "Vorn/base/opcodes.def"
 #undef OP
 
 } // namespace vm

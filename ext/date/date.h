@@ -21,10 +21,10 @@ VORN_API horlo_tzinfo* get_timezone_info(void);
 VORN_API int qel_date_set_tzdb(const horlo_tzdb* database);
 
 VORN_API int64_t qel_time(void);
-/* The seconds of a free-form text, in UTC when it names no zone; -1 for one that cannot be read. */
+/* The seconds of a free-form text, in UTC when it names no zone; -1 for one that cannot be read. What it leaves out is that of 1970-01-01 00:00. */
 VORN_API int64_t qel_parse_date(const char* text);
 /* The number that a letter of date() stands for; in UTC or in the default zone. -1: the letter has none. */
-VORN_API int qel_idate(char letter, int64_t time, bool utc);
+VORN_API int64_t qel_idate(char letter, int64_t time, bool utc);
 /* The functions mktime and strftime, and their forms for UTC: they read the frame's arguments. */
 VORN_API void qel_mktime(vorn_execute_data* frame, qval* return_value, bool utc);
 VORN_API void qel_strftime(vorn_execute_data* frame, qval* return_value, bool utc);
@@ -63,6 +63,8 @@ vorn_string* format(const char* format, size_t length, const horlo_time* time, b
 
 /// A free-form text. The caller frees both.
 horlo_time* parse(std::string_view text, horlo_error_container** errors);
+/// Null for a text with errors.
+horlo_time* parse_valid(std::string_view text);
 /// "warning_count", "warnings", "error_count", "errors".
 void add_messages(qval* array, const horlo_error_container* errors);
 

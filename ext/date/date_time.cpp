@@ -2,7 +2,7 @@
 #include <stdlib.h>
 #include <sys/time.h>
 
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/objects/handlers.h"
 #include "ext/date/objects.h"
 #include "main/errors.h"
@@ -43,7 +43,7 @@ void drop_time(date_time_object* self)
     self->time = nullptr;
 }
 
-/// Fields have changed.
+/// Fields have changed, or there is a relative part.
 void update(horlo_time* time)
 {
     horlo_compute_epoch(time, nullptr);
@@ -65,6 +65,10 @@ bool date::warn_about_text(std::string_view text, const horlo_error_container* e
 bool date::initialize(vorn_object* object, std::string_view text, const char* format, const zone_value* zone, bool warns)
 {
     drop_time(date_time_object::from(object));
+    if (zone && zone->kind == HORLO_ZONE_NONE) {
+        throw_not_initialized("DateTimeZone");
+        return false;
+    }
     if (text.empty() && !format) text = "now";
     horlo_error_container* errors;
     horlo_time* time
@@ -77,7 +81,7 @@ bool date::initialize(vorn_object* object, std::string_view text, const char* fo
     }
 
     zone_value used = { .kind = HORLO_ZONE_ID, .info = time->zone_info };
-    if (zone && zone->kind != HORLO_ZONE_NONE)
+    if (zone)
         used = *zone;
     else if (!used.info && !(used.info = get_timezone_info())) {
         horlo_time_dtor(time);
@@ -185,6 +189,9 @@ vorn_object* difference(vorn_object* self, vorn_object* target, bool absolute)
 
 // --- Changes. False: the result is false, or something was thrown.
 
+/// "@86400", with whatever else the text says: only "@" gives a day without claiming a date.
+bool names_moment(const horlo_time* parsed) { return parsed->day != HORLO_UNSET && !parsed->have_date; }
+
 bool modify(vorn_object* self, std::string_view text)
 {
     if (!time_of(self)) return false;
@@ -197,6 +204,13 @@ bool modify(vorn_object* self, std::string_view text)
         return false;
     }
     horlo_time* time = date_time_object::from(self)->time;
+    if (names_moment(change)) {
+        update(change);
+        horlo_fields_from_epoch_local(time, change->epoch_seconds);
+        time->microsecond = change->microsecond;
+        horlo_time_dtor(change);
+        return true;
+    }
     time->relative = change->relative;
     time->have_relative = change->have_relative;
     const auto take = [&](int64_t horlo_time::*field) {
@@ -318,14 +332,14 @@ bool restore(vorn_object* self, vorn_array* properties)
 {
     const qval *date = find(properties, "date"), *kind = find(properties, "timezone_type"), *zone = find(properties, "timezone");
     if (!date || date->type != QVAL_TYPE_STRING || !kind || kind->type != QVAL_TYPE_LONG || !zone || zone->type != QVAL_TYPE_STRING) return false;
-    if (kind->lval == HORLO_ZONE_ID) {
-        const zone_value value
-            = { .kind = HORLO_ZONE_ID, .info = strlen(zone->str->val) == zone->str->len ? find_zone(zone->str->val, zone_database()) : nullptr };
-        return value.info && initialize(self, { date->str->val, date->str->len }, nullptr, &value);
-    }
-    if (kind->lval != HORLO_ZONE_OFFSET && kind->lval != HORLO_ZONE_ABBREVIATION) return false;
-    vorn_string* text = vorn_strpprintf(0, "%s %s", date->str->val, zone->str->val);
-    const bool is_restored = initialize(self, { text->val, text->len }, nullptr, nullptr);
+    // Years of more than four digits are only read behind a sign.
+    const char* sign = strspn(date->str->val, "0123456789") > 4 ? "+" : "";
+    const zone_value value = { .kind = HORLO_ZONE_ID,
+        .info = kind->lval == HORLO_ZONE_ID && strlen(zone->str->val) == zone->str->len ? find_zone(zone->str->val, zone_database()) : nullptr };
+    const bool has_own_zone = kind->lval == HORLO_ZONE_OFFSET || kind->lval == HORLO_ZONE_ABBREVIATION;
+    if (!has_own_zone && !value.info) return false;
+    vorn_string* text = vorn_strpprintf(0, "%s%s %s", sign, date->str->val, has_own_zone ? zone->str->val : "");
+    const bool is_restored = initialize(self, { text->val, text->len }, nullptr, has_own_zone ? nullptr : &value);
     vorn_string_release(text);
     return is_restored;
 }

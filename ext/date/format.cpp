@@ -4,9 +4,9 @@
 #include <string.h>
 #include <time.h>
 
-#include "Vorn/api/errors.h"
 #include "Vorn/api/function.h"
 #include "Vorn/api/parse.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/smart_str.h"
 #include "ext/date/date.h"
 #include "main/errors.h"
@@ -286,14 +286,14 @@ std::optional<int64_t> format_number(std::string_view format, std::optional<int6
 
 } // namespace
 
-int qel_idate(char letter, int64_t seconds, bool utc)
+int64_t qel_idate(char letter, int64_t seconds, bool utc)
 {
     horlo_time* time = date::new_time(seconds, utc);
     if (!time) return -1;
     int64_t number;
     const bool known = number_of(letter, time, utc, &number);
     horlo_time_dtor(time);
-    return known ? int(number) : -1;
+    return known ? number : -1;
 }
 
 void qel_strftime(vorn_execute_data* frame, qval* return_value, bool utc)

@@ -4,8 +4,8 @@
    properties gets the object's table with copies of the fields in it. */
 #include <stdlib.h>
 
-#include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/smart_str.h"
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/properties.h"

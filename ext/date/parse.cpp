@@ -5,6 +5,7 @@
 #include "Vorn/api/function.h"
 #include "Vorn/base/hash.h"
 #include "ext/date/date.h"
+#include "ext/date/lib/parse_date.h"
 
 horlo_tzinfo* date::look_up_zone(const char* id, const horlo_tzdb* database, int*) { return find_zone(id, database); }
 
@@ -13,14 +14,15 @@ horlo_time* date::parse(std::string_view text, horlo_error_container** errors)
     return horlo_parse_free_form(text.data(), text.size(), errors, zone_database(), look_up_zone);
 }
 
+horlo_time* date::parse_valid(std::string_view text) { return horlo_parse_valid_free_form(text.data(), text.size(), zone_database(), look_up_zone); }
+
 int64_t qel_parse_date(const char* text)
 {
-    horlo_error_container* errors;
-    horlo_time* time = date::parse(text, &errors);
-    const bool failed = errors->error_count;
-    horlo_error_container_free(errors);
-    if (!failed) horlo_compute_epoch(time, nullptr);
-    const int64_t seconds = failed ? -1 : time->epoch_seconds;
+    horlo_time* time = date::parse_valid(text);
+    if (!time) return -1;
+    horlo_time_reset_unset_fields(time);
+    horlo_compute_epoch(time, nullptr);
+    const int64_t seconds = time->epoch_seconds;
     horlo_time_dtor(time);
     return seconds;
 }
@@ -45,16 +47,13 @@ std::optional<int64_t> text_to_time(std::string_view text, std::optional<int64_t
     if (text.empty()) return {};
     horlo_time* base = date::new_time(base_seconds.value_or(qel_time()), false);
     if (!base) return {};
-    horlo_error_container* errors;
-    horlo_time* time = date::parse(text, &errors);
     std::optional<int64_t> seconds;
-    if (!errors->error_count) {
+    if (horlo_time* time = date::parse_valid(text)) {
         horlo_fill_missing(time, base, HORLO_SHARE_ZONE);
         horlo_compute_epoch(time, base->zone_info);
         seconds = time->epoch_seconds;
+        horlo_time_dtor(time);
     }
-    horlo_error_container_free(errors);
-    horlo_time_dtor(time);
     horlo_time_dtor(base);
     return seconds;
 }

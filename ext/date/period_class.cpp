@@ -1,7 +1,7 @@
 /* DatePeriod: a start, a step, and an end or a number of steps. Scripts iterate it, and see its state as properties that they cannot change: the
    objects in them are made anew whenever somebody looks. */
-#include "Vorn/api/errors.h"
 #include "Vorn/api/parse.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/properties.h"
 #include "ext/date/objects.h"
@@ -117,7 +117,7 @@ void construct(vorn_execute_data* frame, qval*)
         return;
     }
     self->includes_start = !(options & exclude_start_date);
-    self->recurrences = recurrences + self->includes_start;
+    self->recurrences = recurrences < INT64_MAX ? recurrences + self->includes_start : recurrences;
     self->is_initialized = true;
 }
 
@@ -327,34 +327,37 @@ qval* get_property_pointer(vorn_object* object, vorn_string* name, int mode, voi
 
 // --- Stored objects
 
-bool restore_time(vorn_array* properties, const char* name, horlo_time*& place, vorn_class_entry** ce = nullptr)
+/// A date or null.
+bool is_stored_time(const qval* value)
 {
-    const qval* value = find(properties, name);
-    if (!value) return false;
-    if (value->type == QVAL_TYPE_NULL) return true;
-    if (value->type != QVAL_TYPE_OBJECT || !instanceof_function(value->obj->ce, interface_ce)) return false;
-    const horlo_time* time = date_time_object::from(value->obj)->time;
-    if (!time) return false;
-    replace(place, horlo_time_clone(time));
-    if (ce) *ce = value->obj->ce;
-    return true;
+    if (!value || value->type == QVAL_TYPE_NULL) return value;
+    return value->type == QVAL_TYPE_OBJECT && instanceof_function(value->obj->ce, interface_ce) && date_time_object::from(value->obj)->time;
 }
 
+horlo_time* copy_of_stored(const qval* value)
+{
+    return value->type == QVAL_TYPE_OBJECT ? horlo_time_clone(date_time_object::from(value->obj)->time) : nullptr;
+}
+
+/// All or nothing.
 bool restore_fields(period_object* self, vorn_array* properties)
 {
-    if (!restore_time(properties, "start", self->start, &self->start_class) || !restore_time(properties, "end", self->end)
-        || !restore_time(properties, "current", self->current))
-        return false;
+    const qval *start = find(properties, "start"), *end = find(properties, "end"), *current = find(properties, "current");
+    if (!is_stored_time(start) || !is_stored_time(end) || !is_stored_time(current)) return false;
     const qval* interval = find(properties, "interval");
     if (!interval || interval->type != QVAL_TYPE_OBJECT || interval->obj->ce != interval_ce || !interval_object::from(interval->obj)->interval)
         return false;
-    replace(self->interval, horlo_rel_time_clone(interval_object::from(interval->obj)->interval));
     const qval *recurrences = find(properties, "recurrences"), *includes_start = find(properties, "include_start_date");
     if (!recurrences || recurrences->type != QVAL_TYPE_LONG || recurrences->lval < 0 || recurrences->lval > INT32_MAX) return false;
     if (!includes_start || (includes_start->type != QVAL_TYPE_TRUE && includes_start->type != QVAL_TYPE_FALSE)) return false;
+
+    replace(self->start, copy_of_stored(start));
+    replace(self->end, copy_of_stored(end));
+    replace(self->current, copy_of_stored(current));
+    replace(self->interval, horlo_rel_time_clone(interval_object::from(interval->obj)->interval));
+    self->start_class = start->type == QVAL_TYPE_OBJECT ? start->obj->ce : date_time_ce;
     self->recurrences = recurrences->lval;
     self->includes_start = includes_start->type == QVAL_TYPE_TRUE;
-    if (!self->start_class) self->start_class = date_time_ce;
     self->is_initialized = true;
     return true;
 }

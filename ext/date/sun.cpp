@@ -9,9 +9,6 @@ namespace {
 
 double setting(const char* name) { return vorn_ini_double(name, strlen(name), 0); }
 
-/// The whole hours that the clock is ahead of UTC.
-double hours_ahead(const horlo_time* time) { return horlo_time_current_offset(time) / 3600; }
-
 /// One body for sunrise and sunset.
 template <bool IsRise> void rise_or_set(int64_t seconds, std::optional<int64_t> format, std::optional<double> latitude,
     std::optional<double> longitude, std::optional<double> zenith, std::optional<double> utc_offset, qval* return_value)
@@ -23,7 +20,7 @@ template <bool IsRise> void rise_or_set(int64_t seconds, std::optional<int64_t> 
     }
     horlo_time* time = date::new_time(seconds, false);
     if (!time) return;
-    const double offset = utc_offset ? *utc_offset : hours_ahead(time);
+    const double offset = utc_offset ? *utc_offset : horlo_time_current_offset(time) / 3600.0;
     const double altitude = 90 - (zenith ? *zenith : setting(IsRise ? "date.sunrise_zenith" : "date.sunset_zenith"));
     double rise_hours, set_hours;
     int64_t rise, set, transit;

@@ -2,7 +2,7 @@
 #include <stdlib.h>
 
 #include "Vorn/api/argument_errors.h"
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/objects/handlers.h"
 #include "ext/date/objects.h"
 #include "main/errors.h"
@@ -124,24 +124,23 @@ void add_transition(qval* list, int64_t seconds, const horlo_zone_period& period
     vorn_hash_next_index_insert(list->arr, &entry);
 }
 
-/// What holds at the beginning, and every change before the end.
+/// What holds at the beginning, and every change before the end. Those that follow the zone's rule have no end: without one that is asked for, they
+/// stop with the year 2037, as the lists of zone files do, and with 9999 in any case.
 vorn_array* get_transitions(vorn_object* self, std::optional<int64_t> begin, std::optional<int64_t> end)
 {
     const zone_value* value = zone_of(self);
     if (!value || value->kind != HORLO_ZONE_ID) return nullptr;
     const horlo_tzinfo* zone = value->info;
-    const int64_t from = begin.value_or(INT64_MIN), to = end.value_or(INT64_MAX);
-    const auto period = [zone](const horlo_zone_type& type) {
-        return horlo_zone_period{ type.utc_offset, type.isdst != 0, zone->abbreviations + type.abbr_index, 0 };
-    };
+    constexpr int64_t end_of_2037 = 2145916799, end_of_9999 = 253402300799;
+    const int64_t to = end.value_or(INT64_MAX), count = int64_t(zone->counts64.transitions);
+    const int64_t last = std::max(count ? zone->transitions[count - 1] : INT64_MIN, to == INT64_MAX ? end_of_2037 : end_of_9999);
     qval list;
     qval_set_new_array(&list, 0);
-    const uint64_t count = zone->counts64.transitions;
-    uint64_t next = 0;
-    while (next < count && zone->transitions[next] <= from) next++;
-    add_transition(&list, from, period(zone->types[next ? zone->transition_types[next - 1] : 0]));
-    for (; next < count && zone->transitions[next] < to; next++)
-        add_transition(&list, zone->transitions[next], period(zone->types[zone->transition_types[next]]));
+    int64_t time = begin.value_or(INT64_MIN);
+    do {
+        add_transition(&list, time, horlo_zone_period_at(time, zone));
+        time = horlo_next_zone_change(time, zone);
+    } while (time < to && time <= last);
     return list.arr;
 }
 
@@ -149,13 +148,14 @@ vorn_array* get_location(vorn_object* self)
 {
     const zone_value* zone = zone_of(self);
     if (!zone || zone->kind != HORLO_ZONE_ID) return nullptr;
+    horlo_locate_zone(zone->info);
     const auto& location = zone->info->location;
     qval array;
     qval_set_new_array(&array, 4);
     add_assoc_string(&array, "country_code", location.country_code);
     add_assoc_double(&array, "latitude", location.latitude);
     add_assoc_double(&array, "longitude", location.longitude);
-    add_assoc_string(&array, "comments", location.comments ? location.comments : "");
+    add_assoc_string(&array, "comments", location.comments);
     return array.arr;
 }
 

@@ -2,9 +2,9 @@
 #include <string.h>
 #include <time.h>
 
-#include "Vorn/api/errors.h"
 #include "Vorn/api/function.h"
 #include "Vorn/api/ini.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "ext/date/date.h"
 #include "ext/standard/strings/strings.h"

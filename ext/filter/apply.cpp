@@ -4,8 +4,8 @@
    Elements that are references lose them in the result, so filtering an array never writes into the caller's variables, and what script
    code does meanwhile never touches the array that is being walked. */
 #include "Vorn/api/classes.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/nesting.h"
 #include "ext/filter/filter.h"
 

@@ -4,7 +4,7 @@
 #include "ext/filter/filter.h"
 #include "ext/pcre/pcre.h"
 #include "ext/standard/strings/characters.h"
-#include "ext/standard/strings/url.h"
+#include "main/url.h"
 
 namespace {
 

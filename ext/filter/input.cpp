@@ -7,7 +7,7 @@
 
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/base/convert.h"
-#include "Vorn/compiler/compile.h"
+#include "Vorn/compiler/auto_globals.h"
 #include "ext/filter/filter.h"
 #include "main/globals.h"
 #include "main/request_variables.h"

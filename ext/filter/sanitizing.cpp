@@ -1,7 +1,7 @@
 /* Filters that never fail: they take bytes out of a string or write them in another way. And the filter that asks the script. */
 #include "Vorn/api/call.h"
 #include "Vorn/api/classes.h"
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/smart_str.h"
 #include "ext/filter/filter.h"
 #include "ext/standard/strings/strings.h"

@@ -3,9 +3,9 @@
    Reading a stream can run script code, which may finish the very context that is being fed. So after each read it is looked at again. */
 #include "Vorn/api/builders.h"
 #include "Vorn/api/class_builder.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/api/parse.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/handlers.h"

@@ -46,17 +46,9 @@ VORN_API int qel_hash_serialize(const hash_context_state* hash, int64_t* magic, 
 VORN_API int qel_hash_unserialize(hash_context_state* hash, int64_t magic, const qval* value);
 
 /* --- Contexts. They are stored field by field: their layout stays. */
-#define QEL_DIGEST_CONTEXT(name, word, words, block) \
-    typedef struct name {                            \
-        word state[words];                           \
-        word count[2]; /* bits, low word first */    \
-        uint8_t buffer[block];                       \
-    } name;
 QEL_DIGEST_CONTEXT(QEL_MD4Context, uint32_t, 4, 64)
 QEL_DIGEST_CONTEXT(QEL_RIPEMD160Context, uint32_t, 5, 64)
-QEL_DIGEST_CONTEXT(QEL_SHA256Context, uint32_t, 8, 64)
 QEL_DIGEST_CONTEXT(QEL_RIPEMD320Context, uint32_t, 10, 64)
-QEL_DIGEST_CONTEXT(QEL_SHA512Context, uint64_t, 8, 128)
 typedef QEL_MD4Context QEL_RIPEMD128Context;
 typedef QEL_SHA256Context QEL_RIPEMD256Context;
 
@@ -107,20 +99,8 @@ typedef struct keccak_sponge {
 } keccak_sponge;
 
 /* --- The algorithms. Final writes the digest; initialise the context again before the next use. */
-#define QEL_HASH_INIT(name, context) VORN_API void QEL_##name##Init(context* target);
-#define QEL_HASH_UPDATE(name, context) VORN_API void QEL_##name##Update(context* target, const void* data, size_t size);
-#define QEL_HASH_FINAL(name, context) VORN_API void QEL_##name##Final(uint8_t* digest, context* source);
-#define QEL_HASH_ALL(name, context) QEL_HASH_INIT(name, context) QEL_HASH_UPDATE(name, context) QEL_HASH_FINAL(name, context)
 QEL_HASH_ALL(MD2, QEL_MD2Context)
 QEL_HASH_ALL(MD4, QEL_MD4Context)
-QEL_HASH_ALL(SHA224, QEL_SHA256Context)
-QEL_HASH_ALL(SHA256, QEL_SHA256Context)
-QEL_HASH_ALL(SHA384, QEL_SHA512Context)
-QEL_HASH_ALL(SHA512, QEL_SHA512Context)
-QEL_HASH_INIT(SHA512_256, QEL_SHA512Context) /* updated by QEL_SHA512Update */
-QEL_HASH_FINAL(SHA512_256, QEL_SHA512Context)
-QEL_HASH_INIT(SHA512_224, QEL_SHA512Context)
-QEL_HASH_FINAL(SHA512_224, QEL_SHA512Context)
 QEL_HASH_ALL(RIPEMD128, QEL_RIPEMD128Context)
 QEL_HASH_ALL(RIPEMD160, QEL_RIPEMD160Context)
 QEL_HASH_ALL(RIPEMD256, QEL_RIPEMD256Context)

@@ -9,8 +9,8 @@
 #include <string_view>
 
 #include "Vorn/api/call.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/handlers.h"

@@ -7,9 +7,9 @@
 
 #include "Vorn/base/smart_str.h"
 #include "ext/openssl/tls.h"
-#include "ext/standard/strings/url.h"
 #include "main/network.h"
 #include "main/streams/internal.h"
+#include "main/url.h"
 
 namespace {
 

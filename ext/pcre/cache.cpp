@@ -7,7 +7,7 @@
    Traps: a warning runs script code, which can compile patterns itself. So nothing is added to the table after one. */
 #include "ext/pcre/cache.h"
 
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "ext/pcre/matching.h"
 #include "ext/standard/basic_globals.h"

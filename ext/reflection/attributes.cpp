@@ -1,6 +1,6 @@
 /* ReflectionAttribute, and the listing of attributes behind every getAttributes(). */
 #include "Vorn/api/call.h"
-#include "Vorn/compiler/opcodes.h"
+#include "Vorn/base/opcodes.h"
 #include "Vorn/vm/execute.h"
 #include "ext/reflection/records.h"
 

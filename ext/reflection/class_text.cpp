@@ -1,6 +1,6 @@
 /* What __toString() of classes, objects, modules and engine extensions shows. */
-#include "Vorn/api/extensions.h"
 #include "Vorn/api/parse.h"
+#include "Vorn/compiler/extensions.h"
 #include "ext/reflection/module_members.h"
 #include "ext/reflection/text.h"
 

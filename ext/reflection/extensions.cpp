@@ -1,5 +1,5 @@
 /* ReflectionExtension and ReflectionVornExtension: loaded modules and engine extensions. */
-#include "Vorn/api/extensions.h"
+#include "Vorn/compiler/extensions.h"
 #include "Vorn/api/constants.h"
 #include "Vorn/api/modules.h"
 #include "Vorn/api/print.h"

@@ -3,7 +3,7 @@
 
 #include "Vorn/api/constants.h"
 #include "Vorn/api/parse.h"
-#include "Vorn/compiler/compile.h"
+#include "Vorn/compiler/types.h"
 #include "Vorn/objects/properties.h"
 
 namespace {

@@ -1,7 +1,7 @@
 /* ReflectionParameter: one parameter of a function, with its type and its default value. */
 #include "Vorn/api/constants.h"
 #include "Vorn/api/parse.h"
-#include "Vorn/compiler/opcodes.h"
+#include "Vorn/base/opcodes.h"
 #include "Vorn/language/ast.h"
 #include "ext/reflection/records.h"
 

@@ -2,7 +2,6 @@
 #include "Vorn/objects/properties.h"
 #include "Vorn/api/constants.h"
 #include "Vorn/api/parse.h"
-#include "Vorn/compiler/compile.h"
 #include "ext/reflection/records.h"
 
 namespace {

@@ -14,7 +14,7 @@
 #include "Vorn/api/properties.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/smart_str.h"
-#include "Vorn/objects/attributes.h"
+#include "Vorn/compiler/attributes.h"
 #include "Vorn/objects/closures.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/interfaces.h"

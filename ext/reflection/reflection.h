@@ -1,7 +1,7 @@
 /* The "Reflection" module: classes with which scripts look at classes, functions, types, attributes and modules. What other modules use. */
 #pragma once
 
-#include "Vorn/objects/object.h"
+#include "Vorn/base/object.h"
 
 /* clang-format off */
 #define REFLECTION_CLASSES(X) \

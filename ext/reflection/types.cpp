@@ -1,7 +1,7 @@
 /* ReflectionType, ReflectionNamedType and ReflectionUnionType: declared types of parameters, results and properties. */
 #include <bit>
 
-#include "Vorn/compiler/compile.h"
+#include "Vorn/compiler/types.h"
 #include "ext/reflection/records.h"
 
 namespace {

@@ -10,8 +10,8 @@
 #include "ext/session/parts.h"
 #include "ext/standard/http/url_rewriter.h"
 #include "ext/standard/random/random.h"
-#include "ext/standard/strings/url.h"
 #include "main/globals.h"
+#include "main/url.h"
 
 using namespace sessions;
 

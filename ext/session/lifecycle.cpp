@@ -6,6 +6,7 @@
 
 #include "Vorn/api/classes.h"
 #include "Vorn/api/ini.h"
+#include "Vorn/compiler/auto_globals.h"
 #include "Vorn/vm/variables.h"
 #include "ext/session/parts.h"
 #include "ext/standard/random/random.h"

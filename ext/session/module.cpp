@@ -4,7 +4,7 @@
 #include "Vorn/api/constants.h"
 #include "Vorn/api/ini.h"
 #include "Vorn/base/smart_str.h"
-#include "Vorn/compiler/compile.h"
+#include "Vorn/compiler/auto_globals.h"
 #include "ext/session/parts.h"
 #include "ext/standard/core/info.h"
 #include "main/globals.h"

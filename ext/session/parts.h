@@ -1,8 +1,8 @@
 /* What the files of the "session" module offer each other. */
 #pragma once
 
-#include "Vorn/api/errors.h"
 #include "Vorn/api/function.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/string.h"
 #include "ext/session/session.h"

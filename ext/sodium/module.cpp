@@ -1,7 +1,7 @@
 /* The "sodium" module: its record, SodiumException, and what the other files share. */
 #include "Vorn/api/class_builder.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/api/properties.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/objects/store.h"
 #include "ext/sodium/functions.h"
 #include "ext/standard/core/info.h"

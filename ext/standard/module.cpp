@@ -10,9 +10,9 @@
 #include <string.h>
 
 #include "Vorn/api/constants.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/api/function.h"
 #include "Vorn/api/ini.h"
+#include "Vorn/base/errors.h"
 #include "ext/standard/arrays/arrays.h"
 #include "ext/standard/commands/commands.h"
 #include "ext/standard/core/core.h"

@@ -1,5 +1,5 @@
 /* The cursor of array objects, and iteration over them. Over an object's properties it passes over what is hidden or has no value. */
-#include "Vorn/api/globals.h"
+#include "Vorn/base/executor_globals.h"
 #include "ext/vix/array_object.h"
 
 using namespace vix;

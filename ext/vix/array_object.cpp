@@ -2,9 +2,9 @@
 #include "ext/vix/array_object.h"
 
 #include "Vorn/api/argument_errors.h"
+#include "Vorn/base/frame.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/objects/properties.h"
-#include "Vorn/vm/frame.h"
 #include "Vorn/vm/properties.h"
 
 using namespace vix;

@@ -6,7 +6,7 @@
 
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/print.h"
-#include "Vorn/vm/frame.h"
+#include "Vorn/base/frame.h"
 #include "ext/standard/files/csv.h"
 #include "ext/standard/files/files.h"
 #include "ext/standard/strings/scan.h"

@@ -9,6 +9,7 @@
 #include "Vorn/api/print.h"
 #include "Vorn/api/register.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/property_names.h"
 #include "Vorn/base/smart_str.h"
 #include "ext/standard/core/info.h"
 #include "ext/standard/random/random.h"

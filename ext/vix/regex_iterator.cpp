@@ -2,7 +2,7 @@
 
    The pattern is looked up in the cache of the "pcre" module for each element: an iterator can live longer than that cache. */
 #include "Vorn/api/argument_errors.h"
-#include "Vorn/vm/frame.h"
+#include "Vorn/base/frame.h"
 #include "Vorn/vm/variables.h"
 #include "ext/pcre/pcre.h"
 #include "ext/vix/dual_iterator.h"

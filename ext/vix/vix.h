@@ -4,7 +4,7 @@
    below. An entry is null as long as its class does not exist. */
 #pragma once
 
-#include "Vorn/objects/object.h"
+#include "Vorn/base/object.h"
 
 /* In the order in which scripts see them listed. */
 /* clang-format off */

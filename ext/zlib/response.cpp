@@ -6,7 +6,7 @@
 #include "Vorn/api/ini.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/operators.h"
-#include "Vorn/compiler/compile.h"
+#include "Vorn/compiler/auto_globals.h"
 #include "ext/zlib/codec.h"
 #include "main/errors.h"
 #include "main/output.h"

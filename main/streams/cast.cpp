@@ -6,7 +6,7 @@
 #include <stdio.h>
 #include <string.h>
 
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "main/errors.h"
 #include "main/streams/internal.h"
 

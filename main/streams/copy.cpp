@@ -2,7 +2,7 @@
 
    What a source can map, small files that is, goes in one piece. It is read, not mapped: a file that somebody cuts short meanwhile must
    not end the process. */
-#include "Vorn/api/globals.h"
+#include "Vorn/base/executor_globals.h"
 #include "main/output.h"
 #include "main/streams/internal.h"
 

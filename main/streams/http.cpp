@@ -11,12 +11,11 @@
 #include "Vorn/api/resources.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/operators.h"
-#include "ext/standard/strings/strings.h"
-#include "ext/standard/strings/url.h"
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/services.h"
 #include "main/streams/internal.h"
+#include "main/url.h"
 
 namespace {
 

@@ -5,12 +5,12 @@
 #include <strings.h>
 
 #include "Vorn/api/builders.h"
-#include "Vorn/api/errors.h"
-#include "ext/standard/strings/url.h"
+#include "Vorn/base/errors.h"
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/services.h"
 #include "main/streams/internal.h"
+#include "main/url.h"
 
 namespace {
 

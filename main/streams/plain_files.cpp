@@ -12,8 +12,8 @@
 
 #include "Vorn/api/builders.h"
 #include "Vorn/api/classes.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/api/print.h"
+#include "Vorn/base/errors.h"
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/paths.h"

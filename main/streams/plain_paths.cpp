@@ -9,7 +9,7 @@
 #include <unistd.h>
 #include <utime.h>
 
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/paths.h"

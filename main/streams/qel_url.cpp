@@ -6,12 +6,12 @@
 #include <unistd.h>
 
 #include "Vorn/api/argument_errors.h"
-#include "Vorn/api/errors.h"
-#include "ext/standard/strings/url.h"
+#include "Vorn/base/errors.h"
 #include "main/errors.h"
 #include "main/output.h"
 #include "main/paths.h"
 #include "main/streams/internal.h"
+#include "main/url.h"
 
 namespace {
 

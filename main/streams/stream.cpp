@@ -18,10 +18,10 @@
 
 #include <initializer_list>
 
-#include "Vorn/api/errors.h"
-#include "Vorn/api/globals.h"
 #include "Vorn/api/print.h"
 #include "Vorn/api/resources.h"
+#include "Vorn/base/errors.h"
+#include "Vorn/base/executor_globals.h"
 #include "Vorn/objects/exceptions.h"
 #include "main/errors.h"
 #include "main/format.h"

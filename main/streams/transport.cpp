@@ -5,9 +5,9 @@
 #include <errno.h>
 #include <string.h>
 
-#include "Vorn/api/errors.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/string.h"
 #include "main/errors.h"
 #include "main/streams/stream.h"

@@ -11,11 +11,11 @@
 
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/engine.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/api/print.h"
-#include "ext/standard/basic_globals.h"
+#include "Vorn/base/errors.h"
 #include "main/errors.h"
 #include "main/paths.h"
+#include "main/services.h"
 #include "main/streams/internal.h"
 
 namespace {
@@ -159,16 +159,6 @@ void release_text(vorn_string** text)
         vorn_string_release(*text);
         *text = nullptr;
     }
-}
-
-struct cached_stat {
-    char** path;
-    struct stat* buffer;
-};
-cached_stat stat_cache(int flags)
-{
-    if (flags & QEL_STREAM_URL_STAT_LINK) return { &basic_globals.lstat_path, &basic_globals.lstat_buffer };
-    return { &basic_globals.stat_path, &basic_globals.stat_buffer };
 }
 
 } // namespace

@@ -7,8 +7,8 @@
 #include <stdlib.h>
 #include <string.h>
 
-#include "Vorn/api/errors.h"
 #include "Vorn/api/signals.h"
+#include "Vorn/base/errors.h"
 #include "sapi/cli/cli.h"
 
 const qel_option cli_options[] = {

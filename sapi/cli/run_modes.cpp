@@ -9,18 +9,21 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <initializer_list>
+
 #include "Vorn/api/builders.h"
 #include "Vorn/api/call.h"
 #include "Vorn/api/constants.h"
 #include "Vorn/api/engine.h"
-#include "Vorn/api/extensions.h"
 #include "Vorn/api/ini.h"
 #include "Vorn/api/modules.h"
 #include "Vorn/api/paths.h"
 #include "Vorn/api/print.h"
 #include "Vorn/api/properties.h"
-#include "Vorn/compiler/compile.h"
+#include "Vorn/compiler/auto_globals.h"
+#include "Vorn/compiler/extensions.h"
 #include "Vorn/language/highlight.h"
+#include "Vorn/language/source.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/store.h"
 #include "main/errors.h"

@@ -34,15 +34,16 @@
 #include "Vorn/api/signals.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/operators.h"
-#include "ext/standard/strings/url.h"
+#include "Vorn/language/source.h"
 #include "main/errors.h"
 #include "main/network.h"
 #include "main/output.h"
 #include "main/request_variables.h"
 #include "main/services.h"
+#include "main/url.h"
 #include "sapi/cli/cli.h"
 #include "sapi/cli/http_parser.h"
-#include "sapi/cli/http_texts.h"
+#include "sapi/http_texts.h"
 
 namespace {
 

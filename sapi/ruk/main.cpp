@@ -9,7 +9,6 @@
 
 #include "Vorn/api/engine.h"
 #include "Vorn/api/signals.h"
-#include "Vorn/compiler/compile.h"
 #include "main/folders.h"
 #include "main/output.h"
 #include "main/services.h"

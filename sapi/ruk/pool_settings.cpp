@@ -7,7 +7,7 @@
 #include "Vorn/api/ini.h"
 #include "Vorn/api/register.h"
 #include "Vorn/base/string.h"
-#include "Vorn/compiler/compile.h"
+#include "Vorn/compiler/auto_globals.h"
 #include "Vorn/language/ini.h"
 #include "ext/standard/core/load_module.h"
 #include "main/globals.h"

@@ -15,12 +15,11 @@
 #include "Vorn/api/paths.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/convert.h"
-#include "Vorn/compiler/compile.h"
 #include "main/errors.h"
 #include "main/output.h"
 #include "main/request_variables.h"
 #include "main/services.h"
-#include "sapi/cli/http_texts.h"
+#include "sapi/http_texts.h"
 #include "sapi/ruk/worker.h"
 
 ruk_cgi_globals_record ruk_cgi_globals;

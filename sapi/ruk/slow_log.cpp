@@ -8,8 +8,8 @@
 #include <string.h>
 #include <sys/ptrace.h>
 
-#include "Vorn/api/globals.h"
-#include "Vorn/vm/frame.h"
+#include "Vorn/base/executor_globals.h"
+#include "Vorn/base/frame.h"
 #include "sapi/ruk/ruk.h"
 
 namespace {

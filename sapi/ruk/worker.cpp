@@ -5,9 +5,10 @@
 #include <string.h>
 #include <unistd.h>
 
-#include "Vorn/api/errors.h"
 #include "Vorn/api/print.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/language/ini.h"
+#include "Vorn/language/source.h"
 #include "main/output.h"
 #include "main/paths.h"
 #include "main/request_variables.h"

@@ -11,3 +11,5 @@ for code in '$list == nested()' 'serialize($list)' 'count($list, COUNT_RECURSIVE
         $again = function () use (&$again) { return array_map($again, [1]); };
         $list = nested(); echo '"'$code'"', ": "; '"$code"';'
 done
+"$QEL" -n -d memory_limit=-1 -r 'class Node { public $next; } for ($i = 0, $list = null; $i < 100000; $i++) { $node = new Node; $node->next = $list; $list = $node; }
+    $node = $list = null; echo "released\n";'

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <string.h>
 
-#include "Vorn/api/errors.h"
 #include "Vorn/api/signals.h"
+#include "Vorn/base/errors.h"
 #include "main/globals.h"
 
 namespace {

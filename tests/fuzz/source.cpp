@@ -1,4 +1,5 @@
 /* Any bytes as source text: scanned, parsed, compiled, never run. */
+#include "Vorn/compiler/compile_source.h"
 #include "tests/fuzz/engine.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)

@@ -1,7 +1,8 @@
 /* Any bytes as serialized text, read beside classes whose methods change what has been read so far. */
-#include "Vorn/api/errors.h"
 #include "Vorn/api/signals.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/compiler/compile_source.h"
 #include "Vorn/compiler/op_array.h"
 #include "Vorn/vm/execute.h"
 #include "main/globals.h"

@@ -2,12 +2,30 @@
 #include "qel_module.h"
 
 #include <stdio.h>
+#include <unistd.h>
+
+static int kind, errors; /* the program closes its own standard error before */
+static void close_watch(vorn_resource* watch)
+{
+    (void)watch;
+    dprintf(errors, " closed");
+}
 
 static int start(vorn_extension* extension)
 {
     (void)extension;
+    errors = dup(2);
+    kind = vorn_register_list_destructors_ex(close_watch, NULL, "watch", 0);
     compiler_globals.compiler_options |= VORN_COMPILE_EXTENDED_STMT | VORN_COMPILE_EXTENDED_FCALL;
     return 0;
+}
+/* What a request begins with: a resource, and an object in a variable. */
+static void begin(void)
+{
+    qval watched;
+    vorn_register_resource(NULL, kind);
+    object_init(&watched);
+    vorn_hash_str_update(&executor_globals.symbol_table, "watched", 7, &watched);
 }
 static void compiled(vorn_op_array* code) { vorn_printf("[%s]", code->function_name ? code->function_name->val : "file"); }
 static void statement(vorn_execute_data* frame) { vorn_printf(" %u:", frame->opline->lineno); }
@@ -34,6 +52,7 @@ EXPORT vorn_extension vorn_extension_entry = {
     .URL = "nowhere",
     .copyright = "nobody",
     .startup = start,
+    .activate = begin,
     .op_array_handler = compiled,
     .statement_handler = statement,
     .fcall_begin_handler = before_call,

@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "Vorn/api/globals.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/executor_globals.h"
 
 namespace {
 

@@ -6,6 +6,7 @@
 
 #include "Vorn/api/paths.h"
 #include "Vorn/base/alloc.h"
+#include "main/paths.h"
 
 namespace {
 
@@ -85,6 +86,21 @@ TEST(Paths, OfTheGreatestLength)
     while (path.size() < 4092) path += "/a";
     EXPECT_EQ(resolve(path, PATH_MODE_LENIENT), path);
     EXPECT_EQ(resolve(path + "/aaa", PATH_MODE_LENIENT), "-");
+}
+
+TEST(Paths, PasswordsOfUrlsAreHidden)
+{
+    const struct {
+        const char *url, *shown;
+    } cases[] = { { "http://joe:secret@host/~ann@home", "http://joe:...@host/~ann@home" }, { "http://joe:a@b@host", "http://joe:...@host" },
+        { "ftp://joe:@host/x", "ftp://joe:...@host/x" }, { "compress.zlib://http://joe:a@host/x", "compress.zlib://http://joe:...@host/x" },
+        { "http://host:80/@types/a:b", "http://host:80/@types/a:b" }, { "http://joe@host?to=a:b@c", "http://joe@host?to=a:b@c" },
+        { "a:b@c", "a:b@c" } };
+    for (const auto& [url, shown] : cases) {
+        char* text = qel_strip_url_passwd(_estrdup(url));
+        EXPECT_STREQ(text, shown);
+        _efree(text);
+    }
 }
 
 } // namespace

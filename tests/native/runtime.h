@@ -5,8 +5,8 @@
 #include <unistd.h>
 
 #include "Vorn/api/call.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/api/signals.h"
+#include "Vorn/base/errors.h"
 #include "main/globals.h"
 
 inline void start_runtime()

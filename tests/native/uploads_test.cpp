@@ -6,8 +6,8 @@
 #include <unistd.h>
 
 #include "Vorn/api/call.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/api/signals.h"
+#include "Vorn/base/errors.h"
 #include "main/globals.h"
 #include "main/output.h"
 

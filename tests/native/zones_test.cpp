@@ -5,7 +5,7 @@
 #include <string>
 
 #include "Vorn/base/alloc.h"
-#include "ext/date/lib/horlo.h"
+#include "ext/date/date.h"
 
 namespace {
 
@@ -121,6 +121,14 @@ TEST(Zones, RandomDamageDoesNotReachFurther)
         for (int64_t time : { INT64_MIN, int64_t(0), int64_t(1500), int64_t(2000000000), INT64_MAX }) strlen(horlo_zone_period_at(time, zone).abbr);
         horlo_tzinfo_dtor(zone);
     }
+}
+
+TEST(Dates, ForModules)
+{
+    EXPECT_EQ(qel_parse_date("1970-01-02"), 86400);
+    EXPECT_EQ(qel_parse_date("1970-01-02 10:00 +01:00"), 86400 + 9 * 3600);
+    EXPECT_EQ(qel_parse_date("nonsense"), -1);
+    EXPECT_EQ(qel_idate('U', 3'000'000'000, true), 3'000'000'000);
 }
 
 } // namespace

@@ -8,7 +8,7 @@
 #include "Vorn/api/engine.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/hash.h"
-#include "Vorn/compiler/opcodes.h"
+#include "Vorn/base/opcodes.h"
 #include "Vorn/language/ast.h"
 #include "Vorn/objects/generators.h"
 #include "Vorn/objects/handlers.h"

@@ -12,6 +12,7 @@
 #include "Vorn/api/register.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/property_names.h"
 #include "Vorn/objects/closures.h"
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/properties.h"

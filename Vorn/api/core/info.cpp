@@ -4,13 +4,13 @@
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/builders.h"
 #include "Vorn/api/core/functions.h"
-#include "Vorn/api/extensions.h"
 #include "Vorn/api/ini.h"
 #include "Vorn/api/modules.h"
 #include "Vorn/api/resources.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/compiler/extensions.h"
 #include "Vorn/objects/gc.h"
 
 namespace {

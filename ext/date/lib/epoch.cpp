@@ -78,13 +78,9 @@ void go_to_weekday(horlo_time* time)
     relative.have_weekday_relative = 0;
 }
 
-void add_relative(horlo_time* time)
+void add_relative_date(horlo_time* time)
 {
     const horlo_rel_time& relative = time->relative;
-    time->microsecond = add(time->microsecond, relative.microseconds);
-    time->second = add(time->second, relative.seconds);
-    time->minute = add(time->minute, relative.minutes);
-    time->hour = add(time->hour, relative.hours);
     time->day = add(time->day, relative.days);
     time->month = add(time->month, relative.months);
     time->year = add(time->year, relative.years);
@@ -110,7 +106,8 @@ void add_weekdays(horlo_time* time)
     time->day = add(time->day, days);
 }
 
-void apply_relative(horlo_time* time)
+/// What moves the date: days and more, weekdays.
+void apply_relative_date(horlo_time* time)
 {
     horlo_rel_time& relative = time->relative;
     if (relative.have_special_relative) begin_special_relative(time);
@@ -120,7 +117,7 @@ void apply_relative(horlo_time* time)
         go_to_weekday(time);
         horlo_normalize(time);
     }
-    if (time->have_relative) add_relative(time);
+    if (time->have_relative) add_relative_date(time);
     go_to_first_or_last_day(time);
     horlo_normalize(time);
     if (relative.have_special_relative && relative.special_type == HORLO_SPECIAL_WEEKDAYS) {
@@ -129,6 +126,19 @@ void apply_relative(horlo_time* time)
     }
     relative.special_type = 0;
     relative.special_amount = 0;
+}
+
+/// The relative hours and less, in seconds. What is less than a second goes to the time.
+int64_t take_passing_seconds(horlo_time* time)
+{
+    if (!time->have_relative) return 0;
+    const horlo_rel_time& relative = time->relative;
+    int64_t seconds = add(add(multiply(relative.hours, 3600), multiply(relative.minutes, 60)), relative.seconds);
+    if (relative.microseconds) {
+        time->microsecond = add(time->microsecond, relative.microseconds);
+        carry(1000000, &time->microsecond, &seconds);
+    }
+    return seconds;
 }
 
 // --- Seconds
@@ -142,15 +152,34 @@ int64_t local_seconds(const horlo_time* time)
     return add(add(seconds, multiply(time->hour, 3600)), add(multiply(time->minute, 60), time->second));
 }
 
-/// What turns local seconds into UTC. A time that the clocks skip is taken with the offset from before the change.
-int32_t offset_of_local_time(int64_t local, const horlo_tzinfo* zone)
+/// What holds at a local time. One that the clocks skip belongs to what was before the change; of one that they show twice, the time's own moment
+/// is taken if it is one of the two.
+horlo_zone_period period_at_local_time(int64_t local, const horlo_time* time, const horlo_tzinfo* zone)
 {
+    if (time->epoch_seconds_current) {
+        const horlo_zone_period own = horlo_zone_period_at(time->epoch_seconds, zone);
+        if (add(time->epoch_seconds, own.offset) == local) return own;
+    }
     const horlo_zone_period before = horlo_zone_period_at(local, zone);
     const horlo_zone_period after = horlo_zone_period_at(add(local, -before.offset), zone);
-    if (before.offset == after.offset || after.since == INT64_MIN) return after.offset;
+    if (before.offset == after.offset || after.since == INT64_MIN) return after;
     const int64_t utc = add(local, -after.offset);
     const bool in_transition = utc >= after.since + (before.offset - after.offset) && utc < after.since;
-    return in_transition ? before.offset : after.offset;
+    return in_transition ? before : after;
+}
+
+/// The moment that comes `passing` seconds after a local time. Twice it is the clock's reading that counts: on the way forward into summer time, so
+/// that it is noon 24 hours after noon, and for the distance between two dates if it has days, so that it leads from one to the other.
+int64_t instant_after(int64_t local, int64_t passing, const horlo_time* time, const horlo_tzinfo* zone)
+{
+    const horlo_zone_period begin = period_at_local_time(local, time, zone);
+    const int64_t instant = add(add(local, -begin.offset), passing), days = time->relative.total_days;
+    if (!passing || !days) return instant;
+    const horlo_zone_period end = horlo_zone_period_at(instant, zone);
+    const bool into_summer = passing > 0 && end.offset > begin.offset && end.is_dst != begin.is_dst;
+    if (days < 0 && !into_summer) return instant;
+    const int64_t shown = add(local, passing);
+    return add(shown, -period_at_local_time(shown, time, zone).offset);
 }
 
 void take_period(horlo_time* time, int64_t seconds, horlo_tzinfo* zone)
@@ -234,18 +263,19 @@ void horlo_rel_normalize(horlo_time* base, horlo_rel_time* relative)
 
 void horlo_compute_epoch(horlo_time* time, horlo_tzinfo* zone)
 {
-    apply_relative(time);
-    int64_t seconds = local_seconds(time);
+    apply_relative_date(time);
+    const int64_t local = local_seconds(time), passing = take_passing_seconds(time);
+    int64_t seconds = add(local, passing);
     if (time->zone_type == HORLO_ZONE_OFFSET || time->zone_type == HORLO_ZONE_ABBREVIATION) {
         time->is_localtime = 1;
         seconds = add(seconds, -time->utc_offset - (time->zone_type == HORLO_ZONE_ABBREVIATION ? time->dst * 3600 : 0));
     } else if (horlo_tzinfo* own = time->zone_type == HORLO_ZONE_ID ? time->zone_info : zone) {
         time->is_localtime = 1;
-        seconds = add(seconds, -offset_of_local_time(seconds, own));
-        time->epoch_seconds = seconds;
+        time->epoch_seconds = seconds = instant_after(local, passing, time, own);
         horlo_set_zone(time, own);
     }
     time->epoch_seconds = seconds;
+    if (passing) set_fields(time, add(seconds, horlo_time_current_offset(time)));
     time->epoch_seconds_current = 1;
     time->have_relative = 0;
     time->relative.have_weekday_relative = 0;
@@ -341,11 +371,9 @@ void horlo_fill_missing(horlo_time* parsed, const horlo_time* reference, int opt
     int64_t horlo_time::*const fields[]
         = { &horlo_time::year, &horlo_time::month, &horlo_time::day, &horlo_time::hour, &horlo_time::minute, &horlo_time::second };
     const auto known = [](auto value) { return value == HORLO_UNSET ? 0 : value; };
-    if (parsed->microsecond == HORLO_UNSET) {
-        bool any = false;
-        for (auto field : fields) any = any || parsed->*field != HORLO_UNSET;
-        parsed->microsecond = any ? 0 : known(reference->microsecond);
-    }
+    bool says_nothing = true;
+    for (auto field : fields) says_nothing = says_nothing && parsed->*field == HORLO_UNSET;
+    if (parsed->microsecond == HORLO_UNSET) parsed->microsecond = says_nothing ? known(reference->microsecond) : 0;
     for (auto field : fields)
         if (parsed->*field == HORLO_UNSET) parsed->*field = known(reference->*field);
     if (parsed->utc_offset == HORLO_UNSET) parsed->utc_offset = known(reference->utc_offset);
@@ -357,4 +385,6 @@ void horlo_fill_missing(horlo_time* parsed, const horlo_time* reference, int opt
         parsed->zone_type = reference->zone_type;
         parsed->is_localtime = 1;
     }
+    // Not only the same fields: clocks can show them twice, and those of another zone show others.
+    if (says_nothing && reference->epoch_seconds_current) horlo_fields_from_epoch_local(parsed, reference->epoch_seconds);
 }

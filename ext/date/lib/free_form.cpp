@@ -480,12 +480,30 @@ namespace {
 // The zero bytes behind the text. Longer than any format can look ahead, so no format needs to know where the text ends.
 constexpr size_t padding = 33;
 
-void read_tokens(horlo_scanner* scanner)
+/// Where signs and blanks end that a relative number could begin with.
+const char* behind_number_prefix(const char* at)
 {
-    for (;;) {
+    at += strspn(at, "+-");
+    return at + strspn(at, " \t");
+}
+
+/// The next token. Formats look through a run of signs and blanks up to its end: when they found nothing there, the rest of the run is not tried
+/// again at each byte. Only its last one can begin something else, such as "-05:00".
+free_form::action* next_token(horlo_scanner* scanner, const char** futile_end)
+{
+    if (scanner->cursor < *futile_end) return strchr("+-", *scanner->cursor++) ? free_form::unexpected : free_form::skipped;
+    free_form::action* action = free_form::next(scanner);
+    if (action == free_form::skipped || action == free_form::unexpected) *futile_end = behind_number_prefix(scanner->token) - 1;
+    return action;
+}
+
+void read_tokens(horlo_scanner* scanner, bool stops_at_error)
+{
+    const char* futile_end = scanner->buffer;
+    while (!stops_at_error || !scanner->errors->error_count) {
         scanner->token = scanner->cursor;
         if (size_t(scanner->limit - scanner->cursor) < padding) return;
-        free_form::action* action = free_form::next(scanner);
+        free_form::action* action = next_token(scanner, &futile_end);
         char* end = scanner->buffer + (scanner->cursor - scanner->buffer);
         const char behind = *end;
         *end = 0;
@@ -504,18 +522,14 @@ void check(horlo_scanner* scanner)
         horlo_scan_warning(scanner, HORLO_WARNING_INVALID_DATE, "The parsed date was invalid");
 }
 
-} // namespace
-
-horlo_time* horlo_parse_free_form(
-    const char* text, size_t length, horlo_error_container** errors, const horlo_tzdb* database, horlo_zone_lookup_callback lookup)
+horlo_time* parse(const char* text, size_t length, horlo_error_container* errors, bool stops_at_error, const horlo_tzdb* database,
+    horlo_zone_lookup_callback lookup)
 {
     // One byte stays, whatever it is.
     while (length > 1 && isspace((unsigned char)*text)) text++, length--;
     while (length > 1 && isspace((unsigned char)text[length - 1])) length--;
 
-    horlo_scanner scanner = { .database = database, .lookup = lookup };
-    scanner.errors = static_cast<horlo_error_container*>(_ecalloc(1, sizeof(horlo_error_container)));
-    scanner.time = horlo_unset_time();
+    horlo_scanner scanner = { .errors = errors, .time = horlo_unset_time(), .database = database, .lookup = lookup };
     if (length) {
         scanner.time->relative.total_days = HORLO_UNSET;
         scanner.buffer = static_cast<char*>(_safe_emalloc(length, 1, padding));
@@ -523,14 +537,37 @@ horlo_time* horlo_parse_free_form(
         memset(scanner.buffer + length, 0, padding);
         scanner.cursor = scanner.buffer;
         scanner.limit = scanner.buffer + length + padding;
-        read_tokens(&scanner);
+        read_tokens(&scanner, stops_at_error);
         check(&scanner);
         _efree(scanner.buffer);
     } else
         horlo_scan_error(&scanner, HORLO_ERROR_EMPTY_STRING, "Empty string");
-    if (errors)
-        *errors = scanner.errors;
-    else
-        horlo_error_container_free(scanner.errors);
     return scanner.time;
+}
+
+horlo_error_container* new_error_container() { return static_cast<horlo_error_container*>(_ecalloc(1, sizeof(horlo_error_container))); }
+
+} // namespace
+
+horlo_time* horlo_parse_free_form(
+    const char* text, size_t length, horlo_error_container** errors, const horlo_tzdb* database, horlo_zone_lookup_callback lookup)
+{
+    horlo_error_container* found = new_error_container();
+    horlo_time* time = parse(text, length, found, false, database, lookup);
+    if (errors)
+        *errors = found;
+    else
+        horlo_error_container_free(found);
+    return time;
+}
+
+horlo_time* horlo_parse_valid_free_form(const char* text, size_t length, const horlo_tzdb* database, horlo_zone_lookup_callback lookup)
+{
+    horlo_error_container* errors = new_error_container();
+    horlo_time* time = parse(text, length, errors, true, database, lookup);
+    const bool is_valid = !errors->error_count;
+    horlo_error_container_free(errors);
+    if (is_valid) return time;
+    horlo_time_dtor(time);
+    return nullptr;
 }

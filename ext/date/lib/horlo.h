@@ -28,7 +28,7 @@ typedef struct horlo_rel_time {
     int32_t weekday_behavior; /* 0 and 1: the current day does not count, or counts; 2: the day in the current week */
     int32_t first_last_day_of;
     int32_t invert; /* the distance runs backwards */
-    int64_t total_days; /* of a distance; else HORLO_UNSET */
+    int64_t total_days; /* of a distance between times; else HORLO_UNSET */
     uint32_t special_type;
     int64_t special_amount;
     uint32_t have_weekday_relative, have_special_relative;
@@ -159,7 +159,7 @@ struct horlo_tzinfo {
     struct {
         char country_code[3];
         double latitude, longitude;
-        char* comments;
+        char* comments; /* null until horlo_locate_zone */
     } location;
     horlo_zone_rule* rule; /* null: the last transition's type holds for ever */
 };
@@ -197,6 +197,8 @@ VORN_API const horlo_tzdb_index_entry* horlo_zone_index(const horlo_tzdb* databa
 VORN_API int horlo_zone_id_exists(const char* id, const horlo_tzdb* database);
 /* Null with one of the codes above. */
 VORN_API horlo_tzinfo* horlo_read_zone(const char* id, const horlo_tzdb* database, int* error);
+/* Fills `bc` and `location` of one of the system's zones, which are only looked up when somebody asks. */
+VORN_API void horlo_locate_zone(horlo_tzinfo* zone);
 /* Without the location. */
 VORN_API horlo_tzinfo* horlo_tzinfo_clone(const horlo_tzinfo* zone);
 VORN_API void horlo_tzinfo_dtor(horlo_tzinfo* zone);
@@ -215,6 +217,8 @@ typedef struct horlo_zone_period {
     int64_t since; /* INT64_MIN: from the beginning */
 } horlo_zone_period;
 VORN_API horlo_zone_period horlo_zone_period_at(int64_t time, const horlo_tzinfo* zone);
+/* When the next period begins; INT64_MAX: never. */
+VORN_API int64_t horlo_next_zone_change(int64_t time, const horlo_tzinfo* zone);
 
 typedef struct horlo_abbr_row {
     const char* name;
@@ -242,8 +246,11 @@ VORN_API void horlo_normalize(horlo_time* time);
 /* `base` is where the distance begins: it decides how long the months are. Its month is normalised. */
 VORN_API void horlo_rel_normalize(horlo_time* base, horlo_rel_time* relative);
 
-/* Applies the relative part, normalises, and computes epoch_seconds in the time's zone, or in `zone` when it has none. A local time that the
-   clocks skip moves forward by what they skip. */
+/* Applies the relative part, normalises, and computes epoch_seconds in the time's zone, or in `zone` when it has none.
+
+   Years to days move the date; hours and less are time that passes, whatever the clocks do meanwhile, with two exceptions: going forward into summer
+   time keeps the clock's reading, and so does a distance of days. A local time that the clocks skip moves forward by what they skip. One that they
+   show twice is the moment that the time had before, if that is one of the two and epoch_seconds_current says that it counts. */
 VORN_API void horlo_compute_epoch(horlo_time* time, horlo_tzinfo* zone);
 VORN_API void horlo_fields_from_epoch_utc(horlo_time* time, int64_t seconds);
 VORN_API void horlo_fields_from_epoch_local(horlo_time* time, int64_t seconds);
@@ -256,7 +263,7 @@ VORN_API void horlo_set_zone(horlo_time* time, horlo_tzinfo* zone);
 /* Shows the time in UTC, or in its zone; -1 when it has none. */
 VORN_API int horlo_apply_zone_view(horlo_time* time, int local);
 
-/* Fills what a parser has left unset from another time. */
+/* Fills what a parser has left unset from another time. A text that gives neither date nor clock takes the other's moment, in its own zone. */
 enum { HORLO_KEEP_TIME = 1, HORLO_SHARE_ZONE = 2 };
 VORN_API void horlo_fill_missing(horlo_time* parsed, const horlo_time* reference, int options);
 
@@ -265,7 +272,7 @@ VORN_API void horlo_fill_missing(horlo_time* parsed, const horlo_time* reference
 /* From one to the other. Times in the same zone differ by what their clocks show, so a day is a day when the clocks change in between; what
    is shorter than a day is the time that passes. */
 VORN_API horlo_rel_time* horlo_time_diff(const horlo_time* one, const horlo_time* two);
-/* New times. Hours move the clock like days, but an interval of hours and less does not gain or lose the hour that the clocks repeat. */
+/* New times. */
 VORN_API horlo_time* horlo_time_add(const horlo_time* time, const horlo_rel_time* interval);
 VORN_API horlo_time* horlo_time_sub(const horlo_time* time, const horlo_rel_time* interval);
 
@@ -277,6 +284,8 @@ typedef horlo_tzinfo* (*horlo_zone_lookup_callback)(const char* id, const horlo_
 /* Whatever people write: "next monday 10am", "2008-07-01T22:35:17+02:00", "@1215282385". */
 VORN_API horlo_time* horlo_parse_free_form(
     const char* text, size_t length, horlo_error_container** errors, const horlo_tzdb* database, horlo_zone_lookup_callback lookup);
+/* For those who do not care what is wrong: null at the first error. */
+VORN_API horlo_time* horlo_parse_valid_free_form(const char* text, size_t length, const horlo_tzdb* database, horlo_zone_lookup_callback lookup);
 /* An offset ("+05:30"), an abbreviation or an identifier. Sets the time's zone, and returns the seconds east of UTC without the hour of daylight
    saving, which `dst` tells. */
 VORN_API int64_t horlo_parse_zone_text(

@@ -69,8 +69,8 @@ horlo_time* move(const horlo_time* time, const horlo_rel_time& change)
     horlo_time* moved = horlo_time_clone(time);
     moved->relative = change;
     moved->have_relative = 1;
-    moved->epoch_seconds_current = 0;
     horlo_compute_epoch(moved, nullptr);
+    horlo_refresh_fields(moved);
     return moved;
 }
 
@@ -85,34 +85,18 @@ horlo_rel_time amounts_of(const horlo_rel_time* interval, bool negative)
         .minutes = multiply(interval->minutes, sign),
         .seconds = multiply(interval->seconds, sign),
         .microseconds = multiply(interval->microseconds, sign),
+        .total_days = interval->total_days,
     };
 }
-
-/// Brings the fields up to date. Where the clocks have changed on the way, their difference is taken back if asked for.
-horlo_time* finish(horlo_time* moved, const horlo_time* time, bool take_back)
-{
-    if (take_back) {
-        const int64_t seconds = add(moved->epoch_seconds, moved->utc_offset - time->utc_offset);
-        horlo_fields_from_epoch_local(moved, seconds);
-    } else
-        horlo_refresh_fields(moved);
-    moved->have_relative = 0;
-    return moved;
-}
-
-bool has_no_days(const horlo_rel_time* interval) { return !interval->years && !interval->months && !interval->days; }
 
 } // namespace
 
 horlo_time* horlo_time_add(const horlo_time* time, const horlo_rel_time* interval)
 {
-    const bool is_special = interval->have_weekday_relative || interval->have_special_relative;
-    horlo_time* moved = move(time, is_special ? *interval : amounts_of(interval, interval->invert));
-    return finish(moved, time, time->dst == 1 && moved->dst == 0 && has_no_days(interval));
+    if (interval->have_weekday_relative || interval->have_special_relative) return move(time, *interval);
+    horlo_rel_time change = amounts_of(interval, interval->invert);
+    change.first_last_day_of = interval->first_last_day_of;
+    return move(time, change);
 }
 
-horlo_time* horlo_time_sub(const horlo_time* time, const horlo_rel_time* interval)
-{
-    horlo_time* moved = move(time, amounts_of(interval, !interval->invert));
-    return finish(moved, time, time->dst != moved->dst && has_no_days(interval));
-}
+horlo_time* horlo_time_sub(const horlo_time* time, const horlo_rel_time* interval) { return move(time, amounts_of(interval, !interval->invert)); }

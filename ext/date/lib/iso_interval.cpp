@@ -117,6 +117,7 @@ void read_period(const char* at, const char* end, iso_interval* found, horlo_sca
         case 'D': period->days = add(period->days, amount); break;
         case 'H': period->hours = amount; break;
         case 'S': period->seconds = amount; break;
+        default: return horlo_scan_error(scanner, horlo_parse_code(0), "Undefined period specifier");
         }
     } while (at < end);
 }

@@ -90,13 +90,8 @@ template <typename Row> const Row* find(const Row* rows, size_t count, const cha
 
 // --- The index
 
-/// The names of zones have no dots; other files that lie around do. "posix" and "right" hold the same zones once more.
-bool is_listed_name(const char* name)
-{
-    for (const char* other : { "posix", "posixrules", "right", "leapseconds" })
-        if (strcmp(name, other) == 0) return false;
-    return !strchr(name, '.');
-}
+/// The names of zones, and of their folders, begin with a capital and have no dots. "posix" and "right" hold the same zones once more.
+bool is_listed_name(const char* name) { return *name >= 'A' && *name <= 'Z' && !strchr(name, '.'); }
 
 void list_zones(const std::string& folder, std::vector<horlo_tzdb_index_entry>* index)
 {
@@ -149,12 +144,13 @@ const horlo_tzdb* indexed_database()
     return &system_database;
 }
 
+/// Versions 2 and 3 can be read.
 bool is_zone_file(const char* path)
 {
-    char magic[4];
+    char magic[5];
     const int file = open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK);
     if (file < 0) return false;
-    const bool is_zone = read(file, magic, sizeof magic) == sizeof magic && memcmp(magic, "TZif", sizeof magic) == 0;
+    const bool is_zone = read(file, magic, sizeof magic) == sizeof magic && memcmp(magic, "TZif", 4) == 0 && (magic[4] == '2' || magic[4] == '3');
     close(file);
     return is_zone;
 }
@@ -170,7 +166,8 @@ const horlo_tzdb_index_entry* horlo::find_in_index(const horlo_tzdb* database, c
 
 bool horlo::find_zone_file(const char* id, char (&path)[max_zone_path])
 {
-    if (!*id || strstr(id, "..") || strlen(id) + sizeof zone_directory > max_zone_path) return false;
+    // Other ways to write a path would make other zones of the same file.
+    if (!*id || *id == '/' || strstr(id, "//") || strchr(id, '.') || strlen(id) + sizeof zone_directory > max_zone_path) return false;
     const auto try_spelling = [&path](const char* id) {
         snprintf(path, sizeof path, "%s%s", zone_directory, id);
         return is_zone_file(path);

@@ -192,15 +192,20 @@ horlo_tzinfo* horlo_read_zone(const char* id, const horlo_tzdb* database, int* e
         horlo_tzinfo_dtor(zone);
         return nullptr;
     }
-    if (const zone_location* location = from_system ? find_location(id) : nullptr) {
-        zone->bc = 1;
-        memcpy(zone->location.country_code, location->country_code, 2);
-        zone->location.latitude = location->latitude;
-        zone->location.longitude = location->longitude;
-        zone->location.comments = _estrdup(location->comments);
-    } else if (!zone->location.comments)
-        zone->location.comments = _estrdup("?");
+    if (!from_system && !zone->location.comments) zone->location.comments = _estrdup("?");
     return zone;
+}
+
+void horlo_locate_zone(horlo_tzinfo* zone)
+{
+    if (zone->location.comments) return;
+    const zone_location* location = find_location(zone->name);
+    zone->location.comments = _estrdup(location ? location->comments : "?");
+    if (!location) return;
+    zone->bc = 1;
+    memcpy(zone->location.country_code, location->country_code, 2);
+    zone->location.latitude = location->latitude;
+    zone->location.longitude = location->longitude;
 }
 
 void horlo_tzinfo_dtor(horlo_tzinfo* zone)

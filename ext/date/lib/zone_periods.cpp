@@ -87,19 +87,36 @@ int64_t day_of_change(const horlo_yearly_change& change, int64_t year)
     return first + horlo_year_day(year, change.month, day);
 }
 
-horlo_zone_period period_by_rule(int64_t time, const horlo_zone_rule& rule)
+/// Calls see(to_dst, back) with the changes of the years around a time.
+template <typename See> void for_changes_near(int64_t time, const horlo_zone_rule& rule, See see)
 {
-    horlo_zone_period period = { rule.offset, false, rule.abbr, INT64_MIN };
     const int64_t year = date_of_day(floor_divide(time, seconds_per_day)).year;
     for (int64_t near = year - 1; near <= year + 1; near++) {
         const auto instant = [near](const horlo_yearly_change& change, int32_t offset) {
             return add(multiply(day_of_change(change, near), seconds_per_day), change.time - offset);
         };
-        const int64_t to_dst = instant(rule.dst_start, rule.offset), back = instant(rule.dst_end, rule.dst_offset);
+        see(instant(rule.dst_start, rule.offset), instant(rule.dst_end, rule.dst_offset));
+    }
+}
+
+horlo_zone_period period_by_rule(int64_t time, const horlo_zone_rule& rule)
+{
+    horlo_zone_period period = { rule.offset, false, rule.abbr, INT64_MIN };
+    for_changes_near(time, rule, [&](int64_t to_dst, int64_t back) {
         if (to_dst <= time && to_dst > period.since) period = { rule.dst_offset, true, rule.dst_abbr, to_dst };
         if (back <= time && back > period.since) period = { rule.offset, false, rule.abbr, back };
-    }
+    });
     return period;
+}
+
+int64_t next_change_by_rule(int64_t time, const horlo_zone_rule& rule)
+{
+    int64_t next = INT64_MAX;
+    for_changes_near(time, rule, [&](int64_t to_dst, int64_t back) {
+        for (int64_t change : { to_dst, back })
+            if (change > time) next = std::min(next, change);
+    });
+    return next;
 }
 
 // --- The transitions
@@ -152,6 +169,15 @@ horlo_zone_period horlo_zone_period_at(int64_t time, const horlo_tzinfo* zone)
     }
     if (type) return { type->utc_offset, type->isdst != 0, zone->abbreviations + type->abbr_index, since };
     return { 0, false, zone->abbreviations ? zone->abbreviations : "GMT", 0 };
+}
+
+int64_t horlo_next_zone_change(int64_t time, const horlo_tzinfo* zone)
+{
+    const int64_t *begin = zone->transitions, *end = begin + zone->counts64.transitions, *next = std::upper_bound(begin, end, time);
+    if (next < end) return *next;
+    // A rule alone has no first change: its years begin with 1970.
+    if (begin == end) time = std::max<int64_t>(time, 0);
+    return zone->rule && zone->rule->has_dst ? next_change_by_rule(time, *zone->rule) : INT64_MAX;
 }
 
 horlo_time_offset* horlo_zone_offset_at(int64_t time, const horlo_tzinfo* zone)

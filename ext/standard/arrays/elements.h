@@ -6,11 +6,11 @@
    source, and writing to one would change the other. */
 #pragma once
 
-#include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
+#include "Vorn/base/frame.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/objects/properties.h"
-#include "Vorn/vm/frame.h"
 
 /// Puts a copy of `source` into a cell of another array.
 inline void copy_element(qval* target, const qval* source)

@@ -1,8 +1,8 @@
 /* The functions that derive an array from the keys or the values of one. Where the result would equal the argument, it is the argument. */
 #include "Vorn/api/builders.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/api/function.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/vm/variables.h"
 #include "ext/standard/arrays/compare.h"
 #include "ext/standard/arrays/elements.h"

@@ -1,7 +1,7 @@
 /* array_walk() and array_walk_recursive(): a callback for every element, which may change the element through its reference and the array or
    object as it likes. So the place is kept by a registered iterator, and nothing of the table is remembered across a call. */
-#include "Vorn/api/errors.h"
 #include "Vorn/api/function.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/nesting.h"
 #include "Vorn/vm/properties.h"
 #include "Vorn/vm/typed.h"

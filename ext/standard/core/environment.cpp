@@ -9,7 +9,7 @@
 #include "Vorn/api/function.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
-#include "Vorn/compiler/compile.h"
+#include "Vorn/compiler/auto_globals.h"
 #include "ext/standard/core/core.h"
 #include "main/globals.h"
 #include "main/request_variables.h"

@@ -11,20 +11,20 @@
 
 #include "Vorn/api/constants.h"
 #include "Vorn/api/engine.h"
-#include "Vorn/api/extensions.h"
 #include "Vorn/api/function.h"
 #include "Vorn/api/ini.h"
 #include "Vorn/api/modules.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/convert.h"
-#include "Vorn/compiler/compile.h"
+#include "Vorn/compiler/auto_globals.h"
+#include "Vorn/compiler/extensions.h"
 #include "Vorn/language/multibyte.h"
-#include "ext/standard/strings/url.h"
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/globals.h"
 #include "main/output.h"
 #include "main/streams/stream.h"
+#include "main/url.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-/* Digests for the whole program: SHA-1, CRC-32, and digests as text. MD5 has a header of its own. */
+/* Digests for the whole program: SHA-1, SHA-2, CRC-32, and digests as text. MD5 has a header of its own. */
 #pragma once
 
 #include "Vorn/api/module.h"
@@ -16,6 +16,29 @@ typedef struct QEL_SHA1Context {
 VORN_API void QEL_SHA1Init(QEL_SHA1Context* context);
 VORN_API void QEL_SHA1Update(QEL_SHA1Context* context, const void* data, size_t size);
 VORN_API void QEL_SHA1Final(uint8_t* digest, QEL_SHA1Context* context);
+
+/* --- SHA-2. Final writes the digest; initialise the context again before the next use. */
+#define QEL_DIGEST_CONTEXT(name, word, words, block) \
+    typedef struct name {                            \
+        word state[words];                           \
+        word count[2]; /* bits, low word first */    \
+        uint8_t buffer[block];                       \
+    } name;
+QEL_DIGEST_CONTEXT(QEL_SHA256Context, uint32_t, 8, 64)
+QEL_DIGEST_CONTEXT(QEL_SHA512Context, uint64_t, 8, 128)
+
+#define QEL_HASH_INIT(name, context) VORN_API void QEL_##name##Init(context* target);
+#define QEL_HASH_UPDATE(name, context) VORN_API void QEL_##name##Update(context* target, const void* data, size_t size);
+#define QEL_HASH_FINAL(name, context) VORN_API void QEL_##name##Final(uint8_t* digest, context* source);
+#define QEL_HASH_ALL(name, context) QEL_HASH_INIT(name, context) QEL_HASH_UPDATE(name, context) QEL_HASH_FINAL(name, context)
+QEL_HASH_ALL(SHA224, QEL_SHA256Context)
+QEL_HASH_ALL(SHA256, QEL_SHA256Context)
+QEL_HASH_ALL(SHA384, QEL_SHA512Context)
+QEL_HASH_ALL(SHA512, QEL_SHA512Context)
+QEL_HASH_INIT(SHA512_256, QEL_SHA512Context) /* updated by QEL_SHA512Update */
+QEL_HASH_FINAL(SHA512_256, QEL_SHA512Context)
+QEL_HASH_INIT(SHA512_224, QEL_SHA512Context)
+QEL_HASH_FINAL(SHA512_224, QEL_SHA512Context)
 
 /* make_digest_ex for the 16 bytes of MD5 and the 20 of SHA-1. */
 VORN_API void make_digest(char* text, const uint8_t* digest);

@@ -257,7 +257,10 @@ void qel_stat(const char* filename, size_t length, int kind, qval* return_value)
     struct stat status;
     const int flags = (asks_for_link(kind) ? QEL_STREAM_URL_STAT_LINK : 0) | (is_quiet(kind) ? QEL_STREAM_URL_STAT_QUIET : 0);
     if (_qel_stream_stat_path(filename, flags, &status, nullptr) != 0) {
-        if (!is_quiet(kind)) qel_error_docref(nullptr, E_WARNING, "%sstat failed for %s", asks_for_link(kind) ? "L" : "", filename);
+        if (is_quiet(kind)) return;
+        char* shown = qel_strip_url_passwd(_estrdup(filename));
+        qel_error_docref(nullptr, E_WARNING, "%sstat failed for %s", asks_for_link(kind) ? "L" : "", shown);
+        _efree(shown);
         return;
     }
     const auto is = [&](mode_t type) { qval_set_bool(return_value, (status.st_mode & S_IFMT) == type); };
@@ -291,6 +294,12 @@ void qel_fstat(qel_stream* stream, qval* return_value)
         set_stat_array(return_value, status);
     else
         qval_set_bool(return_value, false);
+}
+
+cached_stat stat_cache(int flags)
+{
+    if (flags & QEL_STREAM_URL_STAT_LINK) return { &basic_globals.lstat_path, &basic_globals.lstat_buffer };
+    return { &basic_globals.stat_path, &basic_globals.stat_buffer };
 }
 
 void qel_clear_stat_cache(bool clear_realpath_cache, const char* filename, size_t length)

@@ -6,8 +6,8 @@
 #include "Vorn/api/builders.h"
 #include "Vorn/api/call.h"
 #include "Vorn/api/engine.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "ext/standard/files/files.h"
 #include "main/errors.h"
 

@@ -10,8 +10,8 @@
 
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/constants.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/api/ini.h"
+#include "Vorn/base/errors.h"
 #include "ext/standard/files/files.h"
 #include "main/errors.h"
 

@@ -4,8 +4,8 @@
 #include <sys/file.h>
 
 #include "Vorn/api/argument_errors.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "ext/standard/files/files.h"
 #include "main/errors.h"
 

@@ -10,10 +10,10 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/base/smart_str.h"
-#include "ext/standard/strings/url.h"
 #include "main/output.h"
 #include "main/sapi.h"
 #include "main/services.h"
+#include "main/url.h"
 
 int qel_header() { return sapi_send_headers() == 0 && !sapi_globals.request.headers_only; }
 

@@ -8,15 +8,15 @@
 
 #include <string_view>
 
-#include "Vorn/api/errors.h"
 #include "Vorn/api/ini.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/base/smart_str.h"
 #include "ext/standard/strings/html.h"
-#include "ext/standard/strings/url.h"
 #include "main/globals.h"
 #include "main/output.h"
+#include "main/url.h"
 
 namespace {
 

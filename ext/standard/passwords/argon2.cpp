@@ -4,7 +4,7 @@
 #include <string.h>
 
 #include "Vorn/api/builders.h"
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/string.h"
 #include "ext/standard/passwords/passwords.h"
 

@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-#include "ext/hash/hash.h"
+#include "ext/standard/digests/digests.h"
 #include "ext/standard/passwords/crypt.h"
 
 const char* crypt_md5(const char* password, const char* setting)

@@ -5,10 +5,10 @@
 #include <locale.h>
 #include <math.h>
 
-#include "Vorn/api/errors.h"
 #include "Vorn/api/function.h"
 #include "Vorn/api/resources.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/smart_str.h"
 #include "Vorn/objects/exceptions.h"
 #include "ext/standard/arrays/elements.h"
@@ -356,24 +356,23 @@ qel_stream* open_stream(vorn_resource* resource)
     return (qel_stream*)vorn_fetch_resource2(resource, "stream", qel_file_le_stream(), qel_file_le_pstream());
 }
 
-int64_t print_to(qel_stream* stream, vorn_string* text)
+/// The stream is fetched again: script code that made the text can have closed it.
+int64_t print_to(vorn_resource* resource, vorn_string* text)
 {
-    if (!text) return 0;
-    const size_t length = text->len;
-    _qel_stream_write(stream, text->val, length);
-    vorn_string_release(text);
+    qel_stream* stream = text ? open_stream(resource) : nullptr;
+    const size_t length = stream ? text->len : 0;
+    if (stream) _qel_stream_write(stream, text->val, length);
+    if (text) vorn_string_release(text);
     return int64_t(length);
 }
 
 int64_t fprintf_of_script(vorn_resource* resource, std::string_view text, std::span<qval> values)
 {
-    qel_stream* stream = open_stream(resource);
-    return stream ? print_to(stream, format(text, { values.data(), nullptr, uint32_t(values.size()) }, 2)) : 0;
+    return open_stream(resource) ? print_to(resource, format(text, { values.data(), nullptr, uint32_t(values.size()) }, 2)) : 0;
 }
 int64_t vfprintf_of_script(vorn_resource* resource, std::string_view text, vorn_array* values)
 {
-    qel_stream* stream = open_stream(resource);
-    return stream ? print_to(stream, format_array(text, values)) : 0;
+    return open_stream(resource) ? print_to(resource, format_array(text, values)) : 0;
 }
 
 } // namespace

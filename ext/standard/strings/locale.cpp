@@ -6,9 +6,9 @@
 
 #include "Vorn/api/builders.h"
 #include "Vorn/api/constants.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/api/function.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "ext/standard/basic_globals.h"
 #include "ext/standard/strings/characters.h"
 #include "ext/standard/strings/strings.h"

@@ -55,10 +55,7 @@ vorn_string* qel_quot_print_encode(const unsigned char* bytes, size_t length)
             at++;
             column = 0;
         } else if (byte < ' ' || byte >= 127 || byte == '=' || (byte == ' ' && next == '\r')) {
-            if (byte > 0xF4)
-                column += 3;
-            else
-                make_room(room_for(byte), 3);
+            make_room(room_for(byte), 3);
             to = put_hexadecimal(to, byte);
         } else {
             make_room(1, 1);

@@ -5,7 +5,6 @@
 #include "Vorn/api/builders.h"
 #include "Vorn/api/function.h"
 #include "Vorn/base/convert.h"
-#include "Vorn/compiler/compile.h"
 #include "ext/standard/strings/strings.h"
 #include "main/errors.h"
 

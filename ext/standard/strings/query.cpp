@@ -5,10 +5,12 @@
 #include "Vorn/api/ini.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/nesting.h"
+#include "Vorn/base/property_names.h"
 #include "Vorn/base/smart_str.h"
-#include "Vorn/compiler/compile.h"
 #include "Vorn/objects/properties.h"
-#include "ext/standard/strings/url.h"
+#include "Vorn/objects/store.h"
+#include "ext/standard/strings/strings.h"
+#include "main/url.h"
 
 namespace {
 
@@ -16,6 +18,7 @@ struct query_writer {
     smart_str* query;
     std::string_view separator;
     decltype(&qel_url_encode) encode;
+    smart_str prefix = {}; // of the current level: what deeper ones add goes again behind them
 
     static void append(smart_str* target, std::string_view text)
     {
@@ -28,13 +31,8 @@ struct query_writer {
         vorn_string_release(encoded);
     }
 
-    /// What stands around the keys of one level.
-    struct frame {
-        std::string_view number_prefix, prefix, suffix;
-    };
-
     /// The table is held meanwhile: the notice about a malformed property name can run script code.
-    void write(vorn_array* table, const frame& around, vorn_object* object) const
+    void write(vorn_array* table, std::string_view number_prefix, std::string_view suffix, vorn_object* object)
     {
         if (!table || table->header.type_info & VORN_PROTECTED) return;
         vorn_check_nesting();
@@ -46,21 +44,21 @@ struct query_writer {
             if (element.key && object && vorn_check_property_access(object, element.key, is_dynamic) != 0) continue;
             value = qval_deref(value);
             if (value->type == QVAL_TYPE_NULL || value->type == QVAL_TYPE_RESOURCE) continue;
-            const bool nested = value->type == QVAL_TYPE_ARRAY || value->type == QVAL_TYPE_OBJECT;
-            smart_str inner = {};
-            smart_str* target = nested ? &inner : query;
-            if (!nested && smart_str_length(query)) append(query, separator);
-            append(target, around.prefix);
-            append_key(target, element, around.number_prefix);
-            append(target, around.suffix);
-            if (!nested) {
-                smart_str_appendc(query, '=');
-                append_value(value);
+            if (value->type == QVAL_TYPE_ARRAY || value->type == QVAL_TYPE_OBJECT) {
+                const size_t length = smart_str_length(&prefix);
+                append_key(&prefix, element, number_prefix);
+                append(&prefix, suffix);
+                append(&prefix, "%5B");
+                write_nested(table, value);
+                prefix.s->len = length;
                 continue;
             }
-            append(&inner, "%5B");
-            write_nested(table, value, { inner.s->val, inner.s->len });
-            smart_str_free(&inner);
+            if (smart_str_length(query)) append(query, separator);
+            if (prefix.s) smart_str_append(query, prefix.s);
+            append_key(query, element, number_prefix);
+            append(query, suffix);
+            smart_str_appendc(query, '=');
+            append_value(value);
         }
         vorn_array_release(table);
     }
@@ -93,15 +91,18 @@ private:
     }
 
     /// Tables on the way down are marked, so that circles end.
-    void write_nested(vorn_array* table, qval* value, std::string_view prefix) const
+    void write_nested(vorn_array* table, qval* value)
     {
         const bool can_be_marked = !vorn_array_is_immutable(table);
         if (can_be_marked) table->header.type_info |= VORN_PROTECTED;
-        const frame around = { {}, prefix, "%5D" };
         if (value->type == QVAL_TYPE_ARRAY)
-            write(value->arr, around, nullptr);
-        else
-            write(value->obj->handlers->get_properties(value->obj), around, value->obj);
+            write(value->arr, {}, "%5D", nullptr);
+        else {
+            vorn_object* object = value->obj;
+            vorn_object_hold(object);
+            write(object->handlers->get_properties(object), {}, "%5D", object);
+            vorn_object_release(object);
+        }
         if (can_be_marked) table->header.type_info &= ~uint32_t(VORN_PROTECTED);
     }
 };
@@ -116,8 +117,10 @@ int qel_url_encode_hash_ex(vorn_array* table, smart_str* builder, const char* nu
         if (!separator || !*separator) separator = "&";
     }
     vorn_string* held = vorn_string_init_fast(separator, strlen(separator)); // script code can change the setting meanwhile
-    const query_writer writer = { builder, { held->val, held->len }, encoding == QEL_QUERY_RFC3986 ? qel_raw_url_encode : qel_url_encode };
-    writer.write(table, { { number_prefix, number_prefix_length }, { key_prefix, key_prefix_length }, { key_suffix, key_suffix_length } }, object);
+    query_writer writer = { builder, { held->val, held->len }, encoding == QEL_QUERY_RFC3986 ? qel_raw_url_encode : qel_url_encode };
+    query_writer::append(&writer.prefix, { key_prefix, key_prefix_length });
+    writer.write(table, { number_prefix, number_prefix_length }, { key_suffix, key_suffix_length }, object);
+    smart_str_free(&writer.prefix);
     vorn_string_release(held);
     return 0;
 }

@@ -218,7 +218,9 @@ struct pattern_list {
         for (size_t size = std::min(longest, left); size >= shortest; size--) {
             if (!(lengths[size / 64] >> size % 64 & 1)) continue;
             *length = size;
-            if (qval* replacement = vorn_hash_str_find(by_text, at, size)) return replacement;
+            qval* replacement = vorn_hash_str_find(by_text, at, size);
+            if (replacement) replacement = qval_follow_indirect(replacement);
+            if (replacement && replacement->type != QVAL_TYPE_UNDEF) return replacement;
         }
         return nullptr;
     }

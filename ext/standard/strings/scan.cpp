@@ -8,9 +8,9 @@
 #include <string.h>
 
 #include "Vorn/api/builders.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/decimal.h"
+#include "Vorn/base/errors.h"
 #include "ext/standard/files/files.h"
 #include "ext/standard/strings/strings.h"
 
@@ -68,13 +68,13 @@ const char* read_set(const char* at, byte_set* set)
     bool excludes;
     const char *start = set_start(at, &excludes), *end = set_end(start);
     for (at = start; at < end; at++) {
-        signed char low = *at, high = low;
+        unsigned char low = (unsigned char)*at, high = low;
         if (at + 2 < end && at[1] == '-') {
-            high = at[2];
+            high = (unsigned char)at[2];
             at += 2;
         }
         if (low > high) std::swap(low, high);
-        for (int character = low; character <= high; character++) set->has[(unsigned char)character] = true;
+        for (int byte = low; byte <= high; byte++) set->has[byte] = true;
     }
     if (excludes)
         for (bool& member : set->has) member = !member;

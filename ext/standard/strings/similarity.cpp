@@ -85,30 +85,55 @@ int string_natural_case_compare_function(qval* result, qval* a, qval* b) { retur
 
 // --- Likeness
 
-size_t qel_similar_char(const char* a, size_t a_length, const char* b, size_t b_length)
+namespace {
+
+/// A part that two texts have in common: where it ends, and its length.
+struct common_part {
+    size_t a_end = 0, b_end = 0, length = 0;
+};
+
+/// The longest one, and among those the first in a, then in b. None is longer than `limit`. `row` holds, for each place of b, how long a part ends
+/// there and at the current place of a.
+common_part longest_common_part(text a, text b, size_t limit, size_t* row)
+{
+    common_part longest;
+    std::fill_n(row, b.size(), 0);
+    for (size_t i = 0; i < a.size(); i++) {
+        size_t before = 0; // what the row had one place to the left
+        for (size_t j = 0; j < b.size(); j++) {
+            const size_t length = a[i] == b[j] ? before + 1 : 0;
+            before = row[j];
+            row[j] = length;
+            if (length <= longest.length) continue;
+            longest = { i + 1, j + 1, length };
+            if (length == limit) return longest;
+        }
+    }
+    return longest;
+}
+
+size_t count_similar(text a, text b, size_t limit, size_t* row)
 {
     size_t similar = 0;
-    while (a_length && b_length) {
-        // The longest part that both have. `improved` counts how often a longer one was found.
-        size_t longest = 0, a_start = 0, b_start = 0, improved = 0;
-        for (size_t i = 0; i + longest < a_length; i++)
-            for (size_t j = 0; j + longest < b_length; j++) {
-                size_t length = 0;
-                while (i + length < a_length && j + length < b_length && a[i + length] == b[j + length]) length++;
-                if (length <= longest) continue;
-                longest = length;
-                a_start = i;
-                b_start = j;
-                improved++;
-            }
-        if (!longest) break;
-        similar += longest;
-        if (a_start && b_start && improved > 1) similar += qel_similar_char(a, a_start, b, b_start);
-        a += a_start + longest;
-        a_length -= a_start + longest;
-        b += b_start + longest;
-        b_length -= b_start + longest;
+    while (limit && !a.empty() && !b.empty()) {
+        const common_part part = longest_common_part(a, b, limit, row);
+        if (!part.length) break;
+        // In front of it nothing is as long, or that would have been the first.
+        similar += part.length + count_similar(a.substr(0, part.a_end - part.length), b.substr(0, part.b_end - part.length), part.length - 1, row);
+        a.remove_prefix(part.a_end);
+        b.remove_prefix(part.b_end);
+        limit = part.length;
     }
+    return similar;
+}
+
+} // namespace
+
+size_t qel_similar_char(const char* a, size_t a_length, const char* b, size_t b_length)
+{
+    auto* row = (size_t*)_safe_emalloc(b_length, sizeof(size_t), 0);
+    const size_t similar = count_similar({ a, a_length }, { b, b_length }, std::min(a_length, b_length), row);
+    _efree(row);
     return similar;
 }
 

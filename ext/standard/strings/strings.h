@@ -9,11 +9,9 @@
 
 #include "Vorn/base/hash.h"
 #include "Vorn/base/string.h"
+#include "main/services.h"
 
 /* --- Ends, pieces */
-enum { QEL_TRIM_LEFT = 1, QEL_TRIM_RIGHT = 2, QEL_TRIM_BOTH = 3 };
-/* `characters` null: blanks. Ranges are written "a..z". */
-VORN_API vorn_string* qel_trim(vorn_string* string, const char* characters, size_t characters_length, int mode);
 VORN_API void qel_explode(const vorn_string* separator, vorn_string* string, qval* result, int64_t limit); /* limit > 1 */
 VORN_API void qel_explode_negative_limit(const vorn_string* separator, vorn_string* string, qval* result, int64_t limit);
 VORN_API void qel_implode(const vorn_string* glue, vorn_array* pieces, qval* result); /* can run script code */
@@ -25,7 +23,6 @@ VORN_API vorn_string* qel_string_toupper(vorn_string* string);
 VORN_API vorn_string* qel_string_tolower(vorn_string* string);
 
 /* --- Path names */
-VORN_API vorn_string* qel_basename(const char* path, size_t length, const char* suffix, size_t suffix_length);
 VORN_API size_t qel_dirname(char* path, size_t length); /* in place */
 
 /* --- Searching */
@@ -69,6 +66,14 @@ VORN_API int string_natural_compare_function_ex(qval* result, qval* a, qval* b, 
 VORN_API int string_natural_compare_function(qval* result, qval* a, qval* b);
 VORN_API int string_natural_case_compare_function(qval* result, qval* a, qval* b);
 VORN_API size_t qel_similar_char(const char* a, size_t a_length, const char* b, size_t b_length);
+
+/* --- Query strings */
+/* Appends the elements of an array, or the properties of an object that the running code may see, as a query string: prefix, key, suffix,
+   "=", value. Integer keys have the number prefix in front. `separator` null: that of the configuration. 0. */
+enum { QEL_QUERY_RFC1738 = 1, QEL_QUERY_RFC3986 = 2 };
+VORN_API int qel_url_encode_hash_ex(vorn_array* table, struct smart_str* builder, const char* number_prefix, size_t number_prefix_length,
+    const char* key_prefix, size_t key_prefix_length, const char* key_suffix, size_t key_suffix_length, vorn_object* object, const char* separator,
+    int encoding);
 
 /* --- Versions: -1, 0 or 1; and a version's parts with dots between them, in request memory */
 VORN_API int qel_version_compare(const char* first, const char* second);

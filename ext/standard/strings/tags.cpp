@@ -5,9 +5,9 @@
 #include <ctype.h>
 #include <string.h>
 
-#include "Vorn/api/errors.h"
 #include "Vorn/api/function.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/smart_str.h"
 #include "ext/standard/arrays/elements.h"
 #include "ext/standard/strings/strings.h"

@@ -33,14 +33,19 @@ int compare_parts(const char* a, const char* b)
     return sign_of_difference(order_of(a), order_of(b));
 }
 
-/// What is left when the other version has ended: a number makes it the greater one, a name decides by its stage.
-int sign_of_rest(const char* rest) { return is_digit(*rest) ? 1 : sign_of_difference(order_of(rest), number_order); }
-
 /// Behind the next dot; null at the end.
 const char* next_part(const char* part)
 {
     const char* dot = strchr(part, '.');
     return dot ? dot + 1 : nullptr;
+}
+
+/// What is left when the other version has ended: a number makes it the greater one, a name decides by its stage.
+int sign_of_rest(const char* rest)
+{
+    int sign = 0;
+    for (; rest && !sign; rest = next_part(rest)) sign = is_digit(*rest) ? 1 : sign_of_difference(order_of(rest), number_order);
+    return sign;
 }
 
 } // namespace

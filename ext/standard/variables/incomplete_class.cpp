@@ -2,7 +2,7 @@
    it can be stored again without loss. Whatever would use it as an object of its class is refused. */
 #include "Vorn/api/builders.h"
 #include "Vorn/api/class_builder.h"
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/objects/store.h"
 #include "ext/standard/variables/variables.h"

@@ -14,7 +14,7 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/nesting.h"
-#include "Vorn/compiler/compile.h"
+#include "Vorn/base/property_names.h"
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/properties.h"
 #include "Vorn/objects/store.h"

@@ -3,15 +3,15 @@
 
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/call.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/api/function.h"
 #include "Vorn/api/parse.h"
 #include "Vorn/api/print.h"
 #include "Vorn/api/properties.h"
 #include "Vorn/api/resources.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
+#include "Vorn/base/object.h"
 #include "Vorn/base/operators.h"
-#include "Vorn/objects/object.h"
 #include "Vorn/vm/typed.h"
 
 namespace {

@@ -6,12 +6,12 @@
 #include <stdarg.h>
 
 #include "Vorn/api/call.h"
-#include "Vorn/api/errors.h"
 #include "Vorn/api/function.h"
 #include "Vorn/api/ini.h"
 #include "Vorn/api/parse.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/decimal.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/nesting.h"
 #include "Vorn/objects/store.h"
 #include "Vorn/vm/typed.h"

@@ -8,7 +8,7 @@
 #pragma once
 
 #include "Vorn/base/hash.h"
-#include "Vorn/objects/object.h"
+#include "Vorn/base/object.h"
 #include "ext/standard/variables/address_map.h"
 #include "ext/standard/variables/variables.h"
 

@@ -4,11 +4,10 @@
    autoloader, a warning the script's error handler. */
 #include "Vorn/api/builders.h"
 #include "Vorn/api/constants.h"
-#include "Vorn/api/errors.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/nesting.h"
 #include "Vorn/base/operators.h"
-#include "Vorn/compiler/compile.h"
 #include "Vorn/compiler/op_array.h"
 #include "Vorn/language/ast.h"
 #include "Vorn/vm/dimensions.h"

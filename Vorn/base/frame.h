@@ -2,7 +2,7 @@
    declared ones follow. Operands address slots by their byte distance from the frame. */
 #pragma once
 
-#include "Vorn/compiler/function.h"
+#include "Vorn/base/function.h"
 
 struct vorn_execute_data {
     const vorn_op* opline; /* saved instruction: up to date only where something outside the handler may look */
@@ -47,6 +47,27 @@ static inline bool vorn_frame_runs_user_code(const vorn_execute_data* frame) { r
 static inline bool vorn_frame_is_strict(const vorn_execute_data* frame)
 {
     return frame && frame->func && (frame->func->common.fn_flags & VORN_FN_STRICT_TYPES);
+}
+
+/* Bytes of a frame that is called with this many arguments. The rare case is a branch, to keep it out of the way of the next call. */
+static inline uint32_t vorn_vm_calc_used_stack(uint32_t num_args, const vorn_function* func)
+{
+    if (func->type == VORN_INTERNAL_FUNCTION) return (VORN_FRAME_SLOTS + num_args) * (uint32_t)sizeof(qval);
+    uint32_t slots = VORN_FRAME_SLOTS + func->op_array.last_var + func->op_array.T;
+    if (VORN_UNLIKELY(num_args > func->op_array.num_args)) slots += num_args - func->op_array.num_args;
+    return slots * (uint32_t)sizeof(qval);
+}
+
+/* How parameter `arg_num` (from 1) wants its argument: 0, VORN_SEND_BY_REFERENCE, VORN_SEND_PREFER_REFERENCE. */
+enum { VORN_SEND_BY_REFERENCE = 1, VORN_SEND_PREFER_REFERENCE = 2 };
+static inline uint32_t vorn_arg_send_mode(const vorn_function* func, uint32_t arg_num)
+{
+    if (VORN_LIKELY(arg_num <= 12)) return (*(const uint32_t*)func >> (2 * arg_num + 6)) & 3;
+    if (arg_num > func->common.num_args) {
+        if (!(func->common.fn_flags & VORN_FN_VARIADIC)) return 0;
+        arg_num = func->common.num_args + 1;
+    }
+    return (func->common.arg_info[arg_num - 1].type.type_mask >> 24) & 3;
 }
 
 typedef struct vorn_vm_stack {

@@ -4,7 +4,7 @@
    head and say so in handlers->offset. Every operation on an object goes through its handler table. */
 #pragma once
 
-#include "Vorn/compiler/function.h"
+#include "Vorn/base/function.h"
 
 typedef struct vorn_object_handlers vorn_object_handlers;
 typedef struct vorn_object_iterator vorn_object_iterator;
@@ -20,6 +20,25 @@ struct vorn_object {
 };
 VORN_ASSERT_LAYOUT(sizeof(vorn_object) == 56);
 VORN_ASSERT_LAYOUT(offsetof(vorn_object, properties_table) == 40);
+
+/* Which class a class operand names, in its low bits; the rest says how to look it up. */
+enum {
+    VORN_FETCH_CLASS_DEFAULT = 0,
+    VORN_FETCH_CLASS_SELF = 1,
+    VORN_FETCH_CLASS_PARENT = 2,
+    VORN_FETCH_CLASS_STATIC = 3,
+    VORN_FETCH_CLASS_AUTO = 4,
+    VORN_FETCH_CLASS_INTERFACE = 5,
+    VORN_FETCH_CLASS_TRAIT = 6,
+    VORN_FETCH_CLASS_KIND = 0x0F,
+    VORN_FETCH_CLASS_NO_AUTOLOAD = 0x80,
+    VORN_FETCH_CLASS_SILENT = 0x100,
+    VORN_FETCH_CLASS_EXCEPTION = 0x200,
+    VORN_FETCH_CLASS_ALLOW_UNLINKED = 0x400,
+    VORN_FETCH_CLASS_ALLOW_NEARLY_LINKED = 0x800,
+};
+/* op1 of FETCH_CONSTANT and attr of constant nodes: an unqualified name inside a namespace, falls back to the global one. */
+enum { VORN_CONSTANT_UNQUALIFIED_IN_NAMESPACE = 0x800 };
 
 /* How a property or an element is being fetched. */
 enum {

@@ -1,5 +1,5 @@
 /* Texts of the HTTP protocol, in tables that are searched by halves. */
-#include "sapi/cli/http_texts.h"
+#include "sapi/http_texts.h"
 
 #include <algorithm>
 #include <iterator>
@@ -30,7 +30,7 @@ constexpr row<int> statuses[] = {
     { 511, "Network Authentication Required" },
 };
 constexpr row<std::string_view> types[] = {
-#include "sapi/cli/mime_types.inc"
+#include "sapi/mime_types.inc"
 };
 /* clang-format on */
 static_assert(std::is_sorted(std::begin(statuses), std::end(statuses)) && std::is_sorted(std::begin(types), std::end(types)));

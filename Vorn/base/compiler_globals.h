@@ -5,9 +5,10 @@
 
 #include "Vorn/base/arena.h"
 #include "Vorn/base/containers.h"
-#include "Vorn/objects/object.h"
+#include "Vorn/base/object.h"
 
 typedef struct vorn_ast vorn_ast;
+typedef struct vorn_file_handle vorn_file_handle;
 
 typedef struct vorn_brk_cont_element {
     int32_t start;

@@ -6,7 +6,7 @@
    All formats are the runtime's printf: foreign text is an argument of "%s", never a format. */
 #pragma once
 
-#include "Vorn/api/globals.h"
+#include "Vorn/base/executor_globals.h"
 
 /* name, value, display label, syslog priority */
 #define VORN_ERROR_TYPES(F)                                    \

@@ -5,11 +5,11 @@
    and whoever picks a slot for an instruction agree by construction. */
 #pragma once
 
-#include "Vorn/compiler/function.h"
+#include "Vorn/base/function.h"
 
 enum {
 #define OP(number, name, flags, rules) name = number,
-#include "Vorn/compiler/opcodes.def"
+#include "Vorn/base/opcodes.def"
 #undef OP
     VORN_OPCODE_COUNT,
     /* These exist only until the final pass turns them into jumps. */
@@ -51,7 +51,7 @@ constexpr uint32_t slot_count(uint32_t rules)
 
 constexpr std::array<uint32_t, VORN_OPCODE_COUNT> rules = {
 #define OP(number, name, flags, rules) rules,
-#include "Vorn/compiler/opcodes.def"
+#include "Vorn/base/opcodes.def"
 #undef OP
 };
 

@@ -1,7 +1,7 @@
 /* Attributes as the compiler attaches them to classes, functions, members and parameters, and the class Attribute. */
 #pragma once
 
-#include "Vorn/objects/object.h"
+#include "Vorn/base/object.h"
 
 typedef struct vorn_attribute_arg {
     vorn_string* name; /* null for a positional argument */

@@ -1,7 +1,7 @@
 /* Engine extensions: shared objects that hook into compiling and executing, below the level of modules. */
 #pragma once
 
-#include "Vorn/api/globals.h"
+#include "Vorn/base/executor_globals.h"
 
 #define VORN_EXTENSION_API_NO 420200930
 #define VORN_EXTENSION_BUILD_ID "API420200930,NTS"

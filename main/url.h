@@ -31,10 +31,3 @@ VORN_API vorn_string* qel_raw_url_encode(const char* bytes, size_t length);
 /* In place, with a NUL behind the result; the new length. */
 VORN_API size_t qel_url_decode(char* bytes, size_t length);
 VORN_API size_t qel_raw_url_decode(char* bytes, size_t length);
-
-/* Appends the elements of an array, or the properties of an object that the running code may see, as a query string: prefix, key, suffix,
-   "=", value. Integer keys have the number prefix in front. `separator` null: that of the configuration. 0. */
-enum { QEL_QUERY_RFC1738 = 1, QEL_QUERY_RFC3986 = 2 };
-VORN_API int qel_url_encode_hash_ex(vorn_array* table, struct smart_str* builder, const char* number_prefix, size_t number_prefix_length,
-    const char* key_prefix, size_t key_prefix_length, const char* key_suffix, size_t key_suffix_length, vorn_object* object, const char* separator,
-    int encoding);

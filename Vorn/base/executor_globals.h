@@ -1,8 +1,8 @@
 /* The state of the executor, exported as executor_globals. One request at a time uses it. */
 #pragma once
 
-#include "Vorn/compiler/globals.h"
-#include "Vorn/vm/frame.h"
+#include "Vorn/base/compiler_globals.h"
+#include "Vorn/base/frame.h"
 
 typedef struct vorn_ini_entry vorn_ini_entry;
 
