@@ -107,6 +107,7 @@ struct part_headers {
 
 /// What has to survive a fatal error in the middle of an upload.
 int open_file = -1;
+pid_t received_by; // a child of this process ends its own copy of the request, and must leave the files alone
 
 void close_open_file()
 {
@@ -432,6 +433,7 @@ void rfc1867_post_handler(char* content_type, qval* array)
 
     _vorn_hash_init(&core_globals.rfc1867_protected_variables, 8, nullptr, false);
     sapi_globals.rfc1867_uploaded_files = vorn_new_array(8);
+    received_by = getpid();
     qval* files = &core_globals.http_globals[QEL_TRACK_FILES];
     if (files->type != QVAL_TYPE_ARRAY) qval_set_new_array(files, 0);
     upload upload = {};
@@ -454,7 +456,8 @@ void destroy_uploaded_files_hash()
 {
     close_open_file();
     if (!sapi_globals.rfc1867_uploaded_files) return;
-    for (vorn_element bucket : elements(sapi_globals.rfc1867_uploaded_files)) unlink(bucket.key->val);
+    if (received_by == getpid())
+        for (vorn_element bucket : elements(sapi_globals.rfc1867_uploaded_files)) unlink(bucket.key->val);
     vorn_array_release(sapi_globals.rfc1867_uploaded_files);
     sapi_globals.rfc1867_uploaded_files = nullptr;
 }

@@ -3,7 +3,7 @@
 #include "Vorn/base/string.h"
 #include "Vorn/language/source.h"
 #include "main/globals.h"
-#include "main/streams/stream.h"
+#include "main/streams/internal.h"
 
 namespace {
 
@@ -11,7 +11,7 @@ namespace {
 ptrdiff_t read(void* handle, char* buffer, size_t length)
 {
     auto* stream = static_cast<qel_stream*>(handle);
-    return stream->eof && !qel_stream_has_buffered(stream) ? 0 : _qel_stream_read(stream, buffer, length);
+    return streams::is_exhausted(stream) ? 0 : _qel_stream_read(stream, buffer, length);
 }
 
 /// 0: unknown. Only that of a file is sure; filters change it on the way, and a wrapper of a script can say anything.

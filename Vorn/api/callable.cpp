@@ -222,18 +222,21 @@ struct resolver {
             return refuse("first array member is not a valid class name or object");
         if (!method || method->type != QVAL_TYPE_STRING) return refuse("second array member is not a valid method");
 
-        if (target->type == QVAL_TYPE_STRING) {
-            if (flags & VORN_CALLABLE_SYNTAX_ONLY) return true;
-            if (!resolve_class(target->str, frame_scope())) return false;
-        } else {
+        if (target->type == QVAL_TYPE_OBJECT) {
             cache.calling_scope = target->obj->ce;
             cache.object = target->obj;
-            if (flags & VORN_CALLABLE_SYNTAX_ONLY) {
-                cache.called_scope = cache.calling_scope;
-                return true;
-            }
         }
-        return resolve_name(method->str);
+        if (flags & VORN_CALLABLE_SYNTAX_ONLY) {
+            cache.called_scope = cache.calling_scope;
+            return true;
+        }
+        qval held[2]; // both can be variables, which an autoloader can change
+        qval_copy(&held[0], target);
+        qval_copy(&held[1], method);
+        const bool found = (held[0].type == QVAL_TYPE_OBJECT || resolve_class(held[0].str, frame_scope())) && resolve_name(held[1].str);
+        qval_release(&held[0]);
+        qval_release(&held[1]);
+        return found;
     }
 
     bool resolve(qval* callable, vorn_object* object)

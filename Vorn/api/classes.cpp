@@ -110,9 +110,11 @@ vorn_class_entry* vorn_fetch_class(vorn_string* name, uint32_t flags)
         return called;
     }
     }
+    vorn_string_hold(name); // the loader may change the variable that it stands in
     vorn_class_entry* ce = vorn_lookup_class_ex(name, nullptr, flags);
     if (!ce && !(flags & (VORN_FETCH_CLASS_NO_AUTOLOAD | VORN_FETCH_CLASS_SILENT)) && !executor_globals.exception)
         report_missing(name, (flags & ~VORN_FETCH_CLASS_KIND) | kind);
+    vorn_string_release(name);
     return ce;
 }
 

@@ -12,7 +12,12 @@
 typedef struct znode znode;
 
 /* Where a variable named at run time is looked up: extended_value of FETCH_… and ISSET_ISEMPTY_VAR. */
-enum { VORN_FETCH_GLOBAL = 2, VORN_FETCH_LOCAL = 4, VORN_FETCH_GLOBAL_LOCK = 8 };
+enum {
+    VORN_FETCH_GLOBAL = 2,
+    VORN_FETCH_LOCAL = 4,
+    VORN_FETCH_GLOBAL_LOCK = 8,
+    VORN_FETCH_WHOLE = 16, /* not as the container of an element or property */
+};
 /* The low bits of extended_value of property and static-property fetches for writing; the rest is the cache offset. */
 enum { VORN_FETCH_BY_REFERENCE = 1, VORN_FETCH_FOR_DIMENSION_WRITE = 2 };
 /* The low bit of extended_value of assignments by reference, YIELD and RETURN_BY_REF: the value comes from a call. */

@@ -239,6 +239,7 @@ uint8_t vorn_get_call_op(const vorn_op* init_op, const vorn_function* function)
         if (init_op->opcode != VORN_INIT_FCALL || vorn_execute_internal) return VORN_DO_FCALL;
         return flags & (VORN_FN_DEPRECATED | VORN_ACC_ABSTRACT) ? VORN_DO_FCALL_BY_NAME : VORN_DO_ICALL;
     }
+    if (function->type == VORN_INTERNAL_FUNCTION) return VORN_DO_FCALL;
     return own_loop && !has_option(VORN_COMPILE_IGNORE_USER_FUNCTIONS) && !(flags & VORN_ACC_ABSTRACT) ? VORN_DO_UCALL : VORN_DO_FCALL;
 }
 

@@ -32,7 +32,11 @@ bool reads_without_consuming(uint8_t opcode)
     }
 }
 
-bool continues_a_result(uint8_t opcode) { return opcode == VORN_ROPE_ADD || opcode == VORN_ADD_ARRAY_ELEMENT || opcode == VORN_ADD_ARRAY_UNPACK; }
+/* Such an instruction changes the temporary that it names as its result; the value in there stays the same one. */
+bool continues_a_result(uint8_t opcode)
+{
+    return opcode == VORN_ROPE_ADD || opcode == VORN_ADD_ARRAY_ELEMENT || opcode == VORN_ADD_ARRAY_UNPACK || opcode == VORN_SEPARATE;
+}
 
 bool begins_call(uint8_t opcode)
 {

@@ -184,7 +184,7 @@ vorn_op* vorn_compile_simple_var_no_cv(znode* result, vorn_ast* ast, uint32_t mo
         if (vorn_is_auto_global(name.u.constant.str)) where = VORN_FETCH_GLOBAL;
     }
     vorn_op* opline = emit_or_delay(delayed, result, VORN_FETCH_R, &name, nullptr);
-    opline->extended_value = where;
+    opline->extended_value = delayed ? where : where | VORN_FETCH_WHOLE;
     vorn_adjust_for_fetch_type(opline, result, mode);
     return opline;
 }

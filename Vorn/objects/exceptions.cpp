@@ -429,7 +429,7 @@ bool vorn_is_unwind_exit(const vorn_object* object) { return object->ce == &unwi
 void vorn_exception_set_previous(vorn_object* exception, vorn_object* previous)
 {
     if (!exception || !previous) return;
-    if (exception == previous || vorn_is_unwind_exit(previous)) {
+    if (exception == previous || vorn_is_unwind_exit(exception) || vorn_is_unwind_exit(previous)) {
         vorn_object_release(previous);
         return;
     }

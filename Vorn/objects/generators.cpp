@@ -221,9 +221,16 @@ void destroy_generator(vorn_object* object)
     const vorn_exception_aside pending = vorn_exception_put_aside();
     if (const vorn_op* block = vorn_finally_of_abandoned_frame(frame, suspended_at(frame))) {
         abandon_suspension(generator, uint32_t(block - frame->func->op_array.opcodes));
-        frame->opline = block;
-        generator->flags |= VORN_GENERATOR_FORCED_CLOSE;
-        vorn_generator_resume(generator);
+        if (executor_globals.exception && vorn_is_unwind_exit(executor_globals.exception)) {
+            frame->opline = block + 1; // the rest is released from there
+        } else {
+            // What a destructor threw does not keep the block from running.
+            const vorn_exception_aside thrown = vorn_exception_put_aside();
+            frame->opline = block;
+            generator->flags |= VORN_GENERATOR_FORCED_CLOSE;
+            vorn_generator_resume(generator);
+            vorn_exception_bring_back(thrown);
+        }
     }
     vorn_exception_bring_back(pending);
 }

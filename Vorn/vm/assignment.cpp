@@ -2,27 +2,83 @@
 #include "Vorn/base/errors.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/compiler/op_array.h"
+#include "Vorn/vm/dimensions.h"
 #include "Vorn/vm/places.h"
 #include "Vorn/vm/properties.h"
 #include "Vorn/vm/typed.h"
 
+/// The typed property whose cell `fetch` has found for the instruction behind it; null when it is another kind of cell.
+static vorn_property_info* fetched_property(vorn_execute_data* frame, const vorn_op* fetch, qval* cell)
+{
+    switch (fetch->opcode) {
+    case VORN_FETCH_OBJ_W:
+    case VORN_FETCH_OBJ_RW:
+    case VORN_FETCH_OBJ_FUNC_ARG:
+    case VORN_FETCH_OBJ_UNSET: {
+        const qval* object = &frame->This;
+        if (fetch->op1_type != VORN_OPERAND_UNUSED) object = qval_deref(vm::follow_indirect(vorn_frame_slot(frame, fetch->op1.var)));
+        return object->type == QVAL_TYPE_OBJECT ? vorn_get_typed_property_info_for_slot(object->obj, cell) : nullptr;
+    }
+    case VORN_FETCH_STATIC_PROP_W:
+    case VORN_FETCH_STATIC_PROP_RW:
+    case VORN_FETCH_STATIC_PROP_FUNC_ARG:
+    case VORN_FETCH_STATIC_PROP_UNSET: return vm::typed_static_property(frame, fetch, cell);
+    default: return nullptr;
+    }
+}
+
+/// The instruction whose result `op` works on; null for the element of a loop.
+static const vorn_op* fetch_for(const vorn_execute_data* frame, const vorn_op* op)
+{
+    const vorn_op* fetch = op;
+    while (--fetch >= frame->func->op_array.opcodes)
+        if (fetch->result_type == VORN_OPERAND_VAR && fetch->result.var == op->op1.var) return fetch;
+    return nullptr;
+}
+
 void vm::secure_indirect_target(vorn_execute_data* frame, const vorn_op* op)
 {
     qval *slot = vorn_frame_slot(frame, op->op1.var), *cell = slot->indirect;
-    if (cell->type != QVAL_TYPE_REFERENCE) {
+    slot->u2 = cell->type != QVAL_TYPE_REFERENCE;
+    if (slot->u2) {
         // A typed property must go on being respected by whoever gets hold of its reference.
-        const vorn_op* fetch = op - 1;
-        while (!(fetch->result_type == VORN_OPERAND_VAR && fetch->result.var == op->op1.var)) fetch--;
-        vorn_property_info* property = nullptr;
-        if (fetch->opcode == VORN_FETCH_OBJ_W || fetch->opcode == VORN_FETCH_OBJ_RW || fetch->opcode == VORN_FETCH_OBJ_FUNC_ARG) {
-            const qval* object = fetch->op1_type == VORN_OPERAND_UNUSED ? &frame->This : qval_deref(vorn_frame_slot(frame, fetch->op1.var));
-            if (object->type == QVAL_TYPE_OBJECT) property = vorn_get_typed_property_info_for_slot(object->obj, cell);
-        }
+        vorn_property_info* property = fetched_property(frame, fetch_for(frame, op), cell);
         vorn_reference* reference = make_reference(cell);
         if (property) vorn_ref_add_type_source(&reference->sources, property);
     }
     cell->ref->header.refcount++;
     qval_set_reference(slot, cell->ref);
+}
+
+/// The element that `fetch` has found, once more by its keys. Null when it is gone, or has keys that were used up. The arrays on the way are
+/// separated; `copied` tells that one had to be.
+static qval* find_again(vorn_execute_data* frame, const vorn_op* fetch, bool* copied)
+{
+    using namespace vm;
+    const bool is_element = fetch && (fetch->opcode == VORN_FETCH_DIM_W || fetch->opcode == VORN_FETCH_DIM_RW);
+    if (!is_element || (fetch->op2_type != VORN_OPERAND_CONST && fetch->op2_type != VORN_OPERAND_CV)) return nullptr;
+    qval* container
+        = fetch->op1_type == VORN_OPERAND_CV ? vorn_frame_slot(frame, fetch->op1.var) : find_again(frame, fetch_for(frame, fetch), copied);
+    const qval* key = qval_deref(cell(frame, fetch, fetch->op2_type, fetch->op2));
+    if (container) container = qval_deref(container);
+    if (!container || container->type != QVAL_TYPE_ARRAY || key->type > QVAL_TYPE_STRING) return nullptr;
+    *copied |= container->arr->header.refcount > 1;
+    return find_element(vorn_array_separate(container), normalise_key(key));
+}
+
+void vm::leave_copies_alone(vorn_execute_data* frame, const vorn_op* op)
+{
+    qval* slot = vorn_frame_slot(frame, op->op1.var);
+    if (op->op1_type != VORN_OPERAND_VAR || slot->type != QVAL_TYPE_REFERENCE || !slot->u2) return;
+    bool copied = false;
+    qval* element = find_again(frame, fetch_for(frame, op), &copied);
+    if (!copied || !element || element->type != QVAL_TYPE_REFERENCE || element->ref != slot->ref) return;
+    qval own;
+    qval_copy(&own, &slot->ref->val);
+    make_reference(&own)->header.refcount = 2;
+    slot->ref->header.refcount -= 2; // the copies have it
+    qval_set_reference(element, own.ref);
+    qval_set_reference(slot, own.ref);
 }
 
 namespace {

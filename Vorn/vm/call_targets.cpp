@@ -15,6 +15,7 @@
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/store.h"
 #include "Vorn/vm/call_frames.h"
+#include "Vorn/vm/places.h"
 
 using namespace vm;
 
@@ -68,22 +69,20 @@ vorn_function* find_static_method(vorn_class_entry* ce, vorn_string* name, const
     return make_ready(method);
 }
 
-/* The name operand of a method call that is no constant; null after an error. */
-vorn_string* method_name(vorn_execute_data* frame, const vorn_op* op)
+/* The name operand of a method call, held for the caller; null after an error. */
+vorn_string* take_method_name(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval* name = value(frame, op, op->op2_type, op->op2);
-    if (name->type == QVAL_TYPE_STRING) return name->str;
+    if (name->type == QVAL_TYPE_STRING) return vorn_string_hold(name->str);
     if (!executor_globals.exception) vorn_throw_error(nullptr, "Method name must be a string");
     return nullptr;
 }
 
 /* --- $object->method() */
 
-void prepare_method_call(vorn_execute_data* frame, const vorn_op* op)
+void prepare_method_call(vorn_execute_data* frame, const vorn_op* op, vorn_string* name)
 {
     const bool constant_name = op->op2_type == VORN_OPERAND_CONST;
-    vorn_string* name = method_name(frame, op);
-    if (!name) return;
     qval* subject = op->op1_type == VORN_OPERAND_UNUSED ? &frame->This : value(frame, op, op->op1_type, op->op1);
     if (subject->type != QVAL_TYPE_OBJECT) {
         if (!executor_globals.exception) vorn_throw_error(nullptr, "Call to a member function %s() on %s", name->val, vorn_qval_type_name(subject));
@@ -113,7 +112,10 @@ void prepare_method_call(vorn_execute_data* frame, const vorn_op* op)
 vm_step init_method_call_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
-    prepare_method_call(frame, op);
+    if (vorn_string* name = take_method_name(frame, op)) {
+        prepare_method_call(frame, op, name);
+        vorn_string_release(name);
+    }
     release_operands(frame, op);
     VM_RESUME(frame);
 }
@@ -184,8 +186,10 @@ void prepare_static_call(vorn_execute_data* frame, const vorn_op* op)
                 cache[1] = method;
             }
         }
-    } else if (vorn_string* name = method_name(frame, op))
+    } else if (vorn_string* name = take_method_name(frame, op)) {
         method = find_static_method(ce, name, nullptr);
+        vorn_string_release(name);
+    }
     if (!method) return;
 
     if (!(method->common.fn_flags & VORN_ACC_STATIC)) {
@@ -335,21 +339,11 @@ void prepare_string_call(vorn_execute_data* frame, const vorn_op* op, vorn_strin
         vorn_throw_error(nullptr, "Call to undefined function %s()", callable->val);
 }
 
-void prepare_array_call(vorn_execute_data* frame, const vorn_op* op, const vorn_array* callable)
+void prepare_call_of_pair(vorn_execute_data* frame, const vorn_op* op, const qval* subject, vorn_string* name)
 {
-    if (callable->element_count != 2) return vorn_throw_error(nullptr, "Array callback must have exactly two elements");
-    qval* subject = vorn_hash_index_find(callable, 0);
-    qval* name = vorn_hash_index_find(callable, 1);
-    if (!subject || !name) return vorn_throw_error(nullptr, "Array callback has to contain indices 0 and 1");
-    subject = qval_deref(subject);
-    name = qval_deref(name);
-    if (subject->type != QVAL_TYPE_STRING && subject->type != QVAL_TYPE_OBJECT)
-        return vorn_throw_error(nullptr, "First array member is not a valid class name or object");
-    if (name->type != QVAL_TYPE_STRING) return vorn_throw_error(nullptr, "Second array member is not a valid method");
-
     if (subject->type == QVAL_TYPE_OBJECT) {
         vorn_object* object = subject->obj;
-        vorn_function* method = find_method(&object, name->str, nullptr);
+        vorn_function* method = find_method(&object, name, nullptr);
         if (!method) return;
         if (method->common.fn_flags & VORN_ACC_STATIC)
             prepare_call(frame, method, VORN_CALL_DYNAMIC, object->ce, op->extended_value);
@@ -360,12 +354,30 @@ void prepare_array_call(vorn_execute_data* frame, const vorn_op* op, const vorn_
         return;
     }
     vorn_class_entry* ce = vorn_fetch_class_by_name(subject->str, nullptr, VORN_FETCH_CLASS_DEFAULT | VORN_FETCH_CLASS_EXCEPTION);
-    vorn_function* method = ce ? find_static_method(ce, name->str, nullptr) : nullptr;
+    vorn_function* method = ce ? find_static_method(ce, name, nullptr) : nullptr;
     if (!method) return;
     if (method->common.fn_flags & VORN_ACC_STATIC)
         prepare_call(frame, method, VORN_CALL_DYNAMIC, ce, op->extended_value);
     else
         not_static(method);
+}
+
+void prepare_array_call(vorn_execute_data* frame, const vorn_op* op, const vorn_array* callable)
+{
+    if (callable->element_count != 2) return vorn_throw_error(nullptr, "Array callback must have exactly two elements");
+    const qval *first = vorn_hash_index_find(callable, 0), *second = vorn_hash_index_find(callable, 1);
+    if (!first || !second) return vorn_throw_error(nullptr, "Array callback has to contain indices 0 and 1");
+    qval subject, name; /* the elements can be references */
+    qval_copy_deref(&subject, first);
+    qval_copy_deref(&name, second);
+    if (subject.type != QVAL_TYPE_STRING && subject.type != QVAL_TYPE_OBJECT)
+        vorn_throw_error(nullptr, "First array member is not a valid class name or object");
+    else if (name.type != QVAL_TYPE_STRING)
+        vorn_throw_error(nullptr, "Second array member is not a valid method");
+    else
+        prepare_call_of_pair(frame, op, &subject, name.str);
+    qval_release(&name);
+    qval_release(&subject);
 }
 
 /* A closure lives as long as the call of its function; it also keeps its $this. */
@@ -395,20 +407,21 @@ void prepare_object_call(vorn_execute_data* frame, const vorn_op* op, vorn_objec
         prepare_resolved_call(frame, op, function, called_scope, object);
 }
 
-vm_step init_dynamic_call_slow(vorn_execute_data* frame, const vorn_op* op)
+/* The callable is held: an autoloader may change the variable. */
+void prepare_dynamic_call(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
-    const qval* callable = value(frame, op, op->op2_type, op->op2);
-    if (callable->type == QVAL_TYPE_OBJECT)
-        prepare_object_call(frame, op, callable->obj);
-    else if (callable->type == QVAL_TYPE_STRING)
-        prepare_string_call(frame, op, callable->str);
-    else if (callable->type == QVAL_TYPE_ARRAY)
-        prepare_array_call(frame, op, callable->arr);
+    qval callable;
+    take_value(&callable, frame, op, op->op2_type, op->op2);
+    if (callable.type == QVAL_TYPE_OBJECT)
+        prepare_object_call(frame, op, callable.obj);
+    else if (callable.type == QVAL_TYPE_STRING)
+        prepare_string_call(frame, op, callable.str);
+    else if (callable.type == QVAL_TYPE_ARRAY)
+        prepare_array_call(frame, op, callable.arr);
     else if (!executor_globals.exception)
-        vorn_throw_error(nullptr, "Value of type %s is not callable", vorn_qval_type_name(callable));
-    release(frame, op->op2_type, op->op2);
-    VM_RESUME(frame);
+        vorn_throw_error(nullptr, "Value of type %s is not callable", vorn_qval_type_name(&callable));
+    qval_release(&callable);
 }
 
 /* A closure that has been called before. */
@@ -416,12 +429,12 @@ template <kind B> vm_step init_dynamic_call(vorn_execute_data* frame, const vorn
 {
     const qval* callable = read<B>(frame, op, op->op2);
     if (B == CV && callable->type == QVAL_TYPE_REFERENCE) callable = &callable->ref->val;
-    if (callable->type != QVAL_TYPE_OBJECT || callable->obj->ce != vorn_ce_closure) VM_BECOME(init_dynamic_call_slow);
+    if (callable->type != QVAL_TYPE_OBJECT || callable->obj->ce != vorn_ce_closure) VM_BECOME(proceed<prepare_dynamic_call>);
     auto* closure = reinterpret_cast<vorn_closure*>(callable->obj);
     vorn_function* function = &closure->func;
-    if (function->type == VORN_INTERNAL_FUNCTION || !vorn_map_ptr_get(function->op_array.run_time_cache)) VM_BECOME(init_dynamic_call_slow);
+    if (function->type == VORN_INTERNAL_FUNCTION || !vorn_map_ptr_get(function->op_array.run_time_cache)) VM_BECOME(proceed<prepare_dynamic_call>);
     const uint32_t size = vorn_vm_calc_used_stack(op->extended_value, function);
-    if (!vorn_vm_stack_has_room(size)) VM_BECOME(init_dynamic_call_slow);
+    if (!vorn_vm_stack_has_room(size)) VM_BECOME(proceed<prepare_dynamic_call>);
     /* The frame's reference, which a temporary hands over. */
     if (B == CV) closure->std.header.refcount++;
     uint32_t info = VORN_CALL_DYNAMIC | VORN_CALL_CLOSURE | ((function->common.fn_flags & VORN_FN_FAKE_CLOSURE) ? VORN_CALL_FAKE_CLOSURE : 0);
@@ -437,24 +450,20 @@ template <kind B> vm_step init_dynamic_call(vorn_execute_data* frame, const vorn
 /* The callable of call_user_func and call_user_func_array; op1 names which. */
 void prepare_user_call(vorn_execute_data* frame, const vorn_op* op)
 {
-    qval* callable = value(frame, op, op->op2_type, op->op2);
-    if (executor_globals.exception) return;
+    save(frame, op);
+    qval callable;
+    take_value(&callable, frame, op, op->op2_type, op->op2);
     vorn_fcall_info_cache target;
     char* error = nullptr;
-    if (vorn_is_callable_ex(callable, nullptr, 0, nullptr, &target, &error))
+    if (executor_globals.exception)
+        ;
+    else if (vorn_is_callable_ex(&callable, nullptr, 0, nullptr, &target, &error))
         prepare_resolved_call(frame, op, target.function_handler, target.called_scope, target.object);
     else {
         vorn_type_error("%s(): Argument #1 ($callback) must be a valid callback, %s", vorn_op_literal(op, op->op1)->str->val, error);
         _efree(error);
     }
-}
-
-vm_step init_user_call(vorn_execute_data* frame, const vorn_op* op)
-{
-    save(frame, op);
-    prepare_user_call(frame, op);
-    release(frame, op->op2_type, op->op2);
-    VM_RESUME(frame);
+    qval_release(&callable);
 }
 
 } // namespace
@@ -465,7 +474,7 @@ VM_HANDLERS(VORN_INIT_STATIC_METHOD_CALL, v.op1 == CONST || v.op1 == VAR || v.op
     v.op1 == CONST && v.op2 == CONST ? init_static_method_call : init_static_method_call_slow)
 VM_HANDLERS(VORN_NEW, v.op1 == CONST || v.op1 == VAR || v.op1 == UNUSED, v.op1 == CONST ? new_object_of_known_class : new_object)
 VM_HANDLERS(VORN_INIT_DYNAMIC_CALL, is_value(v.op2),
-    v.op2 == CONST                           ? init_dynamic_call_slow
+    v.op2 == CONST                           ? proceed<prepare_dynamic_call>
         : init_dynamic_call < v.op2 == CONST ? CV
                                              : tmp_or_var(v.op2) >)
-VM_HANDLERS(VORN_INIT_USER_CALL, is_value(v.op2), init_user_call)
+VM_HANDLERS(VORN_INIT_USER_CALL, is_value(v.op2), proceed<prepare_user_call>)

@@ -4,7 +4,7 @@
 #include "Vorn/base/errors.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/objects/interfaces.h"
-#include "Vorn/vm/operands.h"
+#include "Vorn/vm/places.h"
 
 namespace {
 using namespace vm;
@@ -75,16 +75,17 @@ template <kind A> vm_step string_length(vorn_execute_data* frame, const vorn_op*
 {
     begin(frame, op);
     {
-        qval* subject = value(frame, op, op->op1_type, op->op1);
+        qval subject;
+        take_value(&subject, frame, op, op->op1_type, op->op1);
         int64_t count = 0;
-        if (subject->type == QVAL_TYPE_ARRAY)
-            count = vorn_array_count(subject->arr);
-        else if (subject->type != QVAL_TYPE_OBJECT || !vorn_count_object(subject->obj, &count))
+        if (subject.type == QVAL_TYPE_ARRAY)
+            count = vorn_array_count(subject.arr);
+        else if (subject.type != QVAL_TYPE_OBJECT || !vorn_count_object(subject.obj, &count))
             vorn_type_error("%s(): Argument #1 ($value) must be of type Countable|array, %s given", op->extended_value ? "sizeof" : "count",
-                vorn_qval_type_name(subject));
+                vorn_qval_type_name(&subject));
         qval_set_int(result(frame, op), count);
+        qval_release(&subject);
     }
-    release(frame, op->op1_type, op->op1);
     VM_RESUME(frame);
 }
 

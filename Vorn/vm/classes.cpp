@@ -13,6 +13,7 @@
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/inheritance.h"
 #include "Vorn/objects/properties.h"
+#include "Vorn/objects/store.h"
 #include "Vorn/vm/errors.h"
 #include "Vorn/vm/operands.h"
 #include "Vorn/vm/properties.h"
@@ -261,7 +262,9 @@ void clone_object(vorn_execute_data* frame, const vorn_op* op)
         && (clone->common.fn_flags & VORN_ACC_PRIVATE || !vorn_check_protected(vorn_function_root_class(clone), scope))) {
         vorn_clone_visibility_error(clone, scope);
     } else {
+        vorn_object_hold(object); /* __clone() may change the variable */
         qval_set_object(result(frame, op), object->handlers->clone_obj(object));
+        vorn_object_release(object);
     }
     release(frame, op->op1_type, op->op1);
 }

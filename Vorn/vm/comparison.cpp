@@ -130,17 +130,22 @@ template <bool negated, kind A, kind B> vm_step identical(vorn_execute_data* fra
 
 /* --- in_array() over constants. They are the keys of a table; without strictness all of them are non-numeric strings. */
 
-bool in_constant_array(const vorn_array* haystack, qval* needle, bool strict)
+bool in_constant_array(const vorn_array* haystack, const qval* needle, bool strict)
 {
     if (needle->type == QVAL_TYPE_STRING) return vorn_hash_find(haystack, needle->str);
     if (strict) return needle->type == QVAL_TYPE_LONG && vorn_hash_index_find(haystack, needle->lval);
     if (needle->type <= QVAL_TYPE_FALSE) return vorn_hash_find(haystack, vorn_empty_string);
+    qval compared; // its __toString() may change the variable
+    qval_copy(&compared, needle);
+    bool found = false;
     for (vorn_element bucket : elements(haystack)) {
         qval key;
         qval_set_string(&key, bucket.key);
-        if (vorn_compare(needle, &key) == 0) return true;
+        found = vorn_compare(&compared, &key) == 0;
+        if (found || executor_globals.exception) break;
     }
-    return false;
+    qval_release(&compared);
+    return found;
 }
 
 vm_step in_array(vorn_execute_data* frame, const vorn_op* op)

@@ -40,6 +40,7 @@ bool key_warns(vorn_execute_data* frame, const vorn_op* op)
 /// The container as an array of its own; created where there is none yet. Null after an error.
 vorn_array* array_to_write(vorn_execute_data* frame, const vorn_op* op)
 {
+    leave_copies_alone(frame, op);
     qval* container = write<FRAME>(frame, op->op1);
     if (container->type == QVAL_TYPE_REFERENCE) {
         vorn_reference* reference = container->ref;
@@ -106,6 +107,7 @@ void assign_string_offset(vorn_execute_data* frame, const vorn_op* op)
 
     const auto container = [frame, op] { return qval_deref(write<FRAME>(frame, op->op1)); };
     const auto in_reach = [&] { return container()->type == QVAL_TYPE_STRING && offset >= -static_cast<int64_t>(container()->str->len); };
+    leave_copies_alone(frame, op);
     qval* outcome = used_result(frame, op);
     if (outcome) qval_set_null(outcome);
     if (!in_reach()) return vorn_error(E_WARNING, "Illegal string offset %ld", offset);
@@ -328,6 +330,10 @@ vm_step fetch_list_element(vorn_execute_data* frame, const vorn_op* op)
         save(frame, op);
         qval_set_undef(result(frame, op));
         vorn_error(E_NOTICE, "Attempting to set reference to non referenceable value");
+        if (executor_globals.exception) {
+            release(frame, op->op2_type, op->op2);
+            VM_UNWIND(frame);
+        }
         VM_BECOME(fetch_for_reading);
     }
     VM_BECOME(fetch_slow);
@@ -560,6 +566,7 @@ vm_step unset(vorn_execute_data* frame, const vorn_op* op)
             vorn_object_release(object);
         } else {
             if (is_undefined(frame, op->op1_type, op->op1)) vorn_warn_undefined_variable(op->op1.var);
+            if (key_warns(frame, op)) secure_target(frame, op);
             value(frame, op, op->op2_type, op->op2);
             if (container()->type == QVAL_TYPE_STRING) vorn_cannot_unset_string_offsets();
         }

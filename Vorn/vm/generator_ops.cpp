@@ -238,7 +238,7 @@ delegation delegate_to_iterator(vorn_generator* generator, qval* source)
     return delegation::suspends;
 }
 
-delegation delegate(vorn_generator* generator, qval* source, qval* result)
+delegation delegate_to(vorn_generator* generator, qval* source, qval* result)
 {
     if (generator->flags & VORN_GENERATOR_FORCED_CLOSE) {
         vorn_throw_error(nullptr, "Cannot use \"yield from\" in a force-closed generator");
@@ -259,6 +259,16 @@ delegation delegate(vorn_generator* generator, qval* source, qval* result)
     return delegation::failed;
 }
 
+/* getIterator() may change the variable that the source stands in. */
+delegation delegate(vorn_execute_data* frame, const vorn_op* op, vorn_generator* generator, qval* result)
+{
+    qval source;
+    take_value(frame, op, &source);
+    const delegation outcome = delegate_to(generator, &source, result);
+    qval_release(&source);
+    return outcome;
+}
+
 vm_step yield_from(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
@@ -266,8 +276,7 @@ vm_step yield_from(vorn_execute_data* frame, const vorn_op* op)
     /* What the expression gives, unless the source has something better. */
     qval* target = result_is_used(op) ? result(frame, op) : nullptr;
     if (target) qval_set_null(target);
-    const delegation outcome = delegate(generator, value(frame, op, op->op1_type, op->op1), target);
-    release(frame, op->op1_type, op->op1);
+    const delegation outcome = delegate(frame, op, generator, target);
     if (outcome != delegation::suspends || executor_globals.exception) VM_RESUME(frame);
     generator->send_target = nullptr;
     frame->opline = op + 1;

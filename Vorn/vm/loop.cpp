@@ -81,13 +81,16 @@ void vorn_execute(vorn_op_array* op_array, qval* return_value)
 vm_step vorn_vm_interrupt(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
+    bool abandoned = false;
     do {
         executor_globals.vm_interrupt = false;
         if (executor_globals.timed_out) vorn_timeout();
         if (!vorn_interrupt_function) break;
         vorn_interrupt_function(frame);
         frame = executor_globals.current_execute_data;
-        if (executor_globals.exception && frame->opline->opcode == VORN_HANDLE_EXCEPTION) vorn_abandon_instruction(frame);
+        if (abandoned || !executor_globals.exception || frame->opline->opcode != VORN_HANDLE_EXCEPTION) continue;
+        abandoned = true; // the next handler may throw as well
+        vorn_abandon_instruction(frame);
     } while (executor_globals.vm_interrupt);
     VM_UNWIND(frame);
 }

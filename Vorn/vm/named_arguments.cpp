@@ -309,11 +309,12 @@ void warn_passing_by_value(const vorn_function* function, uint32_t arg_num)
         scope ? scope->name->val : "", scope ? "::" : "", function->common.function_name->val);
 }
 
+/* Takes over the value. */
 void spread_element(argument_list& arguments, const vorn_function* function, qval* value, vorn_string* name)
 {
     qval* argument = arguments.next(name);
-    if (!argument) return;
-    qval_copy_deref(argument, value);
+    if (!argument) return qval_release(value);
+    qval_copy_value(argument, value);
     if (!(arguments.mode() & VORN_SEND_BY_REFERENCE)) return;
     make_reference(argument);
     warn_passing_by_value(function, arguments.arg_num);
@@ -325,33 +326,36 @@ void spread_iterator(vorn_execute_data* frame, vorn_object_iterator* iterator)
     argument_list arguments(frame, misplaced_in_spread);
     if (functions->rewind) functions->rewind(iterator);
     for (; !executor_globals.exception && functions->valid(iterator) == 0; functions->move_forward(iterator)) {
-        qval* value = executor_globals.exception ? nullptr : functions->get_current_data(iterator);
-        if (executor_globals.exception) return;
-        qval key;
+        const qval* current = executor_globals.exception ? nullptr : functions->get_current_data(iterator);
+        if (!current || executor_globals.exception) return;
+        qval value, key;
+        qval_copy_deref(&value, current);
         qval_set_null(&key);
         if (functions->get_current_key) {
             functions->get_current_key(iterator, &key);
-            if (executor_globals.exception) return;
-            if (key.type != QVAL_TYPE_LONG && key.type != QVAL_TYPE_STRING) {
+            if (!executor_globals.exception && key.type != QVAL_TYPE_LONG && key.type != QVAL_TYPE_STRING) {
                 vorn_throw_error(nullptr, "Keys must be of type int|string during argument unpacking");
                 qval_release(&key);
-                return;
             }
+            if (executor_globals.exception) return qval_release(&value);
         }
-        spread_element(arguments, frame->call->func, value, key.type == QVAL_TYPE_STRING ? key.str : nullptr);
+        spread_element(arguments, frame->call->func, &value, key.type == QVAL_TYPE_STRING ? key.str : nullptr);
         qval_release(&key);
         iterator->index++;
     }
 }
 
-void spread_object(vorn_execute_data* frame, qval* source)
+void spread_object(vorn_execute_data* frame, const qval* variable)
 {
-    vorn_class_entry* ce = source->obj->ce;
-    if (vorn_object_iterator* iterator = ce->get_iterator(ce, source, 0)) {
+    qval source; /* getIterator() may change the variable */
+    qval_copy(&source, variable);
+    vorn_class_entry* ce = source.obj->ce;
+    if (vorn_object_iterator* iterator = ce->get_iterator(ce, &source, 0)) {
         spread_iterator(frame, iterator);
         vorn_iterator_dtor(iterator);
     } else if (!executor_globals.exception)
         vorn_throw_exception_ex(nullptr, 0, "Object of type %s did not create an Iterator", ce->name->val);
+    qval_release(&source);
 }
 
 vm_step send_unpacked(vorn_execute_data* frame, const vorn_op* op)

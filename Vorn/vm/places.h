@@ -20,6 +20,10 @@ inline void secure_target(vorn_execute_data* frame, const vorn_op* op)
     if (op->op1_type == VORN_OPERAND_VAR && vorn_frame_slot(frame, op->op1.var)->type == QVAL_TYPE_INDIRECT) secure_indirect_target(frame, op);
 }
 
+/* Before the write: script code may have copied an array that holds the secured element, and with it the reference made here. The
+   element gets one of its own again. */
+void leave_copies_alone(vorn_execute_data* frame, const vorn_op* op);
+
 /* The container of a fetched cell is about to go: the value goes on as a copy, and what is written to it is lost. */
 inline void outlive_container(qval* fetched)
 {

@@ -63,6 +63,9 @@ struct property_access {
    reference that knows the type). False after an error. */
 bool may_fetch_typed(vorn_property_info* property, qval* cell, uint32_t flags);
 
+/* The typed static property whose cell the instruction `fetch` has just found; null when it has no type. */
+vorn_property_info* typed_static_property(vorn_execute_data* frame, const vorn_op* fetch, const qval* cell);
+
 /* --- The fast way to a declared property */
 
 template <kind C> inline qval* container_of(vorn_execute_data* frame, const vorn_op* op)
@@ -116,20 +119,10 @@ template <place_for use> inline qval* known_place(vorn_execute_data* frame, cons
 /* The kinds of container that a write accepts. */
 constexpr bool is_container(kind k) { return k == VAR || k == UNUSED || k == CV; }
 
-/* `place =& source` for a property. Gives the cell whose value is the outcome. `from_call`: what a call returned, which is
-   assigned by value with a notice unless it is a reference. */
-qval* bind_property(vorn_execute_data* frame, qval* place, vorn_property_info* typed, qval* source, bool from_call);
-
-/* Puts the variable's reference into an untyped place. */
-inline void bind_reference(qval* place, qval* source)
-{
-    vorn_reference* reference = make_reference(source);
-    qval old;
-    qval_copy_value(&old, place);
-    reference->header.refcount++;
-    qval_set_reference(place, reference);
-    qval_release(&old);
-}
+/* Whether the source of a property's `=&` has to be copied, because a call returned it as a value: a notice says so. */
+bool binds_value(vorn_execute_data* frame, const vorn_op* op);
+/* `place =& source` for a property, with the instruction's result. */
+void bind_property(vorn_execute_data* frame, const vorn_op* op, qval* place, vorn_property_info* typed, bool by_value);
 
 } // namespace vm
 #endif

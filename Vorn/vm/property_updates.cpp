@@ -13,18 +13,33 @@
 #include "Vorn/vm/typed.h"
 #include "Vorn/vm/variables.h"
 
-qval* vm::bind_property(vorn_execute_data* frame, qval* place, vorn_property_info* typed, qval* source, bool from_call)
+bool vm::binds_value(vorn_execute_data* frame, const vorn_op* op)
 {
-    if (from_call && source->type != QVAL_TYPE_REFERENCE) {
-        if (!typed) return vorn_wrong_assign_to_variable_reference(place, source);
-        vorn_error(E_NOTICE, "Only variables should be assigned by reference");
-        return executor_globals.exception ? place : vorn_assign_to_typed_prop(typed, place, source, frame);
+    if (!(op->extended_value & VORN_VALUE_FROM_CALL) || write<FRAME>(frame, (op + 1)->op1)->type == QVAL_TYPE_REFERENCE) return false;
+    vorn_error(E_NOTICE, "Only variables should be assigned by reference");
+    return true;
+}
+
+void vm::bind_property(vorn_execute_data* frame, const vorn_op* op, qval* place, vorn_property_info* typed, bool by_value)
+{
+    qval *source = write<FRAME>(frame, (op + 1)->op1), *outcome = used_result(frame, op);
+    if (typed) {
+        const qval* bound
+            = by_value ? vorn_assign_to_typed_prop(typed, place, source, frame) : vorn_bind_typed_property_ref(typed, place, source, frame);
+        if (outcome && !executor_globals.exception) qval_copy(outcome, bound);
+        return;
     }
-    if (typed) return vorn_bind_typed_property_ref(typed, place, source, frame);
     /* Only a declared slot can be undefined; in a table that word is the chain's. */
     if (place->type == QVAL_TYPE_UNDEF) place->uninitialised = 0;
-    bind_reference(place, source);
-    return place;
+    qval value;
+    if (by_value) {
+        qval_copy_deref(&value, source);
+        return assign(place, &value, vorn_frame_is_strict(frame), outcome);
+    }
+    make_reference(source);
+    qval_copy(&value, source);
+    if (outcome) qval_copy(outcome, source);
+    qval_replace(place, &value); /* the old value's destructor can move a table of properties */
 }
 
 namespace {
@@ -195,19 +210,18 @@ void assign_reference(vorn_execute_data* frame, const vorn_op* op)
         qval buffer;
         qval_set_undef(&buffer);
         qval* cell = nullptr;
-        if (access.has_object())
-            cell = access.cell_for(VORN_FETCH_WRITE, &buffer);
-        else
+        bool by_value = false;
+        if (access.has_object()) {
+            by_value = binds_value(frame, op);
+            if (!executor_globals.exception) cell = access.cell_for(VORN_FETCH_WRITE, &buffer);
+        } else
             access.not_an_object(frame, op, false);
 
         if (cell == &buffer) {
             vorn_throw_error(nullptr, "Cannot assign by reference to overloaded object");
             qval_release(&buffer);
         } else if (cell && cell->type != QVAL_TYPE_ERROR) {
-            /* Nothing has run since the source was fetched that could have moved it. */
-            qval* source = write<FRAME>(frame, data->op1);
-            qval* bound = bind_property(frame, cell, access.typed(cell), source, op->extended_value & VORN_VALUE_FROM_CALL);
-            if (result_is_used(op) && !executor_globals.exception) qval_copy(result(frame, op), bound);
+            bind_property(frame, op, cell, access.typed(cell), by_value);
         }
         access.close();
     }

@@ -11,7 +11,7 @@
 #include "Vorn/objects/observer.h"
 #include "Vorn/objects/store.h"
 #include "Vorn/vm/execute.h"
-#include "Vorn/vm/operands.h"
+#include "Vorn/vm/places.h"
 
 using namespace vm;
 
@@ -290,6 +290,10 @@ vm_step verify_return_type_slow(vorn_execute_data* frame, const vorn_op* op)
         }
         const qval* inner = qval_deref(value);
         if (type.type_mask & VORN_TYPE_MAY_BE_ANY & 1u << inner->type) VM_CONTINUE(frame, op + 1);
+        if (op->op1_type == VORN_OPERAND_VAR) {
+            secure_target(frame, op); /* the conversion may run script code */
+            value = vorn_frame_slot(frame, op->op1.var);
+        }
         if (!(function->common.fn_flags & VORN_FN_RETURNS_REFERENCE)) separate_from_reference(value);
         if (vorn_check_type(&type, value, cache_slot(frame, op->op2.num), vorn_frame_is_strict(frame), false)) VM_RESUME(frame);
     }

@@ -188,8 +188,8 @@ void bind_static(vorn_execute_data* frame, const vorn_op* op)
     const vorn_op* data = op + 1;
     const static_place place = find_place(frame, op, op->extended_value, VORN_FETCH_WRITE);
     if (place.cell) {
-        const qval* bound = bind_property(frame, place.cell, place.typed, write<FRAME>(frame, data->op1), op->extended_value & VORN_VALUE_FROM_CALL);
-        if (result_is_used(op) && !executor_globals.exception) qval_copy(result(frame, op), bound);
+        const bool by_value = binds_value(frame, op);
+        if (!executor_globals.exception) bind_property(frame, op, place.cell, place.typed, by_value);
     }
     release(frame, data->op1_type, data->op1);
 }
@@ -218,6 +218,23 @@ void unset_static(vorn_execute_data* frame, const vorn_op* op)
 }
 
 } // namespace
+
+vorn_property_info* vm::typed_static_property(vorn_execute_data* frame, const vorn_op* fetch, const qval* cell)
+{
+    void** cache = cache_slot(frame, fetch->extended_value);
+    vorn_property_info* found = nullptr;
+    if (fetch->op1_type == VORN_OPERAND_CONST) {
+        found = (vorn_property_info*)cache[2];
+    } else if (const vorn_class_entry* ce = class_of_operand(frame, fetch, cache)) {
+        // The name is gone.
+        qval* members = vorn_map_ptr_get(ce->static_members_ptr);
+        for (vorn_element bucket : elements(&ce->properties_info)) {
+            auto* info = (vorn_property_info*)bucket.val.ptr;
+            if (info->flags & VORN_ACC_STATIC && qval_follow_indirect(members + info->offset) == cell) found = info;
+        }
+    }
+    return found && vorn_type_is_set(found->type) ? found : nullptr;
+}
 
 int vorn_fetch_static_property_address_ex(
     qval** cell, vorn_property_info** property, uint32_t cache_offset, int fetch_type, vorn_execute_data* frame, const vorn_op* op)

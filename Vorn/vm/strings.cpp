@@ -137,6 +137,11 @@ vorn_string* take_string(vorn_execute_data* frame, const vorn_op* op, uint8_t ty
     if (types[0] == QVAL_TYPE_LONG || types[1] == QVAL_TYPE_LONG) VM_BECOME(concat_slow);
     begin(frame, op);
     vorn_string* left = take_string(frame, op, op->op1_type, op->op1);
+    if (executor_globals.exception) [[unlikely]] {
+        vorn_string_release(left);
+        release(frame, op->op2_type, op->op2);
+        VM_UNWIND(frame);
+    }
     vorn_string* right = take_string(frame, op, op->op2_type, op->op2);
     qval_set_new_string(result(frame, op), join(left, right));
     vorn_string_release(left);

@@ -117,16 +117,22 @@ bool convert(const vorn_property_info* info, qval* value, bool strict)
 
 /* --- Operators on a typed place: compute aside, check, then store. `verify(qval*)` may convert what it accepts. */
 
-template <typename Verify> void assign_op_typed(qval* cell, qval* value, const vorn_op* op, Verify verify)
+template <typename Verify> void assign_op_typed(qval* place, qval* value, const vorn_op* op, bool strict, Verify verify)
 {
-    if (op->extended_value == VORN_CONCAT && cell->type == QVAL_TYPE_STRING) {
+    qval* cell = qval_deref(place);
+    if (op->extended_value == VORN_CONCAT && cell->type == QVAL_TYPE_STRING && value->type <= QVAL_TYPE_STRING) {
         concat_function(cell, cell, value); /* a string stays one */
         return;
     }
-    qval outcome;
+    qval left, right, outcome; /* an operator that runs script code can lose both operands, or find the place bound elsewhere */
+    qval_copy(&left, cell);
+    qval_copy(&right, value);
     qval_set_undef(&outcome);
-    if (get_binary_op((int)op->extended_value)(&outcome, cell, value) == 0 && verify(&outcome))
-        qval_replace(cell, &outcome);
+    const bool accepted = get_binary_op((int)op->extended_value)(&outcome, &left, &right) == 0 && verify(&outcome);
+    qval_release(&right);
+    qval_release(&left);
+    if (accepted)
+        assign(place, &outcome, strict);
     else
         qval_release(&outcome);
 }
@@ -401,15 +407,15 @@ qval* vorn_assign_to_typed_prop(vorn_property_info* property, qval* slot, qval* 
 void vorn_binary_assign_op_typed_ref(vorn_reference* reference, qval* value, const vorn_op* op, vorn_execute_data* frame)
 {
     hold(reference);
-    assign_op_typed(
-        &reference->val, value, op, [=](qval* outcome) { return vorn_verify_ref_assignable_qval(reference, outcome, vorn_frame_is_strict(frame)); });
+    const bool strict = vorn_frame_is_strict(frame);
+    assign_op_typed(&reference->val, value, op, strict, [=](qval* outcome) { return vorn_verify_ref_assignable_qval(reference, outcome, strict); });
     drop(reference);
 }
 
 void vorn_binary_assign_op_typed_prop(vorn_property_info* property, qval* slot, qval* value, const vorn_op* op, vorn_execute_data* frame)
 {
-    assign_op_typed(
-        qval_deref(slot), value, op, [=](qval* outcome) { return vorn_verify_property_type(property, outcome, vorn_frame_is_strict(frame)); });
+    const bool strict = vorn_frame_is_strict(frame);
+    assign_op_typed(slot, value, op, strict, [=](qval* outcome) { return vorn_verify_property_type(property, outcome, strict); });
 }
 
 void vorn_incdec_typed_ref(vorn_reference* reference, qval* copy, const vorn_op* op, vorn_execute_data* frame)

@@ -290,8 +290,6 @@ void abandon_finally(vorn_execute_data* frame, qval* waiting)
     waiting->obj = nullptr;
     if (!executor_globals.exception)
         executor_globals.exception = held;
-    else if (vorn_is_unwind_exit(executor_globals.exception))
-        vorn_object_release(held);
     else
         vorn_exception_set_previous(executor_globals.exception, held);
 }
@@ -312,23 +310,33 @@ const vorn_op* enter_finally_block(vorn_execute_data* frame, const vorn_try_catc
     return frame->func->op_array.opcodes + region.finally_op;
 }
 
+bool script_exits() { return executor_globals.exception && vorn_is_unwind_exit(executor_globals.exception); }
+
+/* Releases what is alive at `op_num` and not in the block that starts at `block`. False when the script exits, perhaps only since a
+   destructor ran here: no block is entered then, and `op_num` is where the rest is still to be released. */
+bool reach_block(vorn_execute_data* frame, uint32_t& op_num, uint32_t block)
+{
+    if (script_exits()) return false;
+    vorn_cleanup_live_vars(frame, op_num, block);
+    if (!script_exits()) return true;
+    op_num = block;
+    return false;
+}
+
 /* The instruction to go on at, from the innermost of the first `regions` try blocks outwards, or null when nobody takes the
    exception. */
-const vorn_op* find_block(vorn_execute_data* frame, uint32_t regions, uint32_t op_num)
+const vorn_op* find_block(vorn_execute_data* frame, uint32_t regions, uint32_t& op_num)
 {
     const vorn_op_array& code = frame->func->op_array;
     while (regions--) {
         const vorn_try_catch_element& region = code.try_catch_array[regions];
-        const bool exits = executor_globals.exception && vorn_is_unwind_exit(executor_globals.exception);
         if (op_num < region.catch_op && executor_globals.exception) {
-            if (exits) continue;
-            vorn_cleanup_live_vars(frame, op_num, region.catch_op);
-            return code.opcodes + region.catch_op;
+            if (reach_block(frame, op_num, region.catch_op)) return code.opcodes + region.catch_op;
+            continue;
         }
         if (op_num < region.finally_op) {
-            if (exits) continue;
-            vorn_cleanup_live_vars(frame, op_num, region.finally_op);
-            return enter_finally_block(frame, region);
+            if (reach_block(frame, op_num, region.finally_op)) return enter_finally_block(frame, region);
+            continue;
         }
         if (op_num <= region.finally_end && region.finally_op) abandon_finally(frame, waiting_slot(frame, region));
     }

@@ -5,6 +5,7 @@
 #include "Vorn/api/classes.h"
 #include "Vorn/api/constants.h"
 #include "Vorn/base/errors.h"
+#include "Vorn/compiler/expressions.h"
 #include "Vorn/objects/closures.h"
 #include "Vorn/vm/places.h"
 
@@ -312,10 +313,13 @@ void fetch_variable(vorn_execute_data* frame, const vorn_op* op, vorn_string* na
         else
             variable = &executor_globals.null_qval;
     }
-    if (reading || variable == &executor_globals.null_qval)
-        qval_copy_deref(result(frame, op), variable);
+    if (!reading && variable != &executor_globals.null_qval) return qval_set_indirect(result(frame, op), variable);
+    vorn_array* globals = &executor_globals.symbol_table;
+    const qval* value = qval_deref(variable);
+    if (value->type == QVAL_TYPE_ARRAY && value->arr == globals && op->extended_value & VORN_FETCH_WHOLE)
+        qval_set_array(result(frame, op), vorn_array_dup(globals)); // $GLOBALS: a copy does not change the variables
     else
-        qval_set_indirect(result(frame, op), variable);
+        qval_copy(result(frame, op), value);
 }
 
 /// The operand as a variable's name, held for the caller; null with an exception pending.

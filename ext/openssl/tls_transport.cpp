@@ -184,7 +184,7 @@ template <typename Bytes, int Transfer(SSL*, Bytes, int)> ssize_t transfer(qel_s
             return 0;
         }
         if (moved > 0) {
-            streams::add_progress(qel_stream_get_context(stream), size_t(moved));
+            streams::add_progress(stream, size_t(moved));
             return moved;
         }
         if (!is_waiting(error)) {
@@ -196,6 +196,7 @@ template <typename Bytes, int Transfer(SSL*, Bytes, int)> ssize_t transfer(qel_s
         if (!mode.was_blocking()) return 0;
         if (limit.wait(data->socket.socket, events_for(error)) == 0) {
             data->socket.timeout_event = 1;
+            errno = EAGAIN;
             return -1;
         }
     }

@@ -48,9 +48,13 @@ bool for_each_bucket(qel_stream_bucket_brigade* in, size_t* bytes_consumed, auto
 
 /// Runs script code (a notice).
 int inflate_buckets(
-    qel_stream* stream, qel_stream_filter* filter, qel_stream_bucket_brigade* in, qel_stream_bucket_brigade* out, size_t* bytes_consumed, int)
+    qel_stream* stream, qel_stream_filter* filter, qel_stream_bucket_brigade* in, qel_stream_bucket_brigade* out, size_t* bytes_consumed, int flags)
 {
     qel_zlib_filter_data* data = data_of(filter);
+    if (flags == PSFS_FLAG_START_AGAIN) {
+        inflateReset(&data->strm);
+        data->finished = false;
+    }
     const bool done = for_each_bucket(in, bytes_consumed, [=](std::string_view input) {
         if (data->finished) return true; // what stands behind the compressed data goes
         const int status = pass_through(stream, &data->strm, inflate, input, Z_SYNC_FLUSH, out);
@@ -69,6 +73,10 @@ int deflate_buckets(
     qel_stream* stream, qel_stream_filter* filter, qel_stream_bucket_brigade* in, qel_stream_bucket_brigade* out, size_t* bytes_consumed, int flags)
 {
     qel_zlib_filter_data* data = data_of(filter);
+    if (flags == PSFS_FLAG_START_AGAIN) {
+        deflateReset(&data->strm);
+        data->finished = true;
+    }
     const bool closes = flags & PSFS_FLAG_FLUSH_CLOSE, flushes = flags & PSFS_FLAG_FLUSH_INC;
     const int flush = closes ? Z_FULL_FLUSH : flushes ? Z_SYNC_FLUSH : Z_NO_FLUSH;
     const bool done = for_each_bucket(in, bytes_consumed, [=](std::string_view input) {

@@ -72,18 +72,23 @@ void qel_stream_notification_notify(
     if (context && context->notifier) context->notifier->callback(context, code, severity, message, message_code, bytes_so_far, bytes_max, extra);
 }
 
-void streams::start_progress(qel_stream_context* context, size_t expected)
+void streams::start_progress(qel_stream* stream, size_t expected)
 {
+    qel_stream_context* context = qel_stream_get_context(stream);
     qel_stream_notifier* notifier = context ? context->notifier : nullptr;
     if (!notifier) return;
     notifier->progress = 0;
     notifier->progress_max = expected;
     notifier->mask |= QEL_STREAM_NOTIFIER_PROGRESS;
+    stream->flags |= QEL_STREAM_FLAG_PROGRESS;
     qel_stream_notification_notify(context, STREAM_NOTIFY_PROGRESS, STREAM_NOTIFY_SEVERITY_INFO, nullptr, 0, 0, expected, nullptr);
+    if (qel_stream_has_buffered(stream)) add_progress(stream, size_t(stream->writepos - stream->readpos));
 }
 
-void streams::add_progress(qel_stream_context* context, size_t bytes)
+void streams::add_progress(const qel_stream* stream, size_t bytes)
 {
+    if (!(stream->flags & QEL_STREAM_FLAG_PROGRESS)) return;
+    qel_stream_context* context = qel_stream_get_context(stream);
     qel_stream_notifier* notifier = context ? context->notifier : nullptr;
     if (!notifier || !(notifier->mask & QEL_STREAM_NOTIFIER_PROGRESS)) return;
     notifier->progress += bytes;

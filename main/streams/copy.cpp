@@ -46,7 +46,7 @@ vorn_string* _qel_stream_copy_to_mem(qel_stream* stream, size_t maximum, int per
         const ssize_t piece = _qel_stream_read(stream, result->val + done, room - done);
         if (piece <= 0) break;
         done += size_t(piece);
-        if (stream->eof && stream->readpos == stream->writepos) break;
+        if (streams::is_exhausted(stream)) break;
     }
     if (!done) {
         vorn_string_free(result);

@@ -12,21 +12,23 @@ namespace {
 
 vorn_array factories; // pattern -> qel_stream_filter_factory*
 
-/// What the filter at the end of a flushed part of the chain has given out.
-void deliver(qel_stream_filter_chain* chain, qel_stream_bucket_brigade* data)
+/// What the filter at the end of a flushed part of the chain has given out. False when it is lost.
+bool deliver(qel_stream_filter_chain* chain, qel_stream_bucket_brigade* data)
 {
     qel_stream* stream = chain->stream;
-    const bool reading = chain == &stream->readfilters;
+    if (chain == &stream->writefilters) return streams::send(stream, data) != streams::sending::failed;
     while (qel_stream_bucket* bucket = data->head) {
-        if (reading) {
-            streams::append_to_read_buffer(stream, bucket->buf, bucket->buflen);
-        } else {
-            const ssize_t written = stream->ops->write(stream, bucket->buf, bucket->buflen);
-            if (written > 0 && stream->position >= 0) stream->position += written;
-        }
+        streams::append_to_read_buffer(stream, bucket->buf, bucket->buflen);
         qel_stream_bucket_unlink(bucket);
         qel_stream_bucket_delref(bucket);
     }
+    return true;
+}
+
+/// For the first filter of a chain: others that have been there before may have heard of the end.
+void forget_end(qel_stream_filter_chain* chain)
+{
+    if (chain == &chain->stream->readfilters) chain->stream->flags &= ~uint32_t(QEL_STREAM_FLAG_FILTERS_CLOSED);
 }
 
 void take_off_chain(qel_stream_filter* filter)
@@ -77,6 +79,15 @@ int streams::run_filters(qel_stream* stream, qel_stream_filter* first, qel_strea
         release_buckets(&out);
     }
     return status;
+}
+
+void streams::restart_filters(qel_stream_filter_chain* chain)
+{
+    qel_stream_bucket_brigade in = {}, out = {};
+    for (qel_stream_filter* filter = chain->head; filter; filter = filter->next) {
+        filter->fops->filter(chain->stream, filter, &in, &out, nullptr, PSFS_FLAG_START_AGAIN);
+        release_buckets(&out);
+    }
 }
 
 void streams::init_filters() { _vorn_hash_init(&factories, 8, nullptr, true); }
@@ -149,6 +160,7 @@ int qel_stream_filter_prepend_ex(qel_stream_filter_chain* chain, qel_stream_filt
     (chain->head ? chain->head->prev : chain->tail) = filter;
     chain->head = filter;
     filter->chain = chain;
+    if (!filter->next) forget_end(chain);
     return 0;
 }
 
@@ -161,16 +173,21 @@ int qel_stream_filter_append_ex(qel_stream_filter_chain* chain, qel_stream_filte
     filter->chain = chain;
 
     qel_stream* stream = chain->stream;
-    if (chain != &stream->readfilters || stream->writepos == stream->readpos) return 0;
-    // What has been read already has not been through this filter.
-    stream_hold hold(stream);
+    if (chain != &stream->readfilters) return 0;
+    if (!filter->prev) forget_end(chain);
+    const bool has_ended = stream->flags & QEL_STREAM_FLAG_FILTERS_CLOSED;
     const auto unread = size_t(stream->writepos - stream->readpos);
+    if (!unread && !has_ended) return 0;
+    // What has been read already, the end of the data included, has not been through this filter.
+    stream_hold hold(stream);
     size_t consumed = 0;
     qel_stream_bucket_brigade data = {};
-    auto* copy = static_cast<char*>(vorn_pemalloc(unread, stream->is_persistent));
-    memcpy(copy, stream->readbuf + stream->readpos, unread);
-    qel_stream_bucket_append(&data, qel_stream_bucket_new(stream, copy, unread, 1, stream->is_persistent));
-    const int status = streams::run_filters(stream, filter, &data, &consumed, PSFS_FLAG_NORMAL);
+    if (unread) {
+        auto* copy = static_cast<char*>(vorn_pemalloc(unread, stream->is_persistent));
+        memcpy(copy, stream->readbuf + stream->readpos, unread);
+        qel_stream_bucket_append(&data, qel_stream_bucket_new(stream, copy, unread, 1, stream->is_persistent));
+    }
+    const int status = streams::run_filters(stream, filter, &data, &consumed, has_ended ? PSFS_FLAG_FLUSH_CLOSE : PSFS_FLAG_NORMAL);
     if (status == PSFS_ERR_FATAL || consumed > unread) {
         streams::release_buckets(&data);
         qel_error_docref(nullptr, E_WARNING, "Filter failed to process pre-buffered data");
@@ -192,12 +209,12 @@ int _qel_stream_filter_flush(qel_stream_filter* filter, int finish)
 {
     qel_stream_filter_chain* chain = filter->chain;
     if (!chain || !chain->stream || chain->stream->flags & QEL_STREAM_FLAG_FILTERING) return -1;
+    if (chain == &chain->stream->readfilters && chain->stream->flags & QEL_STREAM_FLAG_FILTERS_CLOSED) return 0; // has said all
     stream_hold hold(chain->stream);
     qel_stream_bucket_brigade data = {};
     const int status = streams::run_filters(chain->stream, filter, &data, nullptr, finish ? PSFS_FLAG_FLUSH_CLOSE : PSFS_FLAG_FLUSH_INC, true);
     if (status == PSFS_ERR_FATAL) return -1;
-    deliver(chain, &data);
-    return 0;
+    return deliver(chain, &data) ? 0 : -1;
 }
 
 qel_stream_filter* qel_stream_filter_remove(qel_stream_filter* filter, int call_dtor)

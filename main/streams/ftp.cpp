@@ -46,7 +46,7 @@ struct session {
     {
         if (control) _qel_stream_free(control, QEL_STREAM_FREE_CLOSE);
         if (url) qel_url_free(url);
-        if (error) errno = error;
+        errno = error; // not what connecting has left there
     }
     session(const session&) = delete;
     session& operator=(const session&) = delete;
@@ -161,6 +161,7 @@ session::session(qel_stream_wrapper* wrapper, const char* address, int options, 
     if (!control) return;
     qel_stream_notification_notify(context, STREAM_NOTIFY_CONNECT, STREAM_NOTIFY_SEVERITY_INFO, nullptr, 0, 0, 0, nullptr);
     if (log_in()) return;
+    error = EACCES;
     _qel_stream_free(control, QEL_STREAM_FREE_CLOSE);
     control = nullptr;
     *line = 0;
@@ -288,7 +289,7 @@ qel_stream* start_transfer(session& s, transfer kind)
         qel_stream_wrapper_log_error(s.wrapper, s.options, "Failed to set up data channel: %s", error->val);
         vorn_string_release(error);
     }
-    if (data) streams::start_progress(s.context, size);
+    if (data) streams::start_progress(data, size);
     return data;
 }
 
@@ -384,6 +385,7 @@ qel_stream* open_directory(qel_stream_wrapper* wrapper, const char* path, const 
     if (s.control && is_success(s.ask("TYPE A")) && enter_passive_mode(s)) {
         s.send("NLST", s.path());
         names = s.connect_data(nullptr);
+        if (!names) s.error = s.code >= 400 ? ENOENT : errno;
     }
     if (!names) {
         s.log_failure();

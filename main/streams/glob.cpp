@@ -4,6 +4,8 @@
 #include <string.h>
 #include <strings.h>
 
+#include <utility>
+
 #include "main/format.h"
 #include "main/paths.h"
 #include "main/streams/stream.h"
@@ -12,6 +14,7 @@ namespace {
 
 struct glob_data {
     glob_t matches;
+    size_t count; // of those that may be seen, which come first
     size_t next;
     int flags;
     char* path; // the folder part of the current match
@@ -39,7 +42,7 @@ ssize_t read_match(qel_stream* stream, char* buffer, size_t count)
 {
     glob_data* data = data_of(stream);
     auto* entry = reinterpret_cast<qel_stream_dirent*>(buffer);
-    if (count != sizeof *entry || data->next >= data->matches.gl_pathc) return -1;
+    if (count != sizeof *entry || data->next >= data->count) return -1;
     qel_strlcpy(entry->d_name, split(data, data->matches.gl_pathv[data->next++]), sizeof entry->d_name);
     return sizeof *entry;
 }
@@ -61,22 +64,34 @@ int rewind_matches(qel_stream* stream, int64_t, int, int64_t* new_offset)
     return 0;
 }
 
+/// A match can lie outside of open_basedir although the pattern does not: wildcards follow links.
+size_t put_allowed_first(const glob_t& matches, bool all)
+{
+    if (all || !core_globals.open_basedir || !*core_globals.open_basedir) return matches.gl_pathc;
+    size_t count = 0;
+    for (size_t i = 0; i < matches.gl_pathc; i++)
+        if (qel_check_open_basedir_ex(matches.gl_pathv[i], false) == 0) std::swap(matches.gl_pathv[count++], matches.gl_pathv[i]);
+    return count;
+}
+
 qel_stream* open_pattern(qel_stream_wrapper*, const char* url, const char* mode, int options, vorn_string** opened_path, qel_stream_context*)
 {
     const char* pattern = strncmp(url, "glob://", 7) == 0 ? url + 7 : url;
     if (opened_path) *opened_path = vorn_string_from_text(pattern);
-    if (!(options & QEL_OPEN_DISABLE_OPEN_BASEDIR) && qel_check_open_basedir(pattern) != 0) return nullptr;
+    const bool anywhere = options & QEL_OPEN_DISABLE_OPEN_BASEDIR;
+    if (!anywhere && qel_check_open_basedir(pattern) != 0) return nullptr;
     auto* data = static_cast<glob_data*>(_ecalloc(1, sizeof(glob_data)));
     const int status = glob(pattern, 0, nullptr, &data->matches);
     if (status != 0 && status != GLOB_NOMATCH) {
         _efree(data);
         return nullptr;
     }
+    data->count = put_allowed_first(data->matches, anywhere);
     const char* slash = strrchr(pattern, '/');
     const char* name = slash ? slash + 1 : pattern;
     data->pattern_length = strlen(name);
     data->pattern = _estrndup(name, data->pattern_length);
-    split(data, data->matches.gl_pathc ? data->matches.gl_pathv[0] : pattern);
+    split(data, data->count ? data->matches.gl_pathv[0] : pattern);
     return _qel_stream_alloc(&qel_glob_stream_ops, data, nullptr, mode);
 }
 
@@ -106,5 +121,5 @@ int _qel_glob_stream_get_count(qel_stream* stream, int* flags)
 {
     const glob_data* data = data_of(stream);
     if (flags) *flags = data->flags;
-    return int(data->matches.gl_pathc);
+    return int(data->count);
 }

@@ -51,6 +51,7 @@ struct answer {
     int64_t length; // 0: unknown
     qel_stream_filter* decoder; // of a chunked body
     size_t head; // bytes read so far
+    bool is_cut; // the rest of it did not come in time, or has no end
 };
 
 // --- Options of the context
@@ -317,13 +318,15 @@ qel_stream* connect(request& r)
 
 // --- The answer
 
-/// Null at the end, and when the head grows beyond all measure.
+/// Null at the end, and when the head is cut. What a server sends before it hangs up counts as a line.
 vorn_string* read_line(qel_stream* stream, answer* a)
 {
-    if (a->head >= longest_head || _qel_stream_eof(stream)) return nullptr;
-    vorn_string* line = qel_stream_get_line_string(stream, longest_head - a->head);
+    vorn_string* line = a->head < longest_head && !_qel_stream_eof(stream) ? qel_stream_get_line_string(stream, longest_head - a->head) : nullptr;
     if (line) a->head += line->len;
-    return line;
+    a->is_cut = !(line && line->val[line->len - 1] == '\n') && !_qel_stream_eof(stream);
+    if (!line || !a->is_cut) return line;
+    vorn_string_release(line);
+    return nullptr;
 }
 
 void cut(vorn_string* line, const char* characters)
@@ -344,7 +347,8 @@ bool read_status(const request& r, qel_stream* stream, answer* a)
 {
     for (;;) {
         vorn_string* line = read_line(stream, a);
-        if (!line) return a->status_line != nullptr;
+        if (!line && (a->is_cut || !a->status_line)) return false;
+        if (!line) break; // a preliminary answer was all
         const bool is_status = !a->status_line || begins_with(line->val, line->val + line->len, "HTTP/1");
         if (!is_status) { // a header of a preliminary answer
             vorn_string_release(line);
@@ -390,8 +394,7 @@ void take_header(const request& r, qel_stream* stream, answer* a, vorn_string* l
     record(r, line);
 }
 
-/// False when there is no end of them.
-bool read_headers(const request& r, qel_stream* stream, answer* a)
+void read_headers(const request& r, qel_stream* stream, answer* a)
 {
     vorn_string* header = nullptr; // may go on in the next line
     while (vorn_string* line = read_line(stream, a)) {
@@ -416,7 +419,6 @@ bool read_headers(const request& r, qel_stream* stream, answer* a)
         take_header(r, stream, a, header);
     else if (header)
         vorn_string_release(header);
-    return a->head < longest_head;
 }
 
 // --- Redirects
@@ -487,7 +489,7 @@ enum class outcome { failed, redirected, opened };
 /// Makes a stream of the connection that stands behind the head.
 void prepare_body(const request& r, qel_stream* stream, answer* a)
 {
-    streams::start_progress(r.context, size_t(a->length > 0 ? a->length : 0));
+    streams::start_progress(stream, size_t(a->length > 0 ? a->length : 0));
     stream->position = 0;
     qel_strlcpy(stream->mode, r.mode, sizeof stream->mode);
     if (!a->decoder) return;
@@ -502,7 +504,9 @@ outcome exchange(request& r, qel_stream* stream, answer* a)
     a->is_good = takes_all;
     a->follows = true;
     send_request(r, stream);
-    if (!read_status(r, stream, a) || !read_headers(r, stream, a)) {
+    const bool has_answered = read_status(r, stream, a);
+    if (has_answered) read_headers(r, stream, a);
+    if (!has_answered || a->is_cut) {
         qel_stream_wrapper_log_error(r.wrapper, r.options, "HTTP request failed!");
         return outcome::failed;
     }

@@ -12,6 +12,14 @@ void register_types(int module_number);
 /// result is PSFS_PASS_ON. `consumed` is what the first filter has used up. The other filters see `flags`, or none with `first_only`.
 int run_filters(qel_stream* stream, qel_stream_filter* first, qel_stream_bucket_brigade* data, size_t* consumed, int flags, bool first_only = false);
 void release_buckets(qel_stream_bucket_brigade* brigade);
+/// Puts the filters back to the state in which they were made.
+void restart_filters(qel_stream_filter_chain* chain);
+
+/// What has become of the bytes that the write filters have given out. A connection that takes no more at the moment leaves the rest on the
+/// stream, where it goes before anything else; only a failure loses it.
+enum class sending { done, would_block, timed_out, failed };
+/// `data`: more of them, or null. Runs script code.
+sending send(qel_stream* stream, qel_stream_bucket_brigade* data);
 
 void init_filters();
 void shutdown_filters();
@@ -33,18 +41,39 @@ const struct stat* status_at_opening(const qel_stream* stream);
 /// How much is still to come, if the stream can tell; else 0.
 size_t expected(qel_stream* stream);
 
-/// For a notifier that follows how a transfer goes: its start, `expected` bytes or 0 when unknown, and every piece that has come. Run script code.
-void start_progress(qel_stream_context* context, size_t expected);
-void add_progress(qel_stream_context* context, size_t bytes);
+/// For a notifier that follows how the content of this stream is transferred: the start, `expected` bytes or 0 when unknown, and every piece.
+/// Other streams add nothing. Run script code.
+void start_progress(qel_stream* stream, size_t expected);
+void add_progress(const qel_stream* stream, size_t bytes);
 
 /// A new string with room for `room` bytes of which `length` have come.
 vorn_string* cut_to_fit(vorn_string* string, size_t room, size_t length);
 
-/// Reads until the request is complete, not just what is there at the moment: files and memory never keep anybody waiting.
+/// Files, memory and what is unpacked from them never keep anybody waiting.
+inline bool is_at_hand(const qel_stream* stream)
+{
+    if (stream->ops == &qel_stream_stdio_ops) return !(stream->flags & QEL_STREAM_FLAG_IS_PIPE);
+    return stream->ops == &qel_stream_memory_ops || stream->ops == &qel_stream_temp_ops || stream->ops == &qel_stream_rfc2397_ops
+        || !stream->ops->cast;
+}
+
+/// Reads until the request is complete, not just a piece.
 inline bool fills_requests(const qel_stream* stream)
 {
     return (stream->wrapper == &qel_plain_files_wrapper && !(stream->flags & QEL_STREAM_FLAG_IS_PIPE)) || stream->ops == &qel_stream_memory_ops
         || stream->ops == &qel_stream_temp_ops;
 }
+
+/// Nothing comes any more, not even from the read filters.
+inline bool is_exhausted(const qel_stream* stream)
+{
+    return stream->eof && !qel_stream_has_buffered(stream) && (!stream->readfilters.head || stream->flags & QEL_STREAM_FLAG_FILTERS_CLOSED);
+}
+
+/// For the result of an operation on a name, 0 when it failed: what was known of names may no longer be true.
+int changed(int done);
+
+/// Each read takes a whole message, and what does not fit is lost.
+bool is_datagram(const qel_stream* stream);
 
 } // namespace streams

@@ -97,8 +97,9 @@ int memory_stat(qel_stream* stream, qel_stream_statbuf* buffer)
     return 0;
 }
 
-int memory_truncate(qel_stream_memory_data* memory, int what, void* parameter)
+int memory_truncate(qel_stream* stream, int what, void* parameter)
 {
+    qel_stream_memory_data* memory = memory_of(stream);
     if (what == QEL_STREAM_TRUNCATE_SUPPORTED) return QEL_STREAM_OPTION_RETURN_OK;
     const ptrdiff_t wanted = *static_cast<ptrdiff_t*>(parameter);
     if (wanted < 0 || memory->mode & TEMP_STREAM_READONLY) return QEL_STREAM_OPTION_RETURN_ERR;
@@ -108,13 +109,13 @@ int memory_truncate(qel_stream_memory_data* memory, int what, void* parameter)
         memset(memory->data + memory->fsize, 0, size - memory->fsize);
     }
     memory->fsize = size;
-    if (memory->fpos > size) memory->fpos = size;
+    if (memory->fpos > size) stream->position = int64_t(memory->fpos = size);
     return QEL_STREAM_OPTION_RETURN_OK;
 }
 
 int memory_set_option(qel_stream* stream, int option, int value, void* parameter)
 {
-    return option == QEL_STREAM_OPTION_TRUNCATE ? memory_truncate(memory_of(stream), value, parameter) : QEL_STREAM_OPTION_RETURN_NOTIMPL;
+    return option == QEL_STREAM_OPTION_TRUNCATE ? memory_truncate(stream, value, parameter) : QEL_STREAM_OPTION_RETURN_NOTIMPL;
 }
 
 // --- temp
@@ -236,7 +237,10 @@ int temp_set_option(qel_stream* stream, int option, int value, void* parameter)
         if (temp->meta.type == QVAL_TYPE_ARRAY) vorn_hash_copy(static_cast<qval*>(parameter)->arr, temp->meta.arr, qval_add_ref);
         return QEL_STREAM_OPTION_RETURN_OK;
     }
-    return temp->innerstream ? _qel_stream_set_option(temp->innerstream, option, value, parameter) : QEL_STREAM_OPTION_RETURN_NOTIMPL;
+    if (!temp->innerstream) return QEL_STREAM_OPTION_RETURN_NOTIMPL;
+    const int answer = _qel_stream_set_option(temp->innerstream, option, value, parameter);
+    if (option == QEL_STREAM_OPTION_TRUNCATE && value == QEL_STREAM_TRUNCATE_SET_SIZE) stream->position = temp->innerstream->position;
+    return answer;
 }
 
 // --- data:

@@ -33,7 +33,9 @@ struct qel_stdio_stream_data {
     bool no_forced_fstat : 1; // the stat of the time of opening is good enough
     bool is_seekable : 1;
     int lock_flag;
-    vorn_string* temp_name; // to be deleted with the stream
+    int64_t appended_to; // where the last write to the end of the file has ended
+    vorn_string* temp_name; // to be deleted with the stream, …
+    pid_t temp_owner; // … by the process that made it
     char* mapped_address;
     size_t mapped_length;
     struct stat status;
@@ -90,7 +92,13 @@ ssize_t stdio_write(qel_stream* stream, const char* buffer, size_t count)
     do {
         written = write(data->fd, buffer, count);
     } while (written < 0 && errno == EINTR);
-    if (written >= 0) return written;
+    if (written >= 0) {
+        if (*stream->mode == 'a' && data->is_seekable) { // the file's end, wherever the stream was
+            if (stream->position != data->appended_to) stream->position = lseek(data->fd, 0, SEEK_CUR) - written;
+            data->appended_to = stream->position + written;
+        }
+        return written;
+    }
     if (errno == EAGAIN) return 0;
     report_failure(stream, "Write", count);
     return -1;
@@ -120,7 +128,7 @@ int stdio_close(qel_stream* stream, int close_handle)
             result = close(data->fd);
     }
     if (data->temp_name) {
-        unlink(data->temp_name->val);
+        if (data->temp_owner == getpid()) unlink(data->temp_name->val);
         vorn_string_release(data->temp_name);
     }
     vorn_pefree(data, stream->is_persistent);
@@ -266,6 +274,7 @@ qel_stream* stream_over(FILE* file, int descriptor, const char* mode, const char
     data->fd = descriptor;
     data->is_seekable = true;
     data->lock_flag = LOCK_UN;
+    data->appended_to = -1;
     qel_stream* stream = _qel_stream_alloc(&qel_stream_stdio_ops, data, persistent_id, mode);
     if (!stream) vorn_pefree(data, persistent_id);
     return stream;
@@ -455,6 +464,7 @@ qel_stream* _qel_stream_fopen_temporary_file(const char* directory, const char* 
     stream->wrapper = &qel_plain_files_wrapper;
     stream->orig_path = _estrndup(path->val, path->len);
     data_of(stream)->temp_name = path;
+    data_of(stream)->temp_owner = getpid();
     if (opened_path) *opened_path = vorn_string_hold(path);
     return stream;
 }

@@ -26,10 +26,11 @@ const char* behind(const char* text, const char* prefix)
 
 bool is_command_line() { return strcmp(sapi_module.name, "cli") == 0; }
 
-/// What comes from outside must not run as a script.
+/// What comes from outside must not run as a script, nor through a script's own wrapper.
 bool may_be_read(qel_stream_wrapper* wrapper, int options)
 {
-    if (!(options & QEL_OPEN_FOR_INCLUDE) || core_globals.allow_url_include) return true;
+    const bool including = options & QEL_OPEN_FOR_INCLUDE || core_globals.in_user_include;
+    if (!including || core_globals.allow_url_include) return true;
     qel_stream_wrapper_log_error(wrapper, options, "URL file-access is disabled in the server configuration");
     return false;
 }

@@ -20,7 +20,7 @@ namespace {
 
 qel_stream_socket_data* data_of(const qel_stream* stream) { return static_cast<qel_stream_socket_data*>(stream->abstract); }
 
-bool is_datagram(const qel_stream* stream) { return stream->ops == &qel_stream_udp_socket_ops || stream->ops == &qel_stream_unixdg_socket_ops; }
+using streams::is_datagram;
 bool is_local(const qel_stream* stream) { return stream->ops == &qel_stream_unix_socket_ops || stream->ops == &qel_stream_unixdg_socket_ops; }
 
 /// In these, receiving and sending take what can be had at once, because the waiting has been done.
@@ -235,19 +235,29 @@ int transport_option(const qel_stream_socket_data* data, qel_stream_xport_param*
 }
 
 /// Whether the peer is still there, as far as that can be told without taking anything away.
-int check_liveness(const qel_stream_socket_data* data, int seconds)
+int check_liveness(const qel_stream* stream, int seconds)
 {
+    const qel_stream_socket_data* data = data_of(stream);
     if (data->socket < 0) return QEL_STREAM_OPTION_RETURN_ERR;
     timeval limit = { seconds, 0 };
     if (seconds == -1) limit = data->timeout.tv_sec < 0 ? timeval{ file_globals.default_socket_timeout, 0 } : data->timeout;
     if (network::time_limit(&limit).wait(data->socket, POLLIN | POLLPRI) <= 0) return QEL_STREAM_OPTION_RETURN_OK;
     char byte;
     const ssize_t got = recv(data->socket, &byte, 1, MSG_PEEK | MSG_DONTWAIT);
-    const bool is_gone = got == 0 || (got < 0 && errno != EAGAIN && errno != EMSGSIZE);
+    const bool is_gone = (got == 0 && !is_datagram(stream)) || (got < 0 && errno != EAGAIN && errno != EMSGSIZE);
     return is_gone ? QEL_STREAM_OPTION_RETURN_ERR : QEL_STREAM_OPTION_RETURN_OK;
 }
 
 } // namespace
+
+bool streams::is_datagram(const qel_stream* stream)
+{
+    if (stream->ops != &qel_stream_generic_socket_ops)
+        return stream->ops == &qel_stream_udp_socket_ops || stream->ops == &qel_stream_unixdg_socket_ops;
+    int type = 0;
+    socklen_t length = sizeof type;
+    return getsockopt(data_of(stream)->socket, SOL_SOCKET, SO_TYPE, &type, &length) == 0 && type == SOCK_DGRAM;
+}
 
 // --- The operations
 
@@ -261,8 +271,8 @@ ssize_t qel_stream_socket_read(qel_stream* stream, char* buffer, size_t count)
         got = recv(data->socket, buffer, count, message_flags(data));
     } while (got < 0 && errno == EINTR);
     if (got < 0 && errno == EAGAIN) return 0;
-    if (got <= 0) stream->eof = 1;
-    if (got > 0) streams::add_progress(qel_stream_get_context(stream), size_t(got));
+    if (got < 0 || (got == 0 && !is_datagram(stream))) stream->eof = 1;
+    if (got > 0) streams::add_progress(stream, size_t(got));
     return got;
 }
 
@@ -276,7 +286,7 @@ ssize_t qel_stream_socket_write(qel_stream* stream, const char* buffer, size_t c
         if (sent < 0 && errno == EAGAIN && !data->is_blocked) return 0;
     } while (sent < 0 && (errno == EINTR || (errno == EAGAIN && wait_for(data, POLLOUT))));
     if (sent > 0) {
-        streams::add_progress(qel_stream_get_context(stream), size_t(sent));
+        streams::add_progress(stream, size_t(sent));
         return sent;
     }
     if (!(stream->flags & QEL_STREAM_FLAG_SUPPRESS_ERRORS)) {
@@ -339,7 +349,7 @@ int qel_stream_socket_set_option(qel_stream* stream, int option, int value, void
         add_assoc_bool(static_cast<qval*>(parameter), "blocked", data->is_blocked);
         add_assoc_bool(static_cast<qval*>(parameter), "eof", stream->eof);
         return QEL_STREAM_OPTION_RETURN_OK;
-    case QEL_STREAM_OPTION_LIVENESS: return check_liveness(data, value);
+    case QEL_STREAM_OPTION_LIVENESS: return check_liveness(stream, value);
     default: return QEL_STREAM_OPTION_RETURN_NOTIMPL;
     }
 }

@@ -59,7 +59,7 @@ template <int Which> qel_stream_filter* create_translation(const char*, qval*, u
     return _qel_stream_filter_alloc(&translations[Which], nullptr, persistent);
 }
 
-// --- consumed: leaves the stream where the data that was used ends
+// --- consumed: leaves a stream that is written to where the data that was used ends
 
 struct consumed_data {
     int64_t start;
@@ -72,6 +72,7 @@ int count_consumed(
     qel_stream* stream, qel_stream_filter* filter, qel_stream_bucket_brigade* in, qel_stream_bucket_brigade* out, size_t* bytes_consumed, int flags)
 {
     auto* data = static_cast<consumed_data*>(filter->abstract.ptr);
+    const bool reading = filter->chain == &stream->readfilters; // then the position is right by itself
     if (!data->started) {
         data->started = true;
         data->start = _qel_stream_tell(stream);
@@ -84,7 +85,8 @@ int count_consumed(
     }
     data->total += consumed;
     if (bytes_consumed) *bytes_consumed = consumed;
-    if (flags & PSFS_FLAG_FLUSH_CLOSE) _qel_stream_seek(stream, data->start + int64_t(data->total), SEEK_SET);
+    const int64_t end = data->start + int64_t(data->total);
+    if (flags & PSFS_FLAG_FLUSH_CLOSE && !reading && _qel_stream_tell(stream) != end) _qel_stream_seek(stream, end, SEEK_SET);
     return PSFS_PASS_ON;
 }
 
@@ -161,9 +163,10 @@ size_t decode_chunks(chunk_decoder* decoder, char* buffer, size_t length)
     return size_t(out - buffer);
 }
 
-int dechunk(qel_stream*, qel_stream_filter* filter, qel_stream_bucket_brigade* in, qel_stream_bucket_brigade* out, size_t* bytes_consumed, int)
+int dechunk(qel_stream*, qel_stream_filter* filter, qel_stream_bucket_brigade* in, qel_stream_bucket_brigade* out, size_t* bytes_consumed, int flags)
 {
     auto* decoder = static_cast<chunk_decoder*>(filter->abstract.ptr);
+    if (flags == PSFS_FLAG_START_AGAIN) *decoder = {};
     size_t consumed = 0;
     while (in->head) {
         qel_stream_bucket* bucket = qel_stream_bucket_make_writeable(in->head);
@@ -460,6 +463,10 @@ int convert(
     qel_stream* stream, qel_stream_filter* filter, qel_stream_bucket_brigade* in, qel_stream_bucket_brigade* out, size_t* bytes_consumed, int flags)
 {
     auto* state = static_cast<converter*>(filter->abstract.ptr);
+    if (flags == PSFS_FLAG_START_AGAIN) {
+        state->column = state->matched = state->pending = 0;
+        state->finished = false;
+    }
     size_t consumed = 0;
     smart_string result = {};
     conversion status = conversion::done;

@@ -13,6 +13,8 @@
    While a stream is in use (stream_hold), its end is put off. */
 #include "main/streams/stream.h"
 
+#include <errno.h>
+#include <poll.h>
 #include <stdlib.h>
 #include <string.h>
 
@@ -25,11 +27,21 @@
 #include "Vorn/objects/exceptions.h"
 #include "main/errors.h"
 #include "main/format.h"
+#include "main/network.h"
 #include "main/streams/internal.h"
 
 namespace {
 
 int stream_type, persistent_stream_type, filter_type;
+
+/// What only this file knows of a stream.
+struct stream_record {
+    qel_stream stream;
+    qel_stream_bucket_brigade unsent; // what the write filters have given out; see streams::send
+    size_t sent; // of the first bucket
+};
+stream_record* record_of(qel_stream* stream) { return reinterpret_cast<stream_record*>(stream); }
+bool has_unsent(qel_stream* stream) { return record_of(stream)->unsent.head; }
 
 size_t buffered(const qel_stream* stream) { return size_t(stream->writepos - stream->readpos); }
 
@@ -45,6 +57,28 @@ bool can_seek(const qel_stream* stream) { return stream->ops->seek && !(stream->
 bool reads_directly(const qel_stream* stream)
 {
     return !stream->readfilters.head && (stream->flags & QEL_STREAM_FLAG_NO_BUFFER || stream->chunk_size == 1);
+}
+
+/// Without a buffer, all that is at hand can be had at once.
+bool reads_until_full(const qel_stream* stream) { return streams::fills_requests(stream) || (reads_directly(stream) && streams::is_at_hand(stream)); }
+
+/// How much one fill reads when `size` bytes are wanted.
+size_t piece_size(const qel_stream* stream, size_t size)
+{
+    constexpr size_t largest_of_network = 0x10000; // local ones can be larger
+    if (!streams::is_datagram(stream)) return stream->chunk_size;
+    return size > largest_of_network ? size : largest_of_network;
+}
+
+/// Moves what is underneath to where the caller believes to be. What a stream that cannot seek has read ahead is still to come.
+void undo_read_ahead(qel_stream* stream)
+{
+    if (!buffered(stream) || !can_seek(stream)) return;
+    int64_t reached = stream->position;
+    if (stream->ops->seek(stream, stream->position, SEEK_SET, &reached) != 0) return;
+    stream->position = reached;
+    drop_read_buffer(stream);
+    stream->eof = 0;
 }
 
 // --- The end of a stream
@@ -72,6 +106,24 @@ int close_later(qel_stream* stream, int options)
     stream->res = vorn_register_resource(stream, stream->is_persistent ? persistent_stream_type : stream_type);
     stream->flags |= QEL_STREAM_FLAG_CLOSE_LATER | (options & QEL_STREAM_FREE_PRESERVE_HANDLE ? QEL_STREAM_FLAG_NO_CLOSE : 0);
     return 0;
+}
+
+/// A connection that does not block still gets the time to take what has been reported as written.
+void send_rest(qel_stream* stream)
+{
+    const bool is_scripted = stream->wrapperdata.type == QVAL_TYPE_OBJECT; // nothing there to wait for
+    int descriptor;
+    if (is_scripted || compiler_globals.unclean_shutdown || !stream->ops->cast) return;
+    if (stream->ops->cast(stream, QEL_STREAM_AS_FD_FOR_SELECT, reinterpret_cast<void**>(&descriptor)) != 0) return;
+    const timeval timeout = { file_globals.default_socket_timeout, 0 };
+    const network::time_limit limit(&timeout);
+    const stream_record* record = record_of(stream);
+    for (bool moves = true; moves && limit.wait(descriptor, POLLOUT) > 0;) {
+        const stream_record before = *record;
+        if (streams::send(stream, nullptr) != streams::sending::would_block) return;
+        moves = record->sent != before.sent || record->unsent.head != before.unsent.head;
+    }
+    qel_error_docref(nullptr, E_NOTICE, "The connection has not taken all that was written to it");
 }
 
 /// A script's filter may still want to hold the stream while it gives out what it has kept back.
@@ -104,6 +156,7 @@ void remove_filters(qel_stream_filter_chain& chain)
 
 void release_record(qel_stream* stream, int options)
 {
+    streams::release_buckets(&record_of(stream)->unsent);
     remove_filters(stream->readfilters);
     remove_filters(stream->writefilters);
     if (qel_stream_wrapper* wrapper = stream->wrapper; wrapper && wrapper->wops->stream_closer) {
@@ -130,7 +183,7 @@ void release_record(qel_stream* stream, int options)
 int fill_unfiltered(qel_stream* stream, size_t size)
 {
     size_t start = size_t(stream->readpos), end = size_t(stream->writepos), length = stream->readbuflen;
-    const size_t chunk = stream->chunk_size;
+    const size_t chunk = piece_size(stream, size);
     char* buffer = stream->readbuf;
     if (end - start >= size) return 0;
     if (length - end < chunk && start) {
@@ -160,23 +213,32 @@ int fill_unfiltered(qel_stream* stream, size_t size)
     return got < 0 ? -1 : 0;
 }
 
+/// Reads until the buffer has `size` bytes, or a piece more than before. Whoever waits for somebody gets what has come.
 int fill_filtered(qel_stream* stream, size_t size)
 {
-    const size_t chunk_size = stream->chunk_size, wanted = size < chunk_size ? size : chunk_size;
+    const size_t chunk_size = piece_size(stream, size), before = buffered(stream);
+    if (before >= size) return 0;
+    const size_t most = streams::is_at_hand(stream) ? before + chunk_size : before + 1, wanted = size < most ? size : most;
     auto* chunk = static_cast<char*>((_emalloc)(chunk_size));
     int status = 0;
-    while (!stream->eof && buffered(stream) < wanted) {
-        const ssize_t got = stream->ops->read(stream, chunk, chunk_size);
+    while (buffered(stream) < wanted) {
+        const ssize_t got = stream->eof ? 0 : stream->ops->read(stream, chunk, chunk_size);
         if (got < 0 && !buffered(stream)) {
             status = -1;
             break;
         }
+        if (got > 0)
+            stream->flags &= ~uint32_t(QEL_STREAM_FLAG_FILTERS_CLOSED);
+        else if (stream->flags & QEL_STREAM_FLAG_FILTERS_CLOSED)
+            break;
+        if (stream->eof) stream->flags |= QEL_STREAM_FLAG_FILTERS_CLOSED;
         qel_stream_bucket_brigade data = {};
         if (got > 0) qel_stream_bucket_append(&data, qel_stream_bucket_new(stream, chunk, size_t(got), 0, 0));
         const int flags = stream->eof ? PSFS_FLAG_FLUSH_CLOSE : got > 0 ? PSFS_FLAG_NORMAL : PSFS_FLAG_FLUSH_INC;
         if (streams::run_filters(stream, stream->readfilters.head, &data, nullptr, flags) == PSFS_ERR_FATAL) {
             stream->eof = 1;
-            status = -1;
+            stream->flags |= QEL_STREAM_FLAG_FILTERS_CLOSED;
+            status = buffered(stream) ? 0 : -1;
             break;
         }
         while (qel_stream_bucket* bucket = data.head) {
@@ -208,16 +270,17 @@ char* collect_line(qel_stream* stream, char* fixed, size_t limit, size_t head, s
     for (bool complete = false; !complete;) {
         const size_t available = buffered(stream);
         if (!available) {
-            if (stream->eof) break;
+            if (streams::is_exhausted(stream)) break;
             _qel_stream_fill_read_buffer(stream, fixed && limit < stream->chunk_size ? limit : stream->chunk_size);
             if (!buffered(stream)) break;
             continue;
         }
-        const char* start = stream->readbuf + stream->readpos;
-        if (stream->flags & QEL_STREAM_FLAG_DETECT_EOL && start[available - 1] == '\r' && !stream->eof && streams::fills_requests(stream)) {
+        const bool may_look_on = stream->flags & QEL_STREAM_FLAG_DETECT_EOL && !stream->eof && streams::fills_requests(stream);
+        if (may_look_on && stream->readbuf[stream->writepos - 1] == '\r') {
             _qel_stream_fill_read_buffer(stream, available + 1); // the next byte decides
-            if (buffered(stream) > available) continue;
+            if (buffered(stream) != available) continue;
         }
+        const char* start = stream->readbuf + stream->readpos;
         const char* end = qel_stream_locate_eol(stream, nullptr);
         size_t piece = end ? size_t(end - start) + 1 : available;
         complete = end != nullptr;
@@ -245,12 +308,7 @@ char* collect_line(qel_stream* stream, char* fixed, size_t limit, size_t head, s
 
 ssize_t write_unfiltered(qel_stream* stream, const char* buffer, size_t count)
 {
-    // What was read ahead lies behind the place where the caller believes to be.
-    if (can_seek(stream) && stream->readpos != stream->writepos) {
-        drop_read_buffer(stream);
-        stream->eof = 0;
-        stream->ops->seek(stream, stream->position, SEEK_SET, &stream->position);
-    }
+    undo_read_ahead(stream);
     size_t written = 0;
     while (written < count) {
         const ssize_t piece = stream->ops->write(stream, buffer + written, count - written);
@@ -262,19 +320,12 @@ ssize_t write_unfiltered(qel_stream* stream, const char* buffer, size_t count)
 }
 
 /// No buffer: only what the filters have kept back.
-ssize_t write_filtered(qel_stream* stream, const char* buffer, size_t count, int flags)
+streams::sending write_filtered(qel_stream* stream, const char* buffer, size_t count, size_t* consumed, int flags)
 {
     qel_stream_bucket_brigade data = {};
     if (buffer) qel_stream_bucket_append(&data, qel_stream_bucket_new(stream, const_cast<char*>(buffer), count, 0, 0));
-    size_t consumed = 0;
-    if (streams::run_filters(stream, stream->writefilters.head, &data, &consumed, flags) == PSFS_ERR_FATAL) return -1;
-    ssize_t result = ssize_t(consumed);
-    while (qel_stream_bucket* bucket = data.head) {
-        if (write_unfiltered(stream, bucket->buf, bucket->buflen) < 0) result = -1;
-        qel_stream_bucket_unlink(bucket);
-        qel_stream_bucket_delref(bucket);
-    }
-    return result;
+    if (streams::run_filters(stream, stream->writefilters.head, &data, consumed, flags) == PSFS_ERR_FATAL) return streams::sending::failed;
+    return streams::send(stream, &data);
 }
 
 // --- Position
@@ -334,10 +385,44 @@ void streams::append_to_read_buffer(qel_stream* stream, const char* bytes, size_
     stream->writepos += int64_t(length);
 }
 
+streams::sending streams::send(qel_stream* stream, qel_stream_bucket_brigade* data)
+{
+    stream_record* record = record_of(stream);
+    while (data && data->head) qel_stream_bucket_append(&record->unsent, qel_stream_bucket_make_writeable(data->head));
+    // Script code in the write below can come here again: its bytes follow then.
+    if (stream->flags & QEL_STREAM_FLAG_SENDING) return sending::done;
+    if (!record->unsent.head) return sending::done;
+    stream->flags |= QEL_STREAM_FLAG_SENDING;
+    undo_read_ahead(stream);
+    sending status = sending::done;
+    while (qel_stream_bucket* bucket = record->unsent.head) {
+        if (const size_t left = bucket->buflen - record->sent) {
+            errno = 0;
+            const ssize_t piece = stream->ops->write ? stream->ops->write(stream, bucket->buf + record->sent, left) : -1;
+            if (piece <= 0) {
+                status = piece == 0 ? sending::would_block : errno == EAGAIN ? sending::timed_out : sending::failed;
+                break;
+            }
+            advance(stream, size_t(piece));
+            record->sent += size_t(piece);
+            continue;
+        }
+        record->sent = 0;
+        qel_stream_bucket_unlink(bucket);
+        qel_stream_bucket_delref(bucket);
+    }
+    stream->flags &= ~uint32_t(QEL_STREAM_FLAG_SENDING);
+    if (status == sending::failed) {
+        record->sent = 0;
+        release_buckets(&record->unsent);
+    }
+    return status;
+}
+
 qel_stream* _qel_stream_alloc(const qel_stream_ops* ops, void* abstract, const char* persistent_id, const char* mode)
 {
     const bool persistent = persistent_id != nullptr;
-    auto* stream = static_cast<qel_stream*>(vorn_pecalloc(1, sizeof(qel_stream), persistent));
+    auto* stream = static_cast<qel_stream*>(vorn_pecalloc(1, sizeof(stream_record), persistent));
     stream->ops = ops;
     stream->abstract = abstract;
     stream->readfilters.stream = stream->writefilters.stream = stream;
@@ -383,7 +468,7 @@ int qel_streams_request_shutdown(int, int)
         if (entry->res->type != persistent_stream_type) return VORN_HASH_APPLY_KEEP;
         auto* stream = static_cast<qel_stream*>(entry->res->ptr);
         stream->res = nullptr;
-        stream->flags &= ~uint32_t(QEL_STREAM_FLAG_IN_USE);
+        stream->flags &= ~uint32_t(QEL_STREAM_FLAG_IN_USE | QEL_STREAM_FLAG_FILTERING | QEL_STREAM_FLAG_SENDING);
         drop_handle(&stream->ctx);
         for (const qel_stream_filter_chain* chain : { &stream->readfilters, &stream->writefilters })
             for (qel_stream_filter* filter = chain->head; filter; filter = filter->next) drop_handle(&filter->res);
@@ -428,7 +513,7 @@ int _qel_stream_free(qel_stream* stream, int options)
         return 0;
     }
 
-    if (stream->flags & QEL_STREAM_FLAG_WAS_WRITTEN || stream->writefilters.head) flush_at_end(stream);
+    if (stream->flags & QEL_STREAM_FLAG_WAS_WRITTEN || stream->writefilters.head || has_unsent(stream)) flush_at_end(stream);
 
     if (vorn_resource* resource = stream->res) {
         vorn_list_close(resource);
@@ -473,7 +558,7 @@ ssize_t _qel_stream_read(qel_stream* stream, char* buffer, size_t size)
         return ssize_t(size);
     }
     stream_hold hold(stream);
-    const bool until_full = streams::fills_requests(stream);
+    const bool until_full = reads_until_full(stream);
     size_t done = take_buffered(stream, buffer, size);
     while (done < size && (!done || until_full)) {
         ssize_t piece;
@@ -514,9 +599,11 @@ vorn_string* qel_stream_read_to_str(qel_stream* stream, size_t length)
 {
     stream_hold hold(stream);
     // The length is a wish: memory is taken for what comes.
+    const bool until_full = reads_until_full(stream);
     size_t room = length, done = 0;
     if (length > 0x10000) {
-        const size_t coming = streams::fills_requests(stream) ? streams::expected(stream) : 0;
+        const bool in_one_piece = !until_full && (reads_directly(stream) || streams::is_datagram(stream));
+        const size_t coming = streams::fills_requests(stream) ? streams::expected(stream) : in_one_piece ? 0x100000 : buffered(stream);
         room = coming > 0x10000 ? (coming < length ? coming : length) : 0x10000;
     }
     vorn_string* result = vorn_string_alloc(room, false);
@@ -527,7 +614,7 @@ vorn_string* qel_stream_read_to_str(qel_stream* stream, size_t length)
             return nullptr;
         }
         if (piece > 0) done += size_t(piece);
-        if (piece <= 0 || done < room || done == length || !streams::fills_requests(stream)) break;
+        if (piece <= 0 || done < room || done == length || !until_full) break;
         room = length / 4 < room ? length : room * 4;
         result = vorn_string_resize(result, room);
     }
@@ -590,6 +677,19 @@ const char* qel_stream_locate_eol(qel_stream* stream, vorn_string* text)
     return lf;
 }
 
+namespace {
+
+/// Buffered bytes, and those behind them that nobody wants to see.
+vorn_string* take_record(qel_stream* stream, size_t length, size_t skipped)
+{
+    vorn_string* record = length ? vorn_string_init(stream->readbuf + stream->readpos, length, false) : vorn_empty_string;
+    stream->readpos += int64_t(length + skipped);
+    advance(stream, length + skipped);
+    return record;
+}
+
+} // namespace
+
 vorn_string* qel_stream_get_record(qel_stream* stream, size_t maximum, const char* delimiter, size_t delimiter_length)
 {
     if (!maximum) return nullptr;
@@ -599,12 +699,8 @@ vorn_string* qel_stream_get_record(qel_stream* stream, size_t maximum, const cha
         const size_t available = buffered(stream), limit = available < maximum ? available : maximum;
         if (delimiter_length && searched < limit) {
             const char* start = stream->readbuf + stream->readpos;
-            if (auto* found = static_cast<const char*>(memmem(start + searched, limit - searched, delimiter, delimiter_length))) {
-                vorn_string* record = qel_stream_read_to_str(stream, size_t(found - start));
-                stream->readpos += int64_t(delimiter_length);
-                advance(stream, delimiter_length);
-                return record;
-            }
+            if (auto* found = static_cast<const char*>(memmem(start + searched, limit - searched, delimiter, delimiter_length)))
+                return take_record(stream, size_t(found - start), delimiter_length);
             if (limit >= delimiter_length) searched = limit - delimiter_length + 1;
         }
         if (available >= maximum) break;
@@ -614,7 +710,7 @@ vorn_string* qel_stream_get_record(qel_stream* stream, size_t maximum, const cha
     }
     const size_t available = buffered(stream);
     if (!available || (available < maximum && !stream->eof)) return nullptr;
-    return qel_stream_read_to_str(stream, available < maximum ? available : maximum);
+    return take_record(stream, available < maximum ? available : maximum, 0);
 }
 
 int _qel_stream_eof(qel_stream* stream)
@@ -622,7 +718,9 @@ int _qel_stream_eof(qel_stream* stream)
     if (buffered(stream)) return 0;
     stream_hold hold(stream);
     if (!stream->eof && _qel_stream_set_option(stream, QEL_STREAM_OPTION_LIVENESS, 0, nullptr) == QEL_STREAM_OPTION_RETURN_ERR) stream->eof = 1;
-    return stream->eof;
+    const bool may_go_on = stream->eof && !streams::is_exhausted(stream) && !(stream->flags & QEL_STREAM_FLAG_FILTERING);
+    if (may_go_on) _qel_stream_fill_read_buffer(stream, 1); // with what the filters have kept back
+    return streams::is_exhausted(stream);
 }
 
 ssize_t _qel_stream_write(qel_stream* stream, const char* buffer, size_t count)
@@ -633,8 +731,18 @@ ssize_t _qel_stream_write(qel_stream* stream, const char* buffer, size_t count)
         return -1;
     }
     stream_hold hold(stream);
-    const ssize_t written
-        = stream->writefilters.head ? write_filtered(stream, buffer, count, PSFS_FLAG_NORMAL) : write_unfiltered(stream, buffer, count);
+    if (has_unsent(stream)) {
+        const streams::sending rest = streams::send(stream, nullptr);
+        if (rest != streams::sending::done) return rest == streams::sending::would_block ? 0 : -1;
+    }
+    ssize_t written;
+    if (stream->writefilters.head) {
+        size_t consumed = 0;
+        const bool failed = write_filtered(stream, buffer, count, &consumed, PSFS_FLAG_NORMAL) == streams::sending::failed;
+        written = failed ? -1 : ssize_t(consumed);
+    } else {
+        written = write_unfiltered(stream, buffer, count);
+    }
     if (written) stream->flags |= QEL_STREAM_FLAG_WAS_WRITTEN;
     return written;
 }
@@ -666,9 +774,12 @@ ssize_t _qel_stream_printf(qel_stream* stream, const char* format, ...)
 int _qel_stream_flush(qel_stream* stream, int closing)
 {
     stream_hold hold(stream);
-    if (stream->writefilters.head) write_filtered(stream, nullptr, 0, closing ? PSFS_FLAG_FLUSH_CLOSE : PSFS_FLAG_FLUSH_INC);
+    const auto rest = stream->writefilters.head ? write_filtered(stream, nullptr, 0, nullptr, closing ? PSFS_FLAG_FLUSH_CLOSE : PSFS_FLAG_FLUSH_INC)
+                                                : streams::send(stream, nullptr);
+    if (closing && rest == streams::sending::would_block) send_rest(stream);
     stream->flags &= ~QEL_STREAM_FLAG_WAS_WRITTEN;
-    return stream->ops->flush ? stream->ops->flush(stream) : 0;
+    const int status = stream->ops->flush ? stream->ops->flush(stream) : 0;
+    return rest == streams::sending::done ? status : -1;
 }
 
 int _qel_stream_seek(qel_stream* stream, int64_t offset, int whence)
@@ -677,12 +788,14 @@ int _qel_stream_seek(qel_stream* stream, int64_t offset, int whence)
     if (stream->fclose_stdiocast == QEL_STREAM_FCLOSE_FOPENCOOKIE && stream->stdiocast) fflush(stream->stdiocast);
     if (seek_in_buffer(stream, offset, whence)) return 0;
     if (can_seek(stream)) {
-        if (stream->writefilters.head) _qel_stream_flush(stream, 0);
+        if (stream->writefilters.head || has_unsent(stream)) _qel_stream_flush(stream, 0);
         const bool relative = whence == SEEK_CUR;
         const int status = stream->ops->seek(stream, relative ? stream->position + offset : offset, relative ? SEEK_SET : whence, &stream->position);
         if (status == 0) {
             drop_read_buffer(stream);
             stream->eof = 0;
+            stream->flags &= ~uint32_t(QEL_STREAM_FLAG_FILTERS_CLOSED);
+            streams::restart_filters(&stream->readfilters);
         }
         // Some kinds find out only here that they cannot.
         if (status == 0 || !(stream->flags & QEL_STREAM_FLAG_NO_SEEK)) return status;
@@ -704,6 +817,7 @@ int _qel_stream_stat(qel_stream* stream, qel_stream_statbuf* buffer)
 int _qel_stream_set_option(qel_stream* stream, int option, int value, void* parameter)
 {
     stream_hold hold(stream);
+    if (option == QEL_STREAM_OPTION_TRUNCATE && value == QEL_STREAM_TRUNCATE_SET_SIZE) undo_read_ahead(stream);
     const int answer = stream->ops->set_option ? stream->ops->set_option(stream, option, value, parameter) : QEL_STREAM_OPTION_RETURN_NOTIMPL;
     if (answer != QEL_STREAM_OPTION_RETURN_NOTIMPL) return answer;
     if (option == QEL_STREAM_OPTION_READ_BUFFER) {

@@ -58,6 +58,9 @@ enum {
     QEL_STREAM_FLAG_IN_USE = 0x400, /* see stream_hold */
     QEL_STREAM_FLAG_CLOSE_LATER = 0x800, /* closed while it was in use */
     QEL_STREAM_FLAG_FILTERING = 0x1000, /* data is on its way through a chain, which must not lose a filter */
+    QEL_STREAM_FLAG_FILTERS_CLOSED = 0x2000, /* the read filters have heard that the data has ended */
+    QEL_STREAM_FLAG_SENDING = 0x4000, /* what the write filters have given out is being written */
+    QEL_STREAM_FLAG_PROGRESS = 0x8000, /* it carries the content that a notifier follows */
 };
 #define QEL_STREAM_FLAG_WAS_WRITTEN 0x80000000u /* since the last flush */
 
@@ -392,7 +395,8 @@ VORN_API void qel_stream_notification_notify(
 /* --- Filters */
 
 enum { PSFS_ERR_FATAL = 0, PSFS_FEED_ME = 1, PSFS_PASS_ON = 2 };
-enum { PSFS_FLAG_NORMAL = 0, PSFS_FLAG_FLUSH_INC = 1, PSFS_FLAG_FLUSH_CLOSE = 2 };
+/* PSFS_FLAG_START_AGAIN comes without data, and what is given out then is dropped: the stream has moved, so forget what came before. */
+enum { PSFS_FLAG_NORMAL = 0, PSFS_FLAG_FLUSH_INC = 1, PSFS_FLAG_FLUSH_CLOSE = 2, PSFS_FLAG_START_AGAIN = 4 };
 
 typedef struct qel_stream_bucket_brigade qel_stream_bucket_brigade;
 typedef struct qel_stream_bucket {

@@ -80,14 +80,13 @@ int filter_data(
     qel_stream* stream, qel_stream_filter* filter, qel_stream_bucket_brigade* in, qel_stream_bucket_brigade* out, size_t* bytes_consumed, int flags)
 {
     if (compiler_globals.unclean_shutdown) return PSFS_ERR_FATAL;
+    if (flags == PSFS_FLAG_START_AGAIN) return PSFS_FEED_ME; // scripts know nothing of this
     const uint32_t was_open_to_fclose = stream->flags & QEL_STREAM_FLAG_NO_FCLOSE;
     stream->flags |= QEL_STREAM_FLAG_NO_FCLOSE;
     const int status = call_filter(stream, filter->abstract.obj, in, out, bytes_consumed, flags & PSFS_FLAG_FLUSH_CLOSE);
     if (!was_open_to_fclose) stream->flags &= ~uint32_t(QEL_STREAM_FLAG_NO_FCLOSE);
-    if (in->head) {
-        qel_error_docref(nullptr, E_WARNING, "Unprocessed filter buckets remaining on input brigade");
-        streams::release_buckets(in);
-    }
+    if (in->head && !executor_globals.exception) qel_error_docref(nullptr, E_WARNING, "Unprocessed filter buckets remaining on input brigade");
+    streams::release_buckets(in);
     if (status != PSFS_PASS_ON) streams::release_buckets(out);
     return status;
 }

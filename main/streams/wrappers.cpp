@@ -139,6 +139,7 @@ qel_stream* open_with(
         qel_stream_wrapper_log_error(wrapper, quiet, "wrapper does not support stream open");
         return nullptr;
     }
+    qel_stream_tidy_wrapper_error_log(wrapper); // other operations may have left something there
     errno = 0;
     qel_stream* stream = wrapper->wops->stream_opener(wrapper, path, mode, quiet, opened_path, context);
     *error = errno;
@@ -363,16 +364,22 @@ int _qel_stream_stat_path(const char* path, int flags, qel_stream_statbuf* buffe
     return status;
 }
 
+int streams::changed(int done)
+{
+    if (done) qel_clear_stat_cache(false, nullptr, 0);
+    return done;
+}
+
 int _qel_stream_mkdir(const char* path, int mode, int options, qel_stream_context* context)
 {
     qel_stream_wrapper* wrapper = qel_stream_locate_url_wrapper(path, nullptr, 0);
-    return wrapper && wrapper->wops->stream_mkdir ? wrapper->wops->stream_mkdir(wrapper, path, mode, options, context) : 0;
+    return wrapper && wrapper->wops->stream_mkdir ? streams::changed(wrapper->wops->stream_mkdir(wrapper, path, mode, options, context)) : 0;
 }
 
 int _qel_stream_rmdir(const char* path, int options, qel_stream_context* context)
 {
     qel_stream_wrapper* wrapper = qel_stream_locate_url_wrapper(path, nullptr, 0);
-    return wrapper && wrapper->wops->stream_rmdir ? wrapper->wops->stream_rmdir(wrapper, path, options, context) : 0;
+    return wrapper && wrapper->wops->stream_rmdir ? streams::changed(wrapper->wops->stream_rmdir(wrapper, path, options, context)) : 0;
 }
 
 qel_stream* _qel_stream_opendir(const char* path, int options, qel_stream_context* context)
@@ -383,6 +390,7 @@ qel_stream* _qel_stream_opendir(const char* path, int options, qel_stream_contex
     int error = 0;
     qel_stream_wrapper* wrapper = qel_stream_locate_url_wrapper(path, &path_for_open, options);
     if (wrapper && wrapper->wops->dir_opener) {
+        qel_stream_tidy_wrapper_error_log(wrapper);
         errno = 0;
         stream = wrapper->wops->dir_opener(wrapper, path_for_open, "r", options & ~QEL_OPEN_REPORT_ERRORS, nullptr, context);
         error = errno;

@@ -10,6 +10,7 @@
 #include "main/errors.h"
 #include "main/paths.h"
 #include "main/services.h"
+#include "main/streams/internal.h"
 
 namespace script { // whose names the C library has, too
 
@@ -50,7 +51,7 @@ bool rename(path from, path to, vorn_resource* given_context)
         return false;
     }
     qel_stream_context* context;
-    return files::find_context(given_context, &context) && wrapper->wops->rename(wrapper, from, to, 0, context) != 0;
+    return files::find_context(given_context, &context) && streams::changed(wrapper->wops->rename(wrapper, from, to, 0, context)) != 0;
 }
 
 bool unlink(path filename, vorn_resource* given_context)
@@ -64,7 +65,7 @@ bool unlink(path filename, vorn_resource* given_context)
         qel_error_docref(nullptr, E_WARNING, "%s does not allow unlinking", label ? label : "Wrapper");
         return false;
     }
-    return wrapper->wops->unlink(wrapper, filename, QEL_OPEN_REPORT_ERRORS, context) != 0;
+    return streams::changed(wrapper->wops->unlink(wrapper, filename, QEL_OPEN_REPORT_ERRORS, context)) != 0;
 }
 
 bool copy(path from, path to, vorn_resource* given_context)

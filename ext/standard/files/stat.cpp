@@ -20,6 +20,7 @@
 #include "main/errors.h"
 #include "main/paths.h"
 #include "main/services.h"
+#include "main/streams/internal.h"
 
 namespace {
 
@@ -118,7 +119,8 @@ bool is_local(const char* filename, qel_stream_wrapper** wrapper)
 
 bool change_by_wrapper(qel_stream_wrapper* wrapper, const char* filename, int option, void* value, const char* function)
 {
-    if (wrapper && wrapper->wops->stream_metadata) return wrapper->wops->stream_metadata(wrapper, filename, option, value, nullptr) != 0;
+    if (wrapper && wrapper->wops->stream_metadata)
+        return streams::changed(wrapper->wops->stream_metadata(wrapper, filename, option, value, nullptr)) != 0;
     qel_error_docref(nullptr, E_WARNING, "Can not call %s() for a non-standard stream", function);
     return false;
 }
