@@ -38,6 +38,7 @@
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/interfaces.h"
 #include "Vorn/objects/observer.h"
+#include "Vorn/objects/properties.h"
 #include "Vorn/objects/store.h"
 #include "Vorn/vm/execute.h"
 #include "ext/standard/core/info.h"

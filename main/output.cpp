@@ -9,6 +9,7 @@
 
 #include "Vorn/api/call.h"
 #include "Vorn/api/classes.h"
+#include "Vorn/api/parse.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
@@ -628,11 +629,13 @@ qel_output_handler* qel_output_handler_create_user(qval* callable, size_t chunk_
     qel_output_handler* handler = nullptr;
     vorn_string* name = nullptr;
     char* error = nullptr;
-    if (vorn_fcall_info_init(callable, 0, &user->call, &user->cache, &name, &error) == 0) {
+    qval_copy(&user->callable, callable);
+    vorn_hold_callable(&user->callable);
+    if (vorn_fcall_info_init(&user->callable, 0, &user->call, &user->cache, &name, &error) == 0) {
         handler = new_handler(name, chunk_size, (flags & ~0xf) | QEL_OUTPUT_HANDLER_USER);
-        qval_copy(&user->callable, callable);
         handler->func.user = user;
     } else {
+        qval_release(&user->callable);
         if (name) vorn_string_release(name);
         _efree(user);
     }

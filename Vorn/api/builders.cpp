@@ -95,22 +95,24 @@ void add_property_qval_ex(qval* object, const char* name, size_t name_length, qv
 
 int array_set_qval_key(vorn_array* array, qval* key, qval* value)
 {
-    qval* stored;
+    qval_hold(value); // first: the old value's destructor can change the array
     switch (key->type) {
-    case QVAL_TYPE_STRING: stored = vorn_symtable_update(array, key->str, value); break;
-    case QVAL_TYPE_NULL: stored = vorn_hash_update(array, vorn_empty_string, value); break;
-    case QVAL_TYPE_FALSE: stored = vorn_hash_index_update(array, 0, value); break;
-    case QVAL_TYPE_TRUE: stored = vorn_hash_index_update(array, 1, value); break;
-    case QVAL_TYPE_LONG: stored = vorn_hash_index_update(array, uint64_t(key->lval), value); break;
-    case QVAL_TYPE_DOUBLE: stored = vorn_hash_index_update(array, uint64_t(vorn_dval_to_lval(key->dval)), value); break;
+    case QVAL_TYPE_STRING: vorn_symtable_update(array, key->str, value); break;
+    case QVAL_TYPE_NULL: vorn_hash_update(array, vorn_empty_string, value); break;
+    case QVAL_TYPE_FALSE: vorn_hash_index_update(array, 0, value); break;
+    case QVAL_TYPE_TRUE: vorn_hash_index_update(array, 1, value); break;
+    case QVAL_TYPE_LONG: vorn_hash_index_update(array, uint64_t(key->lval), value); break;
+    case QVAL_TYPE_DOUBLE: vorn_hash_index_update(array, uint64_t(vorn_dval_to_lval(key->dval)), value); break;
     case QVAL_TYPE_RESOURCE: {
         const int handle = key->res->handle;
         vorn_error(E_WARNING, "Resource ID#%d used as offset, casting to integer (%d)", handle, handle);
-        stored = vorn_hash_index_update(array, uint64_t(handle), value);
+        vorn_hash_index_update(array, uint64_t(handle), value);
         break;
     }
-    default: vorn_type_error("Illegal offset type"); return -1;
+    default:
+        vorn_type_error("Illegal offset type");
+        qval_release(value);
+        return -1;
     }
-    qval_hold(stored);
     return 0;
 }

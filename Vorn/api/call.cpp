@@ -136,7 +136,7 @@ bool pass_named(vorn_execute_data** call, vorn_array* arguments)
             number = ++(*call)->This.num_args;
         }
         if (!pass((*call)->func, number, slot, value)) {
-            qval_set_undef(slot);
+            qval_set_null(slot); // it can be an element of the table of unknown names
             return false;
         }
     }
@@ -149,10 +149,12 @@ uint32_t closure_flags(const vorn_function* function)
     return VORN_CALL_CLOSURE | (function->common.fn_flags & VORN_FN_FAKE_CLOSURE ? VORN_CALL_FAKE_CLOSURE : 0);
 }
 
-void abandon(vorn_execute_data* call)
+void abandon(vorn_execute_data* call, vorn_fcall_info_cache* cache)
 {
+    vorn_release_fcall_info_cache(cache); // before the closure goes that the function may be part of
     vorn_vm_stack_free_args(call);
     if (call->This.type_info & VORN_CALL_HAS_EXTRA_NAMED_PARAMS) vorn_free_extra_named_params(call->extra_named_params);
+    if (call->This.type_info & VORN_CALL_CLOSURE) vorn_object_release(vorn_closure_object(call->func));
     vorn_vm_stack_free_call_frame(call);
 }
 
@@ -224,7 +226,13 @@ template <arguments Arguments> int call_function(vorn_fcall_info* info, vorn_fca
 
     placeholder_frame placeholder;
     placeholder.install();
+    // The callee can drop whatever else holds the object it runs on, and its autoloader the callable it is called by.
+    qval callable, object;
+    qval_set_undef(&callable);
+    qval_set_undef(&object);
     auto finish = [&](int result) {
+        qval_release(&object);
+        qval_release(&callable);
         placeholder.remove();
         if (executor_globals.exception && (result == 0 || placeholder.installed)) hand_over_exception();
         return result;
@@ -233,6 +241,7 @@ template <arguments Arguments> int call_function(vorn_fcall_info* info, vorn_fca
     vorn_fcall_info_cache local;
     if (!cache || !cache->function_handler) {
         if (!cache) cache = &local;
+        qval_copy(&callable, &info->function_name);
         if (!resolve(info, cache)) return finish(-1);
     }
     vorn_function* function = cache->function_handler;
@@ -242,35 +251,35 @@ template <arguments Arguments> int call_function(vorn_fcall_info* info, vorn_fca
     void* object_or_class = cache->called_scope;
     info->object = function->common.fn_flags & VORN_ACC_STATIC ? nullptr : cache->object;
     if (info->object) {
+        vorn_object_hold(info->object);
+        qval_set_object(&object, info->object);
         object_or_class = info->object;
         call_info |= QVAL_OBJECT;
+    }
+    if (function->common.fn_flags & VORN_FN_CLOSURE) {
+        vorn_object_hold(vorn_closure_object(function));
+        call_info |= closure_flags(function);
     }
     vorn_execute_data* call = vorn_vm_stack_push_call_frame(call_info, function, info->param_count, object_or_class);
 
     if (function->common.fn_flags & VORN_FN_DEPRECATED) {
         vorn_deprecated_function(function);
         if (executor_globals.exception) {
-            vorn_vm_stack_free_call_frame(call);
-            vorn_release_fcall_info_cache(cache);
+            call->This.num_args = 0;
+            abandon(call, cache);
             return finish(-1);
         }
     }
     if (!pass_positional<Arguments>(call, info) || (info->named_params && !pass_named(&call, info->named_params))) {
-        abandon(call);
-        vorn_release_fcall_info_cache(cache);
+        abandon(call, cache);
         return finish(-1);
     }
     if (call->This.type_info & VORN_CALL_MAY_HAVE_UNDEF) {
         // Defaults of the callee are evaluated for the caller, who sees the exception, not a failure.
         if (vorn_handle_undef_args(call) != 0) {
-            abandon(call);
-            vorn_release_fcall_info_cache(cache);
+            abandon(call, cache);
             return finish(0);
         }
-    }
-    if (function->common.fn_flags & VORN_FN_CLOSURE) {
-        vorn_closure_object(function)->header.refcount++;
-        call->This.type_info |= closure_flags(function);
     }
 
     vorn_class_entry* fake_scope = executor_globals.fake_scope;
@@ -341,6 +350,9 @@ bool vorn_repeated_call::run(qval* result, qval* arguments, bool give) const
     qval* variable = vorn_frame_variable(call, 0);
     for (uint32_t i = 0; i < count; i++) pass_value(variable++, arguments + i, give);
     for (const qval* end = vorn_frame_variable(call, function->op_array.last_var); variable < end;) qval_set_undef(variable++);
+    // A closure holds its $this, another callee can drop whatever else holds the object it runs on.
+    vorn_object* object = !(call_info & VORN_CALL_CLOSURE) && call->This.type == QVAL_TYPE_OBJECT ? call->This.obj : nullptr;
+    if (object) vorn_object_hold(object);
     if (call_info & VORN_CALL_CLOSURE) vorn_closure_object(function)->header.refcount++;
 
     const uint32_t trace = executor_globals.jit_trace_num;
@@ -354,6 +366,7 @@ bool vorn_repeated_call::run(qval* result, qval* arguments, bool give) const
     executor_globals.fake_scope = fake_scope;
     executor_globals.opline_before_exception = interrupted;
     executor_globals.jit_trace_num = trace;
+    if (object) vorn_object_release(object);
     return true;
 }
 

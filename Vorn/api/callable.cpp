@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "Vorn/api/classes.h"
+#include "Vorn/api/parse.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/objects/closures.h"
@@ -308,6 +309,17 @@ bool vorn_is_callable_ex(qval* callable, vorn_object* object, uint32_t flags, vo
 bool vorn_is_callable(qval* callable, uint32_t flags, vorn_string** name)
 {
     return vorn_is_callable_ex(callable, nullptr, flags, name, nullptr, nullptr);
+}
+
+void vorn_hold_callable(qval* callable)
+{
+    if (callable->type != QVAL_TYPE_ARRAY || callable->arr->element_count != 2) return;
+    for (int64_t position = 0; position < 2; position++) {
+        qval* part = vorn_hash_index_find(callable->arr, position);
+        if (!part || part->type != QVAL_TYPE_REFERENCE) continue;
+        part = vorn_hash_index_find(vorn_array_separate(callable), position);
+        if (part->type == QVAL_TYPE_REFERENCE) unwrap_reference(part);
+    }
 }
 
 bool vorn_make_callable(qval* callable, vorn_string** name)

@@ -68,7 +68,7 @@ void declare(vorn_class_entry* ce, const class_property& property)
 
 } // namespace
 
-vorn_class_entry* register_class(const class_description& description)
+[[gnu::visibility("default")]] vorn_class_entry* register_class(const class_description& description)
 {
     vorn_class_entry template_class;
     vorn_init_class_template(&template_class, description.name, description.methods);

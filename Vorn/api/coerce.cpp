@@ -5,6 +5,7 @@
 #include "Vorn/api/parse.h"
 #include "Vorn/api/resources.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/objects/store.h"
 
 namespace {
 
@@ -73,13 +74,14 @@ bool vorn_parse_arg_str_weak(qval* argument, vorn_string** result)
         _convert_to_string(argument);
         if (executor_globals.exception) return false;
     } else if (argument->type == QVAL_TYPE_OBJECT) {
+        // The argument can be a variable that the conversion, or the end of the object, changes.
         vorn_object* object = argument->obj;
+        vorn_object_hold(object);
         qval text;
-        if (object->handlers->cast_object(object, &text, QVAL_TYPE_STRING) != 0) return false;
-        qval_copy_value(argument, &text);
-        qval old;
-        qval_set_object(&old, object);
-        qval_release(&old);
+        const bool has_text = object->handlers->cast_object(object, &text, QVAL_TYPE_STRING) == 0;
+        if (has_text) qval_replace(argument, &text);
+        vorn_object_release(object);
+        if (!has_text || argument->type != QVAL_TYPE_STRING) return false;
     } else
         return false;
     *result = argument->str;

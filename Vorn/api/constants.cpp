@@ -221,7 +221,7 @@ qval constant_row::cell() const
     return cell;
 }
 
-void register_constant_rows(const constant_row* rows, size_t count, int module_number)
+[[gnu::visibility("default")]] void register_constant_rows(const constant_row* rows, size_t count, int module_number)
 {
     for (const constant_row* row = rows; row != rows + count && row->name; row++)
         register_value(row->name, strlen(row->name), row->cell(), VORN_CONSTANT_PERSISTENT, module_number);
@@ -300,19 +300,21 @@ qval* vorn_get_constant_ex(vorn_string* full_name, vorn_class_entry* scope, uint
 int qval_update_constant_ex(qval* value, vorn_class_entry* scope)
 {
     if (value->type != QVAL_TYPE_CONSTANT_AST) return 0;
-    vorn_ast* tree = vorn_ast_ref_tree(value->ast);
-    qval result;
+    qval expression, result;
+    qval_copy(&expression, value); // a class loader can need the same value, and put it in place of the expression
+    vorn_ast* tree = vorn_ast_ref_tree(expression.ast);
+    int status = 0;
     if (tree->kind == VORN_AST_CONSTANT) {
-        qval* constant = vorn_get_constant_ex(reinterpret_cast<vorn_ast_qval*>(tree)->val.str, scope, tree->attr);
-        if (!constant) return -1;
-        qval_copy_or_duplicate(&result, constant);
-    } else if (vorn_ast_evaluate(&result, tree, scope) != 0)
-        return -1;
-    qval old;
-    qval_copy_value(&old, value);
-    qval_copy_value(value, &result);
-    qval_release(&old);
-    return 0;
+        const qval* constant = vorn_get_constant_ex(reinterpret_cast<vorn_ast_qval*>(tree)->val.str, scope, tree->attr);
+        if (constant)
+            qval_copy_or_duplicate(&result, constant);
+        else
+            status = -1;
+    } else
+        status = vorn_ast_evaluate(&result, tree, scope);
+    if (status == 0) qval_replace(value, &result);
+    qval_release(&expression);
+    return status;
 }
 
 int qval_update_constant(qval* value)

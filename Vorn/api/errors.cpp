@@ -263,14 +263,6 @@ const char* vorn_get_object_type(const vorn_class_entry* ce)
     return ce->ce_flags & VORN_CLASS_INTERFACE ? "interface" : "class";
 }
 
-vorn_object* vorn_disabled_class_create_object(vorn_class_entry* ce)
-{
-    vorn_object* object = vorn_objects_new(ce);
-    for (int i = 0; i < ce->default_properties_count; i++) qval_set_undef(&object->properties_table[i]);
-    vorn_error(E_WARNING, "%s() has been disabled for security reasons", ce->name->val);
-    return object;
-}
-
 void _vorn_bailout(const char* source_file, uint32_t source_line)
 {
     if (!executor_globals.bailout) {

@@ -1,5 +1,6 @@
 /* The slow half of typed built-ins: counts, conversions and errors, driven by the rules that function.h derives from a signature.
-   The generated handlers come here when an argument is not at once what the function wants. */
+   The generated handlers come here when an argument is not at once what the function wants, also those of loadable modules: what
+   they call is visible to them. */
 #include "Vorn/api/function.h"
 
 #include "Vorn/api/argument_errors.h"
@@ -96,6 +97,7 @@ bool report(const argument_check& check, const qval* value)
 
 bool resolve_callable(const argument_check& check, qval* slot, callable* result)
 {
+    vorn_hold_callable(slot);
     char* reason = nullptr;
     if (vorn_fcall_info_init(slot, 0, &result->info, &result->cache, nullptr, &reason) == 0) {
         // A trampoline is resolved anew for each call.
@@ -141,7 +143,7 @@ bool check_value(const argument_check& check, qval* slot)
 
 } // namespace
 
-bool prepare_arguments(
+[[gnu::visibility("default")]] bool prepare_arguments(
     vorn_execute_data* frame, const argument_counts& counts, const argument_rule* rules, class_memory* classes, callable* callables)
 {
     const uint32_t given = vorn_frame_num_args(frame);
@@ -172,7 +174,7 @@ bool prepare_arguments(
     return true;
 }
 
-void return_text(qval* result, std::string_view text) { qval_set_bytes(result, text.data(), text.size()); }
+[[gnu::visibility("default")]] void return_text(qval* result, std::string_view text) { qval_set_bytes(result, text.data(), text.size()); }
 
 static bool run(callable& callback, qval* result, qval* arguments, uint32_t count, bool give)
 {
@@ -184,10 +186,16 @@ static bool run(callable& callback, qval* result, qval* arguments, uint32_t coun
     const int status = (give ? vorn_call_function_with : vorn_call_function)(&callback.info, &callback.cache);
     return status == 0 && result->type != QVAL_TYPE_UNDEF;
 }
-bool callable::call(qval* result, qval* arguments, uint32_t count) { return run(*this, result, arguments, count, false); }
-bool callable::call_with(qval* result, qval* arguments, uint32_t count) { return run(*this, result, arguments, count, true); }
+[[gnu::visibility("default")]] bool callable::call(qval* result, qval* arguments, uint32_t count)
+{
+    return run(*this, result, arguments, count, false);
+}
+[[gnu::visibility("default")]] bool callable::call_with(qval* result, qval* arguments, uint32_t count)
+{
+    return run(*this, result, arguments, count, true);
+}
 
-bool reference::set_value(qval* value) const
+[[gnu::visibility("default")]] bool reference::set_value(qval* value) const
 {
     if (!variable) {
         qval_release(value);
@@ -201,7 +209,7 @@ bool reference::set_value(qval* value) const
     return true;
 }
 
-bool reference::set(std::string_view text) const
+[[gnu::visibility("default")]] bool reference::set(std::string_view text) const
 {
     qval cell;
     qval_set_bytes(&cell, text.data(), text.size());
@@ -210,7 +218,7 @@ bool reference::set(std::string_view text) const
 
 } // namespace native
 
-const vorn_function_entry* join_function_tables(std::initializer_list<const vorn_function_entry*> tables)
+[[gnu::visibility("default")]] const vorn_function_entry* join_function_tables(std::initializer_list<const vorn_function_entry*> tables)
 {
     size_t count = 1; // the row that ends the table
     for (const vorn_function_entry* table : tables)

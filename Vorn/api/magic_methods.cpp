@@ -17,7 +17,7 @@ struct magic_method {
     int count;
     static_rule is_static;
     bool is_public;
-    uint32_t parameters[2];
+    uint32_t parameters[2]; // types of which a declared one must hold one; 0: any
     uint32_t result; // allowed return types; 0: any. `no_result`: none may be declared
     vorn_function* vorn_class_entry::*slot;
     uint32_t class_flags;
@@ -82,7 +82,7 @@ struct magic_check {
     {
         for (int i = 0; i < rule.count && i < int(function->common.num_args); i++) {
             const vorn_type& type = function->common.arg_info[i].type;
-            if (!vorn_type_is_set(type) || type.type_mask & rule.parameters[i]) continue;
+            if (!vorn_type_is_set(type) || !rule.parameters[i] || type.type_mask & rule.parameters[i]) continue;
             vorn_string* wanted = vorn_type_to_string({ nullptr, rule.parameters[i] });
             vorn_error(error_type, "%s::%s(): Parameter #%d ($%s) must be of type %s when declared", class_name(), name(), i + 1,
                 get_function_arg_name(function, uint32_t(i + 1)), wanted->val);

@@ -184,6 +184,7 @@ struct conversion {
             cache.function_handler = nullptr;
             return true;
         }
+        vorn_hold_callable(slot);
         char* reason = nullptr;
         if (vorn_fcall_info_init(value, 0, &info, &cache, nullptr, &reason) == 0) {
             vorn_release_fcall_info_cache(&cache); // a trampoline is resolved anew for each call
@@ -299,6 +300,29 @@ bool count_letters(const char* spec, counts& result)
     return true;
 }
 
+/// The letters from `spec` on get no argument. Their outputs keep what the caller put in; a run of values is empty.
+void skip_outputs(parser& state, const char* spec)
+{
+    const auto skip = [&](int count) {
+        while (count--) va_arg(state.outputs, void*);
+    };
+    for (char letter = 0; *spec; spec++) {
+        switch (*spec) {
+        case '|':
+        case '/': break;
+        case '!':
+            if (strchr("ldb", letter)) skip(1);
+            break;
+        case '*':
+        case '+':
+            state.next<qval*>() = nullptr;
+            state.next<uint32_t>() = 0;
+            return;
+        default: letter = *spec; skip(strchr("spfO", letter) ? 2 : 1);
+        }
+    }
+}
+
 int parse(parser& state, uint32_t num_args, const char* spec)
 {
     counts expected;
@@ -330,6 +354,7 @@ int parse(parser& state, uint32_t num_args, const char* spec)
         }
         i++;
     }
+    if (expected.has_variadic && !run_start) skip_outputs(state, spec);
     return 0;
 }
 

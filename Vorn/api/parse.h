@@ -45,6 +45,8 @@ static inline bool vorn_arguments_are_strict(void)
     vorn_execute_data* frame = executor_globals.current_execute_data;
     return frame && vorn_frame_is_strict(frame->prev_execute_data);
 }
+/* Makes a callable in its slot hold its object and method, not the variables of [&$object, &$method]. */
+VORN_API void vorn_hold_callable(qval* callable);
 
 /* The name of a value's type as gettype() says it, null for none. */
 VORN_API vorn_string* vorn_qval_get_legacy_type(const qval* value);

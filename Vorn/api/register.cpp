@@ -1,4 +1,4 @@
-/* Native functions and classes enter their tables here, from the rows that modules give, and configuration takes them away again. */
+/* Native functions and classes enter their tables here, from the rows that modules give. */
 #include "Vorn/api/register.h"
 
 #include <stdlib.h>
@@ -258,47 +258,9 @@ int vorn_set_hash_symbol(qval* value, const char* name, size_t length, bool is_r
     va_list tables;
     va_start(tables, count);
     while (count--) {
-        vorn_hash_str_update(va_arg(tables, vorn_array*), name, length, value);
         qval_hold(value);
+        vorn_hash_str_update_ind(va_arg(tables, vorn_array*), name, length, value);
     }
     va_end(tables);
-    return 0;
-}
-
-void vorn_disable_functions(const char* list)
-{
-    if (!*list) return;
-    for (const char* name = list; *name;) {
-        const size_t length = strcspn(name, " ,");
-        if (length) vorn_hash_str_del(function_table(), name, length);
-        name += length;
-        name += strspn(name, " ,");
-    }
-    vorn_hash_rehash(function_table());
-}
-
-int vorn_disable_class(const char* name, size_t length)
-{
-    static constexpr vorn_function_entry no_functions[] = { {} };
-    char* key = vorn_str_tolower_dup(name, length);
-    auto* ce = static_cast<vorn_class_entry*>(vorn_hash_str_find_ptr(compiler_globals.class_table, key, length));
-    _efree(key);
-    if (!ce) return -1;
-    vorn_forget_magic_methods(ce);
-    ce->parent = nullptr;
-    ce->info.internal.builtin_functions = no_functions;
-    ce->info.internal.module = nullptr;
-    free(ce->iterator_funcs);
-    ce->iterator_funcs = nullptr;
-    ce->get_iterator = nullptr;
-    ce->get_static_method = nullptr;
-    ce->serialize = nullptr;
-    ce->unserialize = nullptr;
-    ce->create_object = vorn_disabled_class_create_object;
-    for (vorn_element method : elements(&ce->function_table)) {
-        vorn_internal_function& function = method.val.func->internal_function;
-        if (function.scope == ce && function.fn_flags & (VORN_FN_HAS_RETURN_TYPE | VORN_FN_HAS_TYPE_HINTS)) vorn_free_internal_arg_info(&function);
-    }
-    vorn_hash_clean(&ce->function_table);
     return 0;
 }

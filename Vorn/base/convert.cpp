@@ -144,9 +144,9 @@ vorn_string* qval_get_string_func(qval* value)
 
 vorn_string* qval_try_get_string_func(qval* value)
 {
+    const bool warns = qval_deref(value)->type == QVAL_TYPE_ARRAY; /* the error handler may throw, and drop the value */
     vorn_string* string = to_string(value);
-    bool has_warned = qval_deref(value)->type == QVAL_TYPE_ARRAY; /* and the error handler may have thrown */
-    return VORN_UNLIKELY(has_warned) && executor_globals.exception ? nullptr : string;
+    return VORN_UNLIKELY(warns) && executor_globals.exception ? nullptr : string;
 }
 
 int vorn_is_true(qval* value)

@@ -1,5 +1,5 @@
-/* What base and language need of the layers above them: declared here, defined there. The headers of those layers include this one, so who may
-   use them needs not know it.
+/* What base and language need of the layers above them: declared here, defined there. The headers of those layers include this one, so
+   whoever may include them need not know it.
 
    Trap: whoever defines one of these includes this header too, or the name loses its C linkage and only the linker notices. */
 #pragma once

@@ -221,13 +221,22 @@ struct exporter {
             node(ast, 0, indent);
     }
 
+    /* What a member, an element or a call is asked of. */
+    void target(vorn_ast* ast, int indent)
+    {
+        if (ast->kind == VORN_AST_NEW || ast->kind == VORN_AST_CLOSURE || ast->kind == VORN_AST_ARROW_FUNC)
+            wrapped("", ast, indent);
+        else
+            node(ast, 271, indent);
+    }
+
     void class_name(vorn_ast* ast, int indent)
     {
-        if (string_of(ast)) {
-            if (ast->attr == VORN_NAME_FULLY_QUALIFIED) character('\\');
-            if (ast->attr == VORN_NAME_RELATIVE) text("namespace\\");
-        }
-        name(ast, indent);
+        vorn_string* string = string_of(ast);
+        if (!string) return target(ast, indent);
+        if (ast->attr == VORN_NAME_FULLY_QUALIFIED) character('\\');
+        if (ast->attr == VORN_NAME_RELATIVE) text("namespace\\");
+        text(string);
     }
 
     /* The name of a variable, property or method: what is no plain name needs braces. */
@@ -518,7 +527,7 @@ struct exporter {
             class_name(declaration->child[0], indent);
         }
         if (declaration->child[1]) {
-            text(" implements ");
+            text(declaration->flags & VORN_CLASS_INTERFACE ? " extends " : " implements ");
             names(declaration->child[1], ", ", indent);
         }
         block(declaration->child[2], indent);
@@ -727,13 +736,13 @@ void exporter::node(vorn_ast* ast, int priority, int indent)
     case VORN_AST_HALT_COMPILER: return text("__HALT_COMPILER()");
 
     case VORN_AST_DIM:
-        node(child[0], 260, indent);
+        target(child[0], indent);
         character('[');
         node(child[1], 0, indent);
         return character(']');
     case VORN_AST_PROP:
     case VORN_AST_NULLSAFE_PROP:
-        node(child[0], 0, indent);
+        target(child[0], indent);
         text(ast->kind == VORN_AST_PROP ? "->" : "?->");
         return member(child[1], indent);
     case VORN_AST_STATIC_PROP:
@@ -825,7 +834,7 @@ void exporter::node(vorn_ast* ast, int priority, int indent)
 
     case VORN_AST_METHOD_CALL:
     case VORN_AST_NULLSAFE_METHOD_CALL:
-        node(child[0], 0, indent);
+        target(child[0], indent);
         text(ast->kind == VORN_AST_METHOD_CALL ? "->" : "?->");
         member(child[1], indent);
         return arguments(child[2], indent);

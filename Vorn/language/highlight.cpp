@@ -5,6 +5,7 @@
 
 #include "Vorn/base/convert.h"
 #include "Vorn/base/services.h"
+#include "Vorn/base/smart_str.h"
 #include "Vorn/language/scanning.h"
 #include "Vorn/language/source.h"
 
@@ -40,20 +41,30 @@ void open_span(const char* colour)
 
 void write_token() { vorn_write(scanner.token_start, scanner.token_length); }
 
-} // namespace
-
-void vorn_html_putc(char byte)
+void append_html(smart_str* html, char byte)
 {
     switch (byte) {
-    case '\n': write_literal("<br />"); break;
-    case '<': write_literal("&lt;"); break;
-    case '>': write_literal("&gt;"); break;
-    case '&': write_literal("&amp;"); break;
-    case '\t': write_literal("&nbsp;&nbsp;&nbsp;&nbsp;"); break;
-    case ' ': write_literal("&nbsp;"); break;
-    default: vorn_write(&byte, 1); break;
+    case '\n': smart_str_appends(html, "<br />"); break;
+    case '<': smart_str_appends(html, "&lt;"); break;
+    case '>': smart_str_appends(html, "&gt;"); break;
+    case '&': smart_str_appends(html, "&amp;"); break;
+    case '\t': smart_str_appends(html, "&nbsp;&nbsp;&nbsp;&nbsp;"); break;
+    case ' ': smart_str_appends(html, "&nbsp;"); break;
+    default: smart_str_appendc(html, byte); break;
     }
 }
+
+void write_html(const char* text, size_t length)
+{
+    smart_str html = {};
+    for (size_t i = 0; i < length; i++) append_html(&html, text[i]);
+    if (html.s) vorn_write(html.s->val, html.s->len);
+    smart_str_free(&html);
+}
+
+} // namespace
+
+void vorn_html_putc(char byte) { write_html(&byte, 1); }
 
 void vorn_html_puts(const char* text, size_t length)
 {
@@ -65,7 +76,7 @@ void vorn_html_puts(const char* text, size_t length)
             length = converted_length;
         }
     }
-    for (size_t i = 0; i < length; i++) vorn_html_putc(text[i]);
+    write_html(text, length);
     if (converted) _efree(converted);
 }
 

@@ -34,6 +34,7 @@ typedef struct vorn_ini_scanner_globals {
     char* filename; /* for messages; from the system allocator, null for strings */
     int32_t lineno;
     int32_t scanner_mode;
+    int32_t token_lineno; /* where the last token began */
 } vorn_ini_scanner_globals;
 VORN_API vorn_ini_scanner_globals ini_scanner_globals;
 

@@ -173,7 +173,7 @@ int parse(bool opened, const vorn_ini_scanner_globals& outer, bool unbuffered_er
 void vorn_ini_error(ini_parsing::context*, const char* message)
 {
     const char* file = vorn_ini_current_filename();
-    int line = vorn_ini_current_line();
+    int line = ini_scanner_globals.token_lineno;
     if (compiler_globals.ini_parser_unbuffered_errors)
         fprintf(stderr, "QEL:  %s in %s on line %d\n", message, file, line);
     else

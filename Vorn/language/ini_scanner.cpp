@@ -400,6 +400,7 @@ int vorn_ini_next_token(qval* result)
 {
     qval_set_undef(result);
     scanner.token_start = scanner.cursor;
+    scanner.token_lineno = scanner.lineno;
     int token = scan(result, scanner.cursor);
     scanner.token_length = scanner.cursor - scanner.token_start;
     return token;

@@ -63,6 +63,11 @@ void scanning::error_at(const char* place, const char* format, ...)
     compiler_globals.compiled_lineno = line;
 }
 
+void scanning::set_name(qval* value, const char* text, size_t length)
+{
+    if (!scanner.heredoc_scan_only) qval_set_bytes(value, text, length);
+}
+
 void scanning::set_text(qval* value, const char* text, size_t length)
 {
     if (scanner.heredoc_scan_only) return;
@@ -241,7 +246,7 @@ int name(qval* value)
         while (end[0] == '\\' && is(letter, end[1])) end = skip(label, end + 2);
         bool relative = equals_ignoring_case("namespace", start, first_end - start);
         if (relative) start = first_end + 1;
-        set_text(value, start, end - start);
+        set_name(value, start, end - start);
         return take(end, relative ? T_NAME_RELATIVE : T_NAME_QUALIFIED);
     }
     int token = find_keyword(start, end - start);
@@ -250,7 +255,7 @@ int name(qval* value)
         if (next > end && equals_ignoring_case("from", next, 4) && !is(label, next[4])) return take(next + 4, T_YIELD_FROM);
     }
     if (token) return take(end, token);
-    set_text(value, start, end - start);
+    set_name(value, start, end - start);
     return take(end, T_IDENTIFIER);
 }
 
@@ -259,7 +264,7 @@ int backslash(qval* value)
     const char* end = scanner.token_start;
     while (end[0] == '\\' && is(letter, end[1])) end = skip(label, end + 2);
     if (end == scanner.token_start) return take(end + 1, T_BACKSLASH);
-    set_text(value, scanner.token_start + 1, end - scanner.token_start - 1);
+    set_name(value, scanner.token_start + 1, end - scanner.token_start - 1);
     return take(end, T_NAME_FULLY_QUALIFIED);
 }
 
@@ -492,7 +497,7 @@ int code(qval* value, bool for_parser)
     case '$':
         if (!is(letter, start[1])) return take(start + 1, '$');
         scanner.cursor = skip(label, start + 2);
-        set_text(value, start + 1, scanner.cursor - start - 1);
+        set_name(value, start + 1, scanner.cursor - start - 1);
         return T_VARIABLE;
     case '0' ... '9': return number(value, for_parser);
     case '.': return is(digit, start[1]) ? number(value, for_parser) : operator_token(start);
@@ -556,7 +561,7 @@ int property(qval* value, bool for_parser)
     pop_state();
     if (!is(letter, *start)) return rescan;
     scanner.cursor = skip(label, start);
-    set_text(value, start, scanner.cursor - start);
+    set_name(value, start, scanner.cursor - start);
     return T_IDENTIFIER;
 }
 
@@ -567,7 +572,7 @@ int variable_name(qval* value)
     const char* end = is(letter, *start) ? skip(label, start) : start;
     scanner.state = VORN_SCAN_SCRIPT;
     if (end == start || (*end != '[' && *end != '}')) return rescan;
-    set_text(value, start, end - start);
+    set_name(value, start, end - start);
     return take(end, T_VARIABLE_NAME);
 }
 
@@ -593,12 +598,12 @@ int offset(qval* value, bool for_parser)
     }
     if (is(letter, *start)) {
         scanner.cursor = skip(label, start);
-        set_text(value, start, scanner.cursor - start);
+        set_text(value, start, scanner.cursor - start); /* a key, like one between quotes */
         return T_IDENTIFIER;
     }
     if (*start == '$' && is(letter, start[1])) {
         scanner.cursor = skip(label, start + 2);
-        set_text(value, start + 1, scanner.cursor - start - 1);
+        set_name(value, start + 1, scanner.cursor - start - 1);
         return T_VARIABLE;
     }
     if (is(whitespace, *start) || *start == '\\' || *start == '\'' || *start == '#') {

@@ -174,7 +174,7 @@ int simple_variable(qval* value, const char* start)
         push_state(VORN_SCAN_OFFSET);
     else if ((end[0] == '-' && end[1] == '>' && is(letter, end[2])) || (end[0] == '?' && end[1] == '-' && end[2] == '>' && is(letter, end[3])))
         push_state(VORN_SCAN_PROPERTY);
-    set_text(value, start + 1, end - start - 1);
+    set_name(value, start + 1, end - start - 1);
     return take(end, T_VARIABLE);
 }
 

@@ -38,6 +38,8 @@ int at_end(bool for_parser);
 [[gnu::cold]] void error_at(const char* place, const char* format, ...);
 inline int failed(bool for_parser, int otherwise) { return for_parser ? (int)T_ERROR : otherwise; }
 
+/* A name, as the scanner reads it. */
+void set_name(qval* value, const char* text, size_t length);
 /* A string value, through the output filter of the script's encoding. */
 void set_text(qval* value, const char* text, size_t length);
 

@@ -126,7 +126,9 @@ void vorn_prepare_string_for_scanning(qval* source, const char* description)
 ptrdiff_t vorn_get_scanned_file_offset(void)
 {
     size_t offset = scanner.cursor - scanner.buffer_start;
-    if (!scanner.input_filter) return offset;
+    /* A byte-order mark was taken off the text, but stands in the file. */
+    const size_t mark = compiler_globals.multibyte && scanner.file_handle ? scanner.unconverted - scanner.file_handle->buf : 0;
+    if (!scanner.input_filter) return mark + offset;
     /* How much of the original text gives this much converted text? */
     size_t original = offset;
     for (;;) {
@@ -134,7 +136,7 @@ ptrdiff_t vorn_get_scanned_file_offset(void)
         size_t length;
         if (scanner.input_filter(&converted, &length, scanner.unconverted, original) == VORN_CONVERSION_FAILED) return -1;
         _efree(converted);
-        if (length == offset) return original;
+        if (length == offset) return mark + original;
         original += length > offset ? -1 : 1;
     }
 }

@@ -71,8 +71,8 @@ void* no_cache[1];
     vorn_throw_error(nullptr, "Cannot use object of type %s as array", object->ce->name->val);
 }
 
-/* Runs an ArrayAccess method on a copy of the offset: the caller's may change meanwhile. */
-template <size_t length> void call_dimension_method(vorn_object* object, const char (&method)[length], qval* offset, qval* value, qval* result)
+/* Holds the object and what the offset is now: the methods called meanwhile can change both for the caller. */
+template <typename Action> void with_offset(vorn_object* object, const qval* offset, Action action)
 {
     qval key;
     if (offset)
@@ -80,16 +80,21 @@ template <size_t length> void call_dimension_method(vorn_object* object, const c
     else
         qval_set_null(&key);
     vorn_object_hold(object);
-    vorn_call_method(object, object->ce, nullptr, method, length - 1, result, value ? 2 : 1, &key, value);
+    action(&key);
     vorn_object_release(object);
     qval_release(&key);
 }
 
-template <size_t length> bool ask_dimension_method(vorn_object* object, const char (&method)[length], qval* offset)
+template <size_t length> void call_dimension_method(vorn_object* object, const char (&method)[length], qval* key, qval* value, qval* result)
+{
+    vorn_call_method(object, object->ce, nullptr, method, length - 1, result, value ? 2 : 1, key, value);
+}
+
+template <size_t length> bool ask_dimension_method(vorn_object* object, const char (&method)[length], qval* key)
 {
     qval answer;
     qval_set_undef(&answer);
-    call_dimension_method(object, method, offset, nullptr, &answer);
+    call_dimension_method(object, method, key, nullptr, &answer);
     bool result = qval_is_true(&answer);
     qval_release(&answer);
     return result;
@@ -229,26 +234,26 @@ qval* vorn_std_read_dimension(vorn_object* object, qval* offset, int mode, qval*
         not_an_array(object);
         return nullptr;
     }
-    vorn_object_hold(object);
     qval* result = nullptr;
-    if (mode == VORN_FETCH_ISSET && !ask_dimension_method(object, "offsetexists", offset)) {
-        result = &executor_globals.null_qval;
-    } else if (!executor_globals.exception) {
-        qval_set_undef(buffer);
-        call_dimension_method(object, "offsetget", offset, nullptr, buffer);
-        if (buffer->type != QVAL_TYPE_UNDEF)
-            result = buffer;
-        else if (!executor_globals.exception)
-            vorn_throw_error(nullptr, "Undefined offset for object of type %s used as array", object->ce->name->val);
-    }
-    vorn_object_release(object);
+    with_offset(object, offset, [&](qval* key) {
+        if (mode == VORN_FETCH_ISSET && !ask_dimension_method(object, "offsetexists", key)) {
+            result = &executor_globals.null_qval;
+        } else if (!executor_globals.exception) {
+            qval_set_undef(buffer);
+            call_dimension_method(object, "offsetget", key, nullptr, buffer);
+            if (buffer->type != QVAL_TYPE_UNDEF)
+                result = buffer;
+            else if (!executor_globals.exception)
+                vorn_throw_error(nullptr, "Undefined offset for object of type %s used as array", object->ce->name->val);
+        }
+    });
     return result;
 }
 
 void vorn_std_write_dimension(vorn_object* object, qval* offset, qval* value)
 {
     if (vorn_class_implements_interface(object->ce, vorn_ce_arrayaccess))
-        call_dimension_method(object, "offsetset", offset, value, nullptr);
+        with_offset(object, offset, [&](qval* key) { call_dimension_method(object, "offsetset", key, value, nullptr); });
     else
         not_an_array(object);
 }
@@ -259,17 +264,18 @@ int vorn_std_has_dimension(vorn_object* object, qval* offset, int check_empty)
         not_an_array(object);
         return false;
     }
-    vorn_object_hold(object);
-    bool result = ask_dimension_method(object, "offsetexists", offset);
-    if (check_empty && result && !executor_globals.exception) result = ask_dimension_method(object, "offsetget", offset);
-    vorn_object_release(object);
+    bool result = false;
+    with_offset(object, offset, [&](qval* key) {
+        result = ask_dimension_method(object, "offsetexists", key);
+        if (check_empty && result && !executor_globals.exception) result = ask_dimension_method(object, "offsetget", key);
+    });
     return result;
 }
 
 void vorn_std_unset_dimension(vorn_object* object, qval* offset)
 {
     if (vorn_class_implements_interface(object->ce, vorn_ce_arrayaccess))
-        call_dimension_method(object, "offsetunset", offset, nullptr, nullptr);
+        with_offset(object, offset, [&](qval* key) { call_dimension_method(object, "offsetunset", key, nullptr, nullptr); });
     else
         not_an_array(object);
 }

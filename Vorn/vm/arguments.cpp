@@ -2,7 +2,7 @@
 
    An argument is positional (op2 its number, result its slot in the call) or named (op2 the name, result a two-word cache). What the
    parameter wants is known to the compiler, or asked here (the _EX opcodes). Positional values are the fast paths; all other
-   cases go through place_argument. When an error is thrown the slot is undefined or complete. */
+   cases go through place_argument. When an error is thrown the slot is null or complete: it can be an element of a table. */
 
 #include "Vorn/base/errors.h"
 #include "Vorn/vm/execute.h"
@@ -69,7 +69,7 @@ void place_argument(vorn_execute_data* frame, const vorn_op* op, qval* argument,
     }
     case VORN_SEND_VAL_EX:
         if (vorn_arg_send_mode(frame->call->func, arg_num) & VORN_SEND_BY_REFERENCE) {
-            qval_set_undef(argument);
+            qval_set_null(argument);
             vorn_cannot_pass_by_reference(arg_num);
             release(frame, op->op1_type, op->op1);
             return;

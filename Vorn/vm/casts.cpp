@@ -45,7 +45,8 @@ int64_t converted_length(vorn_execute_data* frame, qval* subject)
         qval_release(&copy);
         if (converted) return length;
     }
-    if (!executor_globals.exception) vorn_type_error("strlen(): Argument #1 ($str) must be of type string, %s given", vorn_qval_type_name(subject));
+    if (!executor_globals.exception)
+        vorn_type_error("strlen(): Argument #1 ($string) must be of type string, %s given", vorn_qval_type_name(subject));
     return 0;
 }
 

@@ -518,15 +518,18 @@ vorn_object* date::new_date_time(vorn_class_entry* ce, horlo_time* time)
     return object.obj;
 }
 
-void date::register_date_time_classes()
+void date::register_date_time_classes(const constant_row* formats)
 {
     handlers = date_time_object::standard_handlers();
     handlers.free_obj = free;
     handlers.clone_obj = clone;
     handlers.compare = compare;
     handlers.get_properties_for = properties_for;
-    interface_ce = register_class(
-        { .name = "DateTimeInterface", .flags = VORN_CLASS_INTERFACE, .methods = interface_methods, .interface_gets_implemented = only_for_dates });
+    interface_ce = register_class({ .name = "DateTimeInterface",
+        .flags = VORN_CLASS_INTERFACE,
+        .methods = interface_methods,
+        .constants = formats,
+        .interface_gets_implemented = only_for_dates });
     date_time_ce = register_class({ .name = "DateTime", .interfaces = { &interface_ce }, .methods = date_time_methods, .create_object = create });
     immutable_ce
         = register_class({ .name = "DateTimeImmutable", .interfaces = { &interface_ce }, .methods = immutable_methods, .create_object = create });

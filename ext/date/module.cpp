@@ -1,4 +1,6 @@
 /* The "date" module: its life, its constants and its section of the information page. */
+#include <array>
+
 #include "Vorn/api/constants.h"
 #include "Vorn/api/ini.h"
 #include "ext/date/objects.h"
@@ -46,16 +48,19 @@ constexpr constant_row sun_constants[] = {
     { "SUNFUNCS_RET_DOUBLE", date::as_double },
 };
 
+/// DateTimeInterface::ATOM is DATE_ATOM, and so on.
+constexpr auto interface_constants = [] {
+    std::array<constant_row, std::size(format_constants) + 1> rows;
+    for (size_t i = 0; i < std::size(format_constants); i++) rows[i] = { format_constants[i].name + strlen("DATE_"), format_constants[i].s };
+    return rows;
+}();
+
 void register_classes()
 {
-    date::register_date_time_classes();
+    date::register_date_time_classes(interface_constants.data());
     date::register_zone_class();
     date::register_interval_class();
     date::register_period_class();
-    // DateTimeInterface::ATOM is DATE_ATOM, and so on.
-    constexpr size_t prefix = sizeof "DATE_" - 1;
-    for (const constant_row& row : format_constants)
-        vorn_declare_class_constant_string(date::interface_ce, row.name + prefix, strlen(row.name + prefix), row.s);
 }
 
 int start_module(int, int module_number)

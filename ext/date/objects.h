@@ -17,7 +17,7 @@
 namespace date {
 
 extern vorn_class_entry *interface_ce, *date_time_ce, *immutable_ce, *zone_ce, *interval_ce, *period_ce;
-void register_date_time_classes();
+void register_date_time_classes(const constant_row* formats);
 void register_zone_class();
 void register_interval_class();
 void register_period_class();

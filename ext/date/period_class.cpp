@@ -19,7 +19,7 @@ struct period_object : native::native_state<period_object> {
     horlo_time *start, *current, *end; // null: none
     horlo_rel_time* interval;
     vorn_class_entry* start_class;
-    int64_t recurrences; // with the start
+    int64_t recurrences; // behind the start
     bool is_initialized, includes_start;
     vorn_object std;
 };
@@ -117,7 +117,7 @@ void construct(vorn_execute_data* frame, qval*)
         return;
     }
     self->includes_start = !(options & exclude_start_date);
-    self->recurrences = recurrences < INT64_MAX ? recurrences + self->includes_start : recurrences;
+    self->recurrences = recurrences;
     self->is_initialized = true;
 }
 
@@ -184,7 +184,9 @@ int valid(vorn_object_iterator* iterator)
     const period_iterator* self = period_iterator::from(iterator);
     const period_object* period = self->period();
     if (!self->time) return -1;
-    return (period->end ? self->time->epoch_seconds < period->end->epoch_seconds : self->position < period->recurrences) ? 0 : -1;
+    return (period->end ? self->time->epoch_seconds < period->end->epoch_seconds : self->position - period->includes_start < period->recurrences)
+        ? 0
+        : -1;
 }
 
 /// The built-in class that a class of dates comes from.
@@ -255,7 +257,7 @@ vorn_object* get_interval(period_object* self)
 
 void get_recurrences(period_object* self, qval* return_value)
 {
-    if (self->recurrences - self->includes_start) qval_set_int(return_value, self->recurrences - self->includes_start);
+    if (self->recurrences) qval_set_int(return_value, self->recurrences);
 }
 
 // --- Properties
@@ -287,7 +289,8 @@ vorn_array* get_properties(vorn_object* object)
     add_object("current", self->current ? date_object(self, self->current) : nullptr);
     add_object("end", self->end ? date_object(self, self->end) : nullptr);
     add_object("interval", self->interval ? new_interval(horlo_rel_time_clone(self->interval)) : nullptr);
-    add_assoc_long(&table, "recurrences", self->recurrences);
+    // Scripts see the start counted, too.
+    add_assoc_long(&table, "recurrences", self->recurrences < INT64_MAX ? self->recurrences + self->includes_start : INT64_MAX);
     add_assoc_bool(&table, "include_start_date", self->includes_start);
     return object->properties;
 }
@@ -356,8 +359,8 @@ bool restore_fields(period_object* self, vorn_array* properties)
     replace(self->current, copy_of_stored(current));
     replace(self->interval, horlo_rel_time_clone(interval_object::from(interval->obj)->interval));
     self->start_class = start->type == QVAL_TYPE_OBJECT ? start->obj->ce : date_time_ce;
-    self->recurrences = recurrences->lval;
     self->includes_start = includes_start->type == QVAL_TYPE_TRUE;
+    self->recurrences = recurrences->lval - self->includes_start;
     self->is_initialized = true;
     return true;
 }

@@ -4,6 +4,7 @@
    for whatever replaces the matches of one pattern in one subject.
    Callbacks and conversions run script code, so patterns and subjects are held while they are worked on. */
 #include "Vorn/api/argument_errors.h"
+#include "Vorn/api/parse.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/smart_str.h"
@@ -282,8 +283,12 @@ void preg_replace_callback_array(qval* callbacks, qval* subjects, int64_t limit,
             return qval_release(&current);
         }
         callable callback;
-        if (vorn_fcall_info_init(qval_deref(value), 0, &callback.info, &callback.cache, nullptr, nullptr) != 0) {
+        qval held; // the element can be a variable, which the callback can change
+        qval_copy_deref(&held, value);
+        vorn_hold_callable(&held);
+        if (vorn_fcall_info_init(&held, 0, &callback.info, &callback.cache, nullptr, nullptr) != 0) {
             if (!executor_globals.exception) vorn_argument_type_error(1, "must contain only valid callbacks");
+            qval_release(&held);
             return qval_release(&current);
         }
         vorn_release_fcall_info_cache(&callback.cache);
@@ -292,6 +297,7 @@ void preg_replace_callback_array(qval* callbacks, qval* subjects, int64_t limit,
         qval_set_null(&result);
         calling_replacer replacer = { callback, flags, size_t(limit) };
         all_subjects(&regex, &current, replacer, false, &result);
+        qval_release(&held);
         qval_release(&current);
         if (executor_globals.exception) return qval_release(&result);
         if (result.type == QVAL_TYPE_NULL) return;

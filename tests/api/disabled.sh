@@ -8,3 +8,16 @@ run -d disable_classes=arrayobject,Nobody -r '
 $object = new ArrayObject([1]);
 echo (int)class_exists("ArrayObject"), count(get_class_methods($object)), count((array)$object), "\n";
 $object->append(1);'
+# Native functions go on to make objects of a disabled class.
+run -d disable_classes=DateTime,Generator,VixFileObject,ArrayIterator -r '
+function values() { yield 1; }
+class Plain { public $number = 1; }
+for ($i = 0; $i < 20; $i++) $kept[] = [@date_create(), new Plain, @values(), new Plain, new ArrayObject([1])];
+foreach ($kept as [, $plain, $generator, , $list]) {
+    $plain->number++;
+    foreach ($generator as $value) echo "never";
+    foreach (@$list->getIterator() as $value) echo "never";
+}
+try { @(new VixFileInfo(__FILE__))->openFile()->fgets(); } catch (Error $error) { echo $error->getMessage(), "\n"; }
+$heir = new VixTempFileObject;
+try { echo $heir->fwrite("text"), $heir->fseek("far"); } catch (Error $error) { echo $error->getMessage(); }'

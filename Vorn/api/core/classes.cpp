@@ -267,7 +267,7 @@ bool core::class_alias(vorn_string* name, vorn_string* alias, bool autoload)
 {
     vorn_class_entry* ce = find_class(name, autoload);
     if (!ce) {
-        vorn_error(E_WARNING, "Class \"%s\" not found", name->val);
+        if (!executor_globals.exception) vorn_error(E_WARNING, "Class \"%s\" not found", name->val);
         return false;
     }
     if (ce->type != VORN_USER_CLASS) {
