@@ -32,11 +32,17 @@ format:
 	@tools/setup clang-format
 	@git ls-files '*.cpp' '*.h' | xargs clang-format -i
 
-# A folder of its own: the program knows where it is installed, and the tests expect the ordinary build's paths.
+# The program knows where it is installed: a few files are compiled for PREFIX, and again for the next test. As root only the copying is done;
+# what there is to build belongs to the owner of this folder.
+owner := $(shell stat -c %U .)
+ifneq ($(owner),$(shell id -un))
+as_owner = runuser -u $(owner) -- env HOME="$$(getent passwd $(owner) | cut -d: -f6)"
+endif
 install: setup
-	@cmake --preset release -B build/install -DCMAKE_INSTALL_PREFIX="$(PREFIX)" >/dev/null
-	@cmake --build build/install --target qel qel-ruk
-	@DESTDIR="$(DESTDIR)" cmake --install build/install
+	@$(as_owner) cmake --preset release -DCMAKE_INSTALL_PREFIX="$(PREFIX)" >/dev/null
+	@$(as_owner) cmake --build --preset release --target qel qel-ruk
+	@DESTDIR="$(DESTDIR)" cmake --install build/release
+	@rm -f build/release/install_manifest.txt
 
 setup:
 	@tools/setup

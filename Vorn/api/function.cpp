@@ -85,6 +85,8 @@ bool report(const argument_check& check, const qval* value)
         vorn_wrong_parameter_type_error(check.number, VORN_EXPECTED_RESOURCE + or_null, const_cast<qval*>(value));
     else {
         vorn_type type = check.declared_type();
+        // Where an object stands for its properties, an array is what is asked for.
+        if (type.type_mask & VORN_TYPE_MAY_BE_ARRAY) type.type_mask &= ~uint32_t{ VORN_TYPE_MAY_BE_OBJECT };
         if (or_null) type.type_mask |= VORN_TYPE_MAY_BE_NULL;
         // Whoever takes arrays and objects alike wants elements: messages speak of an array.
         if (type.type_mask & VORN_TYPE_MAY_BE_ARRAY) type.type_mask &= ~VORN_TYPE_MAY_BE_OBJECT;

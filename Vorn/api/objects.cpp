@@ -100,8 +100,7 @@ int vorn_update_class_constants(vorn_class_entry* ce)
     if (ce->ce_flags & VORN_CLASS_CONSTANTS_UPDATED) return 0;
     if (ce->parent && vorn_update_class_constants(ce->parent) != 0) return -1;
     if (!evaluate_constants(ce)) return -1;
-    const bool has_own_table = ce->type == VORN_INTERNAL_CLASS || ce->ce_flags & (VORN_CLASS_IMMUTABLE | VORN_CLASS_PRELOADED);
-    if (ce->default_static_members_count && has_own_table && !vorn_map_ptr_get(ce->static_members_ptr)) vorn_class_init_statics(ce);
+    vorn_class_init_statics(ce);
     if (!evaluate_properties(ce)) return -1;
     ce->ce_flags |= VORN_CLASS_CONSTANTS_UPDATED;
     return 0;

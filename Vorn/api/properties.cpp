@@ -61,8 +61,11 @@ uint32_t place_static(vorn_class_entry* ce, vorn_string* name, const qval* defau
         grow(ce->default_static_members_table, ce->default_static_members_count, is_native(ce));
     }
     qval_copy_value(&ce->default_static_members_table[index], default_value);
-    if (!ce->static_members_ptr)
-        ce->static_members_ptr = vorn_is_executing() ? &ce->default_static_members_table : static_cast<qval**>(vorn_map_ptr_new());
+    // A module loaded by a script goes behind the request's memory: its classes keep their values where the defaults are.
+    if (is_native(ce) && vorn_is_executing())
+        ce->static_members_ptr = &ce->default_static_members_table;
+    else
+        vorn_class_reserve_statics(ce);
     return index;
 }
 

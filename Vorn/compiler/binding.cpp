@@ -151,7 +151,7 @@ void vorn_initialize_class_data(vorn_class_entry* ce, bool nullify_handlers)
     ce->default_static_members_table = nullptr;
     ce->default_properties_count = 0;
     ce->default_static_members_count = 0;
-    ce->static_members_ptr = persistent ? nullptr : &ce->default_static_members_table;
+    ce->static_members_ptr = nullptr;
     _vorn_hash_init(&ce->properties_info, 8, persistent ? vorn_internal_property_info_dtor : nullptr, persistent);
     _vorn_hash_init(&ce->constants_table, 8, nullptr, persistent);
     _vorn_hash_init(&ce->function_table, 8, vorn_function_dtor, persistent);

@@ -66,6 +66,7 @@ void release_trait_uses(vorn_class_entry* ce)
 
 void destroy_user_class(vorn_class_entry* ce)
 {
+    vorn_cleanup_internal_class_data(ce);
     if (ce->parent_name && !(ce->ce_flags & VORN_CLASS_RESOLVED_PARENT)) vorn_string_release(ce->parent_name);
 
     if (ce->default_properties_table) {
@@ -73,7 +74,6 @@ void destroy_user_class(vorn_class_entry* ce)
         _efree(ce->default_properties_table);
     }
     if (ce->default_static_members_table) {
-        forget_static_type_sources(ce, ce->default_static_members_table);
         for (int32_t i = 0; i < ce->default_static_members_count; i++) qval_release(&ce->default_static_members_table[i]);
         _efree(ce->default_static_members_table);
     }

@@ -13,7 +13,64 @@ using scanning::scanner;
 
 namespace {
 
-void write_literal(const char* text) { vorn_write(text, strlen(text)); }
+/* What is written goes out in large pieces. */
+struct output {
+    smart_str text = {};
+
+    void put(const char* bytes, size_t length)
+    {
+        smart_str_appendl(&text, bytes, length);
+        if (text.s->len >= 0x4000) flush();
+    }
+    void put(const char* literal) { put(literal, strlen(literal)); }
+    void put_token() { put(scanner.token_start, scanner.token_length); }
+    void put_html(const char* bytes, size_t length)
+    {
+        const char* end = bytes + length;
+        for (const char* plain = bytes; plain < end; plain = bytes) {
+            const char* replacement = nullptr;
+            while (bytes < end && !(replacement = html_of(*bytes))) bytes++;
+            if (bytes > plain) put(plain, size_t(bytes - plain));
+            if (!replacement) return;
+            put(replacement);
+            bytes++;
+        }
+    }
+    void flush()
+    {
+        if (text.s) vorn_write(text.s->val, text.s->len);
+        smart_str_free(&text);
+    }
+
+private:
+    static const char* html_of(char byte)
+    {
+        switch (byte) {
+        case '\n': return "<br />";
+        case '<': return "&lt;";
+        case '>': return "&gt;";
+        case '&': return "&amp;";
+        case '\t': return "&nbsp;&nbsp;&nbsp;&nbsp;";
+        case ' ': return "&nbsp;";
+        default: return nullptr;
+        }
+    }
+};
+
+/* Source text as HTML, through the output filter of the script's encoding. */
+void put_source(output& out, const char* text, size_t length)
+{
+    char* converted = nullptr;
+    if (scanner.output_filter) {
+        size_t converted_length;
+        if (scanner.output_filter(&converted, &converted_length, text, length) != VORN_CONVERSION_FAILED) {
+            text = converted;
+            length = converted_length;
+        }
+    }
+    out.put_html(text, length);
+    if (converted) _efree(converted);
+}
 
 const char* colour_of(int token, const qval* value, const vorn_highlight_colours* colours)
 {
@@ -32,75 +89,52 @@ const char* colour_of(int token, const qval* value, const vorn_highlight_colours
     }
 }
 
-void open_span(const char* colour)
+void open_span(output& out, const char* colour)
 {
-    write_literal("<span style=\"color: ");
-    write_literal(colour);
-    write_literal("\">");
-}
-
-void write_token() { vorn_write(scanner.token_start, scanner.token_length); }
-
-void append_html(smart_str* html, char byte)
-{
-    switch (byte) {
-    case '\n': smart_str_appends(html, "<br />"); break;
-    case '<': smart_str_appends(html, "&lt;"); break;
-    case '>': smart_str_appends(html, "&gt;"); break;
-    case '&': smart_str_appends(html, "&amp;"); break;
-    case '\t': smart_str_appends(html, "&nbsp;&nbsp;&nbsp;&nbsp;"); break;
-    case ' ': smart_str_appends(html, "&nbsp;"); break;
-    default: smart_str_appendc(html, byte); break;
-    }
-}
-
-void write_html(const char* text, size_t length)
-{
-    smart_str html = {};
-    for (size_t i = 0; i < length; i++) append_html(&html, text[i]);
-    if (html.s) vorn_write(html.s->val, html.s->len);
-    smart_str_free(&html);
+    out.put("<span style=\"color: ");
+    out.put(colour);
+    out.put("\">");
 }
 
 } // namespace
 
-void vorn_html_putc(char byte) { write_html(&byte, 1); }
+void vorn_html_putc(char byte)
+{
+    output out;
+    out.put_html(&byte, 1);
+    out.flush();
+}
 
 void vorn_html_puts(const char* text, size_t length)
 {
-    char* converted = nullptr;
-    if (scanner.output_filter) {
-        size_t converted_length;
-        if (scanner.output_filter(&converted, &converted_length, text, length) != VORN_CONVERSION_FAILED) {
-            text = converted;
-            length = converted_length;
-        }
-    }
-    write_html(text, length);
-    if (converted) _efree(converted);
+    output out;
+    put_source(out, text, length);
+    out.flush();
 }
 
 void vorn_highlight(const vorn_highlight_colours* colours)
 {
+    output out;
     const char* current = colours->html;
-    write_literal("<code>");
-    open_span(current);
-    write_literal("\n");
+    out.put("<code>");
+    open_span(out, current);
+    out.put("\n");
     qval value;
     while (int token = lex_scan(&value, nullptr)) {
         if (token != T_WHITESPACE) {
             const char* colour = colour_of(token, &value, colours);
             if (colour != current) {
-                if (current != colours->html) write_literal("</span>");
-                if (colour != colours->html) open_span(colour);
+                if (current != colours->html) out.put("</span>");
+                if (colour != colours->html) open_span(out, colour);
                 current = colour;
             }
         }
-        vorn_html_puts(scanner.token_start, scanner.token_length);
+        put_source(out, scanner.token_start, scanner.token_length);
         qval_release_plain(&value);
     }
-    if (current != colours->html) write_literal("</span>\n");
-    write_literal("</span>\n</code>");
+    if (current != colours->html) out.put("</span>\n");
+    out.put("</span>\n</code>");
+    out.flush();
     vorn_clear_exception();
 }
 
@@ -108,6 +142,7 @@ void vorn_highlight(const vorn_highlight_colours* colours)
    unless one stands beside it. What follows "__halt_compiler();" is data and stays as it is. */
 void vorn_strip(void)
 {
+    output out;
     bool after_space = false, comment_dropped = false;
     int tokens_before_data = 0;
     qval value;
@@ -117,27 +152,28 @@ void vorn_strip(void)
             continue;
         }
         bool space = token == T_WHITESPACE;
-        if ((space || comment_dropped) && !after_space) write_literal(" ");
+        if ((space || comment_dropped) && !after_space) out.put(" ");
         comment_dropped = false;
         after_space = space;
         if (space) continue;
-        write_token();
+        out.put_token();
         qval_release_plain(&value);
         if (token == T_HALT_COMPILER) {
             tokens_before_data = 3;
         } else if (tokens_before_data && --tokens_before_data == 0) {
-            vorn_write(scanner.cursor, scanner.limit - scanner.cursor);
+            out.put(scanner.cursor, scanner.limit - scanner.cursor);
             break;
         }
         if (token == T_HEREDOC_END) {
             /* Nothing but the end of the expression shares a line with the marker. */
             int next = lex_scan(&value, nullptr);
-            if (next != T_WHITESPACE && next != T_COMMENT && next != T_DOC_COMMENT) write_token();
+            if (next != T_WHITESPACE && next != T_COMMENT && next != T_DOC_COMMENT) out.put_token();
             qval_release_plain(&value);
-            if (next != T_CLOSE_TAG) write_literal("\n");
+            if (next != T_CLOSE_TAG) out.put("\n");
             after_space = true;
         }
     }
+    out.flush();
     vorn_clear_exception();
 }
 

@@ -265,8 +265,8 @@ vorn_string* get_trace_as_string(vorn_object* self)
     return smart_str_extract(&text);
 }
 
-/// One exception of the chain, with the text of those that it followed behind it.
-vorn_string* describe(vorn_object* object, vorn_string* later)
+/// One exception of a chain, behind the text of those that it followed.
+void describe(smart_str* text, vorn_object* object)
 {
     vorn_string* message = qval_get_string(field(object, MESSAGE));
     vorn_string* file = qval_get_string(field(object, FILE_NAME));
@@ -277,18 +277,12 @@ vorn_string* describe(vorn_object* object, vorn_string* later)
     vorn_call_method(object, object->ce, nullptr, "gettraceasstring", sizeof("gettraceasstring") - 1, &trace, 0, nullptr, nullptr);
     const char* trace_text = trace.type == QVAL_TYPE_STRING && trace.str->len ? trace.str->val : "#0 {main}\n";
 
-    if ((object->ce == vorn_ce_type_error || object->ce == vorn_ce_argument_count_error) && strstr(message->val, ", called in ")) {
-        vorn_string* defined = vorn_strpprintf(0, "%s and defined", message->val);
-        vorn_string_release(message);
-        message = defined;
-    }
-    vorn_string* text = vorn_strpprintf(0, "%s%s%s in %s:%ld\nStack trace:\n%s%s%s", object->ce->name->val, message->len ? ": " : "", message->val,
-        file->val, long(line), trace_text, later->len ? "\n\nNext " : "", later->val);
+    const bool has_call = (object->ce == vorn_ce_type_error || object->ce == vorn_ce_argument_count_error) && strstr(message->val, ", called in ");
+    smart_str_append_printf(text, "%s%s%s%s%s in %s:%ld\nStack trace:\n%s", smart_str_length(text) ? "\n\nNext " : "", object->ce->name->val,
+        message->len ? ": " : "", message->val, has_call ? " and defined" : "", file->val, long(line), trace_text);
     qval_release(&trace);
     vorn_string_release(message);
     vorn_string_release(file);
-    vorn_string_release(later);
-    return text;
 }
 
 vorn_object* previous_of(vorn_object* object)
@@ -299,14 +293,21 @@ vorn_object* previous_of(vorn_object* object)
 
 vorn_string* to_string(vorn_object* self)
 {
-    vorn_string* text = vorn_empty_string;
+    // Conversions on the way can run script code that changes the chain.
+    vorn_array* chain = vorn_new_array(0);
     for (vorn_object* object = self; object && !(object->header.type_info & VORN_PROTECTED); object = previous_of(object)) {
         object->header.type_info |= VORN_PROTECTED;
-        text = describe(object, text);
+        qval held;
+        qval_set_object(&held, object);
+        qval_hold(&held);
+        vorn_hash_next_index_insert(chain, &held);
     }
-    for (vorn_object* object = self; object && (object->header.type_info & VORN_PROTECTED); object = previous_of(object))
-        object->header.type_info &= ~uint32_t(VORN_PROTECTED);
+    smart_str builder = {};
+    for (uint32_t i = chain->used; i-- > 0;) describe(&builder, chain->buckets[i].val.obj);
+    for (vorn_element bucket : elements(chain)) bucket.val.obj->header.type_info &= ~uint32_t(VORN_PROTECTED);
+    vorn_string* text = smart_str_extract(&builder);
     set_text(self, STRING, vorn_string_hold(text));
+    vorn_array_release(chain);
     return text;
 }
 

@@ -33,6 +33,14 @@ void drop(qval* cell)
     qval_replace(cell, &nothing);
 }
 
+/// Releases something that a suspended generator holds. Destructors cannot resume it meanwhile.
+template <typename Release> void release_of(vorn_generator* generator, Release release)
+{
+    generator->flags |= VORN_GENERATOR_RUNNING;
+    release();
+    generator->flags &= ~VORN_GENERATOR_RUNNING;
+}
+
 /// The number of the instruction at which a suspended frame waits: it goes on behind that.
 uint32_t suspended_at(const vorn_execute_data* frame) { return uint32_t(frame->opline - frame->func->op_array.opcodes) - 1; }
 
@@ -210,17 +218,18 @@ void destroy_generator(vorn_object* object)
 {
     vorn_generator* generator = generator_of(object);
     if (generator->flags & VORN_GENERATOR_RUNNING) return;
-    drop(&generator->values);
-    if (generator->node.parent) {
+    release_of(generator, [=] {
+        drop(&generator->values);
+        if (!generator->node.parent) return;
         forget_partner(vorn_generator_get_current(generator));
         release_generator(take_from_parent(generator));
-    }
+    });
     vorn_execute_data* frame = generator->execute_data;
     if (!frame || !(frame->func->common.fn_flags & VORN_FN_HAS_FINALLY) || compiler_globals.unclean_shutdown) return;
 
     const vorn_exception_aside pending = vorn_exception_put_aside();
     if (const vorn_op* block = vorn_finally_of_abandoned_frame(frame, suspended_at(frame))) {
-        abandon_suspension(generator, uint32_t(block - frame->func->op_array.opcodes));
+        release_of(generator, [=] { abandon_suspension(generator, uint32_t(block - frame->func->op_array.opcodes)); });
         if (executor_globals.exception && vorn_is_unwind_exit(executor_globals.exception)) {
             frame->opline = block + 1; // the rest is released from there
         } else {
@@ -347,7 +356,7 @@ void throw_into(vorn_object* self, vorn_object* exception, qval* return_value)
         executor_globals.current_execute_data = frame;
         frame->prev_execute_data = caller;
         frame->opline--;
-        drop(&runner->values);
+        release_of(runner, [=] { drop(&runner->values); });
         vorn_throw_exception_internal(exception);
         executor_globals.current_execute_data = caller;
     } else
@@ -475,15 +484,20 @@ static void go_on(vorn_generator* generator, bool delegated)
     for (;;) {
         vorn_generator* runner = vorn_generator_get_current(generator);
         if (!runner->execute_data) break;
-        if (runner->flags & VORN_GENERATOR_RUNNING) {
+        // A delegate that is ending still runs: what its frame held is being released.
+        const bool has_running_delegate = runner->node.parent && runner->node.parent->flags & VORN_GENERATOR_RUNNING;
+        if (runner->flags & VORN_GENERATOR_RUNNING || has_running_delegate) {
             vorn_throw_error(nullptr, "Cannot resume an already running generator");
             break;
         }
         if (delegated && runner != generator && has_value(runner)) break;
+        vorn_object_hold(&runner->std);
         run(runner, generator);
         // At a yield, or at the end of the generator itself?
-        if (runner->execute_data ? !runner->node.parent : runner == generator) break;
+        const bool is_done = runner->execute_data ? !runner->node.parent : runner == generator;
         delegated = runner->execute_data != nullptr;
+        release_generator(runner);
+        if (is_done) break;
     }
     if (!executor_globals.exception) return;
     vorn_execute_data* caller = executor_globals.current_execute_data;

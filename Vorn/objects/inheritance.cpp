@@ -7,7 +7,6 @@
 #include "Vorn/objects/inheritance.h"
 
 #include "Vorn/api/classes.h"
-#include "Vorn/api/engine.h"
 #include "Vorn/api/register.h"
 #include "Vorn/base/arena.h"
 #include "Vorn/base/errors.h"
@@ -129,15 +128,9 @@ void merge_static_slots(vorn_class_entry* ce, vorn_class_entry* parent)
 {
     const int32_t inherited = parent->default_static_members_count;
     if (!inherited) return;
-    /* Where the parent's values live now; those of an internal class are made anew for every request. */
-    qval* values = parent->default_static_members_table;
-    if (is_internal(parent) && !is_internal(ce)) {
-        vorn_class_init_statics(parent);
-        values = vorn_map_ptr_get(parent->static_members_ptr);
-    }
     const int32_t own = ce->default_static_members_count;
     auto* table = (qval*)vorn_pemalloc(sizeof(qval) * (size_t)(inherited + own), is_internal(ce));
-    for (int32_t i = 0; i < inherited; i++) qval_set_indirect(table + i, qval_follow_indirect(values + i));
+    for (int32_t i = 0; i < inherited; i++) qval_set_indirect(table + i, qval_follow_indirect(parent->default_static_members_table + i));
     if (own) memcpy(table + inherited, ce->default_static_members_table, sizeof(qval) * (size_t)own);
     if (ce->default_static_members_table) vorn_pefree(ce->default_static_members_table, is_internal(ce));
     ce->default_static_members_table = table;
@@ -146,7 +139,7 @@ void merge_static_slots(vorn_class_entry* ce, vorn_class_entry* parent)
         auto* info = (vorn_property_info*)entry.val.ptr;
         if (info->flags & VORN_ACC_STATIC) info->offset += (uint32_t)inherited;
     }
-    if (is_internal(ce) && !ce->static_members_ptr) ce->static_members_ptr = (qval**)vorn_map_ptr_new();
+    vorn_class_reserve_statics(ce);
 }
 
 /* User classes share the records of their parents; each internal class frees its own. */
@@ -319,14 +312,13 @@ bool needs_abstract_check(const vorn_class_entry* ce)
 /* True when no test would have to wait for a class. */
 bool all_is_known(vorn_class_entry* ce, vorn_class_entry* parent)
 {
-    vorn_string* missing;
     for (vorn_element entry : elements(&parent->function_table)) {
         auto* own = (vorn_function*)vorn_hash_find_ptr(&ce->function_table, entry.key);
-        if (own && compare_signatures({ own, ce }, { entry.val.func, parent }, &missing) == fit::unknown) return false;
+        if (own && compare_signatures({ own, ce }, { entry.val.func, parent }) == fit::unknown) return false;
     }
     for (vorn_element entry : elements(&parent->properties_info)) {
         auto* own = (const vorn_property_info*)vorn_hash_find_ptr(&ce->properties_info, entry.key);
-        if (own && compare_property_types(own, (const vorn_property_info*)entry.val.ptr, &missing) == fit::unknown) return false;
+        if (own && compare_property_types(own, (const vorn_property_info*)entry.val.ptr) == fit::unknown) return false;
     }
     return true;
 }

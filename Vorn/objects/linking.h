@@ -16,9 +16,15 @@ struct declared_method {
     vorn_class_entry* scope;
 };
 
-/* May the child's declaration stand in for the parent's? `missing` names the class that an unknown answer waits for. */
-fit compare_signatures(declared_method child, declared_method parent, vorn_string** missing);
-fit compare_property_types(const vorn_property_info* child, const vorn_property_info* parent, vorn_string** missing);
+/* Permission to load the classes that an answer needs. Script code runs then. */
+struct class_loading {
+    vorn_class_entry* ce; /* the class being linked */
+    vorn_string* missing; /* out: one that could not be loaded, and without which the answer is unknown */
+};
+
+/* May the child's declaration stand in for the parent's? */
+fit compare_signatures(declared_method child, declared_method parent, class_loading* loading = nullptr);
+fit compare_property_types(const vorn_property_info* child, const vorn_property_info* parent, class_loading* loading = nullptr);
 
 void check_signature(vorn_class_entry* ce, declared_method child, declared_method parent);
 void check_property_type(vorn_class_entry* ce, const vorn_property_info* child, const vorn_property_info* parent);

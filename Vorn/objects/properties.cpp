@@ -10,9 +10,11 @@
 #include "Vorn/api/builders.h"
 #include "Vorn/api/call.h"
 #include "Vorn/api/classes.h"
+#include "Vorn/base/arena.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/base/property_names.h"
+#include "Vorn/compiler/services.h"
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/store.h"
 #include "Vorn/vm/typed.h"
@@ -531,6 +533,17 @@ void vorn_separate_object_properties(vorn_object* object)
     copy->flags |= properties->flags & VORN_ARRAY_HAS_EMPTY_INDIRECT;
     object->properties = copy;
     if (!vorn_array_is_immutable(properties)) properties->header.refcount--;
+}
+
+void vorn_class_reserve_statics(vorn_class_entry* ce)
+{
+    if (ce->static_members_ptr) return;
+    if (ce->type == VORN_INTERNAL_CLASS) {
+        ce->static_members_ptr = (qval**)vorn_map_ptr_new(); /* every request starts without values */
+    } else {
+        ce->static_members_ptr = (qval**)vorn_arena_alloc(&compiler_globals.arena, sizeof(qval*));
+        *ce->static_members_ptr = nullptr;
+    }
 }
 
 void vorn_class_init_statics(vorn_class_entry* ce)

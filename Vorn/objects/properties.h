@@ -34,6 +34,9 @@ VORN_API vorn_array* vorn_std_get_properties(vorn_object* object);
 /* Makes the object's property table its own when others hold it, too. */
 VORN_API void vorn_separate_object_properties(vorn_object* object);
 
+/* A class that has static properties needs a place for the address of their values. */
+VORN_API void vorn_class_reserve_statics(vorn_class_entry* ce);
+/* Makes the table of values from the defaults, unless there is one. The defaults stay what was declared. */
 VORN_API void vorn_class_init_statics(vorn_class_entry* ce);
 /* Null when there is no such static property (an error is pending unless `mode` is VORN_FETCH_ISSET). */
 VORN_API qval* vorn_std_get_static_property_with_info(vorn_class_entry* ce, vorn_string* name, int mode, vorn_property_info** info);

@@ -2,7 +2,8 @@
 
    Types name classes, and a class can be unknown, or known and not linked yet. Then the answer can be `unknown`: the pair of
    declarations becomes an obligation of the class being linked, kept in compiler_globals.delayed_variance_obligations under the
-   class's address, and is looked at again after every class that gets linked. */
+   class's address. When everything else about the class is done, its obligations are judged again, and now every class they need
+   gets loaded. What then still waits for a class that is being linked is looked at after every class that gets linked. */
 #include "Vorn/api/classes.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
@@ -91,26 +92,61 @@ fit descends_from(vorn_class_entry* ce, const vorn_class_entry* target)
     return answer;
 }
 
-fit class_fits(const class_reference& child, const type_in_scope& parent, vorn_string** missing)
+[[noreturn, gnu::cold]] void report_exception(const vorn_class_entry* ce)
+{
+    vorn_object* exception = executor_globals.exception;
+    if (vorn_is_unwind_exit(exception)) vorn_bailout();
+    vorn_object_hold(exception);
+    vorn_clear_exception();
+    qval text;
+    const bool readable = exception->handlers->cast_object(exception, &text, QVAL_TYPE_STRING) == 0;
+    vorn_error_noreturn(E_ERROR, "During inheritance of %s with variance dependencies: Uncaught %s", ce->name->val,
+        readable ? text.str->val : exception->ce->name->val);
+}
+
+void load(class_reference* reference, const class_loading& loading)
+{
+    if (reference->ce) return;
+    vorn_lookup_class_ex(reference->name, nullptr, VORN_FETCH_CLASS_ALLOW_NEARLY_LINKED);
+    if (executor_globals.exception) report_exception(loading.ce);
+    reference->ce = vorn_lookup_class_ex(reference->name, nullptr, VORN_FETCH_CLASS_ALLOW_UNLINKED | VORN_FETCH_CLASS_NO_AUTOLOAD);
+}
+
+fit class_fits(class_reference child, const type_in_scope& parent, class_loading* loading)
 {
     if (parent.mask() & VORN_TYPE_MAY_BE_OBJECT) return fit::yes;
     if (parent.mask() & VORN_TYPE_MAY_BE_CALLABLE && is_named(child.name, "closure")) return fit::yes;
+    if (loading) {
+        /* Nothing is loaded when what is known decides. */
+        const fit known = class_fits(child, parent, nullptr);
+        if (known != fit::unknown) return known;
+    }
     fit answer = fit::no;
-    const auto ask = [&](const class_reference& wanted) {
+    vorn_string* missing = nullptr;
+    bool is_waiting = false; /* for a class that is being linked */
+    const auto ask = [&](class_reference wanted) {
         if (same_name(child.name, wanted.name)) return true;
-        const fit found = child.ce && wanted.ce ? descends_from(child.ce, wanted.ce) : fit::unknown;
-        if (found == fit::unknown) {
-            answer = fit::unknown;
-            *missing = child.ce ? wanted.name : child.name;
+        if (loading) {
+            load(&child, *loading);
+            load(&wanted, *loading);
         }
-        return found == fit::yes;
+        const fit found = child.ce && wanted.ce ? descends_from(child.ce, wanted.ce) : fit::unknown;
+        if (found != fit::unknown) return found == fit::yes;
+        answer = fit::unknown;
+        if (!child.ce || !wanted.ce)
+            missing = child.ce ? wanted.name : child.name;
+        else
+            is_waiting = true;
+        return false;
     };
     if (parent.mask() & VORN_TYPE_MAY_BE_ITERABLE && ask({ vorn_ce_traversable->name, vorn_ce_traversable })) return fit::yes;
-    return any_class(parent, ask) ? fit::yes : answer;
+    if (any_class(parent, ask)) return fit::yes;
+    if (loading && missing && !is_waiting) loading->missing = missing;
+    return answer;
 }
 
 /* Is every value of the child's type one of the parent's? */
-fit type_fits(const type_in_scope& child, const type_in_scope& parent, vorn_string** missing)
+fit type_fits(const type_in_scope& child, const type_in_scope& parent, class_loading* loading)
 {
     constexpr uint32_t plain
         = VORN_TYPE_MAY_BE_ANY | VORN_TYPE_MAY_BE_CALLABLE | VORN_TYPE_MAY_BE_ITERABLE | VORN_TYPE_MAY_BE_VOID | VORN_TYPE_MAY_BE_STATIC;
@@ -124,11 +160,11 @@ fit type_fits(const type_in_scope& child, const type_in_scope& parent, vorn_stri
         return part == fit::no;
     };
     if (added & VORN_TYPE_MAY_BE_STATIC) {
-        add(class_fits({ child.scope->name, child.scope }, parent, missing));
+        add(class_fits({ child.scope->name, child.scope }, parent, loading));
         added &= ~(uint32_t)VORN_TYPE_MAY_BE_STATIC;
     }
     if (added) return fit::no;
-    any_class(child, [&](const class_reference& part) { return add(class_fits(part, parent, missing)); });
+    any_class(child, [&](const class_reference& part) { return add(class_fits(part, parent, loading)); });
     return answer;
 }
 
@@ -141,7 +177,7 @@ const vorn_arg_info* parameter(const vorn_function* function, uint32_t index)
     return function->common.arg_info + (index < last ? index : last);
 }
 
-fit parameter_fits(const declared_method& child, const declared_method& parent, uint32_t index, vorn_string** missing)
+fit parameter_fits(const declared_method& child, const declared_method& parent, uint32_t index, class_loading* loading)
 {
     const vorn_arg_info *ours = parameter(child.function, index), *theirs = parameter(parent.function, index);
     if ((ours->type.type_mask ^ theirs->type.type_mask) & VORN_ARG_SEND_MODE) return fit::no;
@@ -150,14 +186,14 @@ fit parameter_fits(const declared_method& child, const declared_method& parent, 
         /* No type is mixed. */
         return (ours->type.type_mask & VORN_TYPE_MAY_BE_ANY) == VORN_TYPE_MAY_BE_ANY ? fit::yes : fit::no;
     }
-    return type_fits({ theirs->type, parent.scope }, { ours->type, child.scope }, missing);
+    return type_fits({ theirs->type, parent.scope }, { ours->type, child.scope }, loading);
 }
 
-fit return_fits(const declared_method& child, const declared_method& parent, vorn_string** missing)
+fit return_fits(const declared_method& child, const declared_method& parent, class_loading* loading)
 {
     if (!(parent.function->common.fn_flags & VORN_FN_HAS_RETURN_TYPE)) return fit::yes;
     if (!(child.function->common.fn_flags & VORN_FN_HAS_RETURN_TYPE)) return fit::no;
-    return type_fits({ child.function->common.arg_info[-1].type, child.scope }, { parent.function->common.arg_info[-1].type, parent.scope }, missing);
+    return type_fits({ child.function->common.arg_info[-1].type, child.scope }, { parent.function->common.arg_info[-1].type, parent.scope }, loading);
 }
 
 /* --- Declarations as text */
@@ -265,9 +301,9 @@ vorn_string* declaration_text(const declared_method& method)
 
 struct obligation {
     obligation* next;
-    vorn_string* missing; /* null: the class waited for is being linked */
     declared_method child, parent;
     const vorn_property_info *child_property, *parent_property; /* null for methods */
+    bool has_loaded; /* the classes it needs */
 };
 
 uint64_t key_of(const vorn_class_entry* ce) { return (uintptr_t)ce >> 3; }
@@ -276,10 +312,16 @@ void free_obligations(qval* entry)
 {
     for (auto* item = (obligation*)entry->ptr; item;) {
         obligation* next = item->next;
-        if (item->missing) vorn_string_release(item->missing);
         _efree(item);
         item = next;
     }
+}
+
+obligation* obligations_of(const vorn_class_entry* ce)
+{
+    vorn_array* table = compiler_globals.delayed_variance_obligations;
+    qval* first = table ? vorn_hash_index_find(table, key_of(ce)) : nullptr;
+    return first ? (obligation*)first->ptr : nullptr;
 }
 
 void add_obligation(vorn_class_entry* ce, const obligation& wanted)
@@ -291,7 +333,6 @@ void add_obligation(vorn_class_entry* ce, const obligation& wanted)
     }
     auto* item = (obligation*)_emalloc(sizeof(obligation));
     *item = wanted;
-    if (item->missing) vorn_string_hold(item->missing);
     qval* first = vorn_hash_index_find(table, key_of(ce));
     item->next = first ? (obligation*)first->ptr : nullptr;
     if (first)
@@ -301,51 +342,32 @@ void add_obligation(vorn_class_entry* ce, const obligation& wanted)
     ce->ce_flags |= VORN_CLASS_UNRESOLVED_VARIANCE;
 }
 
-/* True when the pair is settled. One that does not fit is fatal, as is one whose class nobody has when it was asked for. */
-bool settle(obligation* item, bool is_last_chance)
+/* True when the pair is settled, false when it waits. One that does not fit is fatal, as is one whose class could not be loaded. */
+bool settle(const obligation& pair, class_loading* loading)
 {
-    vorn_string* missing = nullptr;
-    const fit answer = item->child_property ? compare_property_types(item->child_property, item->parent_property, &missing)
-                                            : compare_signatures(item->child, item->parent, &missing);
+    const fit answer = pair.child_property ? compare_property_types(pair.child_property, pair.parent_property, loading)
+                                           : compare_signatures(pair.child, pair.parent, loading);
     if (answer == fit::yes) return true;
-    if (answer == fit::no) {
-        if (item->child_property) report_property_type(item->child_property, item->parent_property);
-        report_signature(item->child, item->parent, nullptr);
-    }
-    if (is_last_chance && missing && !vorn_lookup_class_ex(missing, nullptr, VORN_FETCH_CLASS_ALLOW_UNLINKED | VORN_FETCH_CLASS_NO_AUTOLOAD)) {
-        if (item->child_property) report_property_type(item->child_property, item->parent_property);
-        report_signature(item->child, item->parent, missing);
-    }
-    return false;
+    const vorn_string* missing = answer == fit::unknown && loading ? loading->missing : nullptr;
+    if (answer == fit::unknown && !missing) return false;
+    if (pair.child_property) report_property_type(pair.child_property, pair.parent_property);
+    report_signature(pair.child, pair.parent, missing);
 }
 
-void settle_class(vorn_class_entry* ce, bool is_last_chance)
+/* The class is linked when all its obligations are settled. */
+void settle_class(vorn_class_entry* ce)
 {
-    vorn_array* table = compiler_globals.delayed_variance_obligations;
-    qval* entry = table ? vorn_hash_index_find(table, key_of(ce)) : nullptr;
-    if (!entry) return;
-    bool all = true;
-    for (auto* item = (obligation*)entry->ptr; item && all; item = item->next) all = settle(item, is_last_chance);
-    if (!all) return;
-    vorn_hash_index_del(table, key_of(ce));
+    obligation* first = obligations_of(ce);
+    if (!first) return;
+    for (const obligation* item = first; item; item = item->next)
+        if (!settle(*item, nullptr)) return;
+    vorn_hash_index_del(compiler_globals.delayed_variance_obligations, key_of(ce));
     ce->ce_flags = (ce->ce_flags & ~(uint32_t)(VORN_CLASS_UNRESOLVED_VARIANCE | VORN_CLASS_NEARLY_LINKED)) | VORN_CLASS_LINKED;
-}
-
-[[noreturn, gnu::cold]] void report_exception(const vorn_class_entry* ce)
-{
-    vorn_object* exception = executor_globals.exception;
-    if (vorn_is_unwind_exit(exception)) vorn_bailout();
-    vorn_object_hold(exception);
-    vorn_clear_exception();
-    qval text;
-    const bool readable = exception->handlers->cast_object(exception, &text, QVAL_TYPE_STRING) == 0;
-    vorn_error_noreturn(E_ERROR, "During inheritance of %s with variance dependencies: Uncaught %s", ce->name->val,
-        readable ? text.str->val : exception->ce->name->val);
 }
 
 } // namespace
 
-fit compare_signatures(declared_method child, declared_method parent, vorn_string** missing)
+fit compare_signatures(declared_method child, declared_method parent, class_loading* loading)
 {
     const vorn_function_common &ours = child.function->common, &theirs = parent.function->common;
     const bool is_variadic = ours.fn_flags & VORN_FN_VARIADIC;
@@ -359,68 +381,64 @@ fit compare_signatures(declared_method child, declared_method parent, vorn_strin
     }
     fit answer = fit::yes;
     for (uint32_t i = 0; i < count; i++) {
-        const fit part = parameter_fits(child, parent, i, missing);
+        const fit part = parameter_fits(child, parent, i, loading);
         if (part == fit::no) return part;
         if (part == fit::unknown) answer = part;
     }
-    const fit returned = return_fits(child, parent, missing);
+    const fit returned = return_fits(child, parent, loading);
     return returned == fit::yes ? answer : returned;
 }
 
-fit compare_property_types(const vorn_property_info* child, const vorn_property_info* parent, vorn_string** missing)
+fit compare_property_types(const vorn_property_info* child, const vorn_property_info* parent, class_loading* loading)
 {
     if (!vorn_type_is_set(child->type) && !vorn_type_is_set(parent->type)) return fit::yes;
     if (!vorn_type_is_set(child->type) || !vorn_type_is_set(parent->type)) return fit::no;
     const type_in_scope ours = { child->type, child->ce }, theirs = { parent->type, parent->ce };
-    const fit narrower = type_fits(ours, theirs, missing);
+    const fit narrower = type_fits(ours, theirs, loading);
     if (narrower == fit::no) return narrower;
-    const fit wider = type_fits(theirs, ours, missing);
+    const fit wider = type_fits(theirs, ours, loading);
     return wider == fit::yes ? narrower : wider;
 }
 
 void check_signature(vorn_class_entry* ce, declared_method child, declared_method parent)
 {
-    vorn_string* missing = nullptr;
-    const fit answer = compare_signatures(child, parent, &missing);
+    const fit answer = compare_signatures(child, parent);
     if (answer == fit::no) report_signature(child, parent, nullptr);
-    if (answer == fit::unknown) add_obligation(ce, { nullptr, missing, child, parent, nullptr, nullptr });
+    if (answer == fit::unknown) add_obligation(ce, { .child = child, .parent = parent });
 }
 
 void check_property_type(vorn_class_entry* ce, const vorn_property_info* child, const vorn_property_info* parent)
 {
-    vorn_string* missing = nullptr;
-    const fit answer = compare_property_types(child, parent, &missing);
+    const fit answer = compare_property_types(child, parent);
     if (answer == fit::no) report_property_type(child, parent);
-    if (answer == fit::unknown) add_obligation(ce, { nullptr, missing, {}, {}, child, parent });
+    if (answer == fit::unknown) add_obligation(ce, { .child_property = child, .parent_property = parent });
 }
 
 void settle_obligations(vorn_class_entry* ce)
 {
-    vorn_array* table = compiler_globals.delayed_variance_obligations;
     if (ce->ce_flags & VORN_CLASS_UNRESOLVED_VARIANCE) {
         ce->ce_flags |= VORN_CLASS_NEARLY_LINKED;
         for (;;) {
-            /* Loading may link this very class on the way: the list is looked up again for every name. */
-            qval* entry = vorn_hash_index_find(table, key_of(ce));
-            auto* item = entry ? (obligation*)entry->ptr : nullptr;
-            while (item && !item->missing) item = item->next;
+            /* Loading may link this very class on the way: the list is looked up again for every pair. */
+            obligation* item = obligations_of(ce);
+            while (item && item->has_loaded) item = item->next;
             if (!item) break;
-            vorn_string* name = item->missing;
-            item->missing = nullptr;
-            vorn_lookup_class_ex(name, nullptr, VORN_FETCH_CLASS_ALLOW_NEARLY_LINKED);
-            vorn_string_release(name);
-            if (executor_globals.exception) report_exception(ce);
+            item->has_loaded = true;
+            const obligation pair = *item;
+            class_loading loading = { ce, nullptr };
+            settle(pair, &loading);
         }
-        settle_class(ce, true);
+        settle_class(ce);
     } else {
         ce->ce_flags |= VORN_CLASS_LINKED;
     }
+    vorn_array* table = compiler_globals.delayed_variance_obligations;
     if (!table || !table->element_count || !(ce->ce_flags & VORN_CLASS_LINKED)) return;
     /* Others may have waited for this class. Settling one can settle the next. */
     for (uint32_t before = UINT32_MAX; table->element_count < before;) {
         before = table->element_count;
         for (uint32_t i = 0; i < table->used; i++)
-            if (vorn_hash_is_live(table, i)) settle_class((vorn_class_entry*)(uintptr_t)(vorn_hash_key_at(table, i).h << 3), false);
+            if (vorn_hash_is_live(table, i)) settle_class((vorn_class_entry*)(uintptr_t)(vorn_hash_key_at(table, i).h << 3));
     }
 }
 

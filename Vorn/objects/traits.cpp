@@ -193,15 +193,13 @@ qval* default_of(const vorn_class_entry* ce, const vorn_property_info* info)
     return ce->default_properties_table + vorn_property_slot_index(info);
 }
 
-bool same_default(const vorn_class_entry* ce, const vorn_property_info* info, vorn_class_entry* trait, const vorn_property_info* other)
+bool same_default(vorn_class_entry* ce, const vorn_property_info* info, vorn_class_entry* trait, const vorn_property_info* other)
 {
     qval values[2];
     qval_copy(&values[0], default_of(ce, info));
     qval_copy(&values[1], default_of(trait, other));
-    bool same = true;
-    for (qval& value : values)
-        if (value.type == QVAL_TYPE_CONSTANT_AST && qval_update_constant_ex(&value, const_cast<vorn_class_entry*>(ce)) != 0) same = false;
-    same = same && vorn_is_identical(&values[0], &values[1]);
+    const bool same = qval_update_constant_ex(&values[0], info->ce) == 0 && qval_update_constant_ex(&values[1], ce) == 0
+        && vorn_is_identical(&values[0], &values[1]);
     qval_release(&values[0]);
     qval_release(&values[1]);
     return same;
@@ -211,8 +209,7 @@ void check_property(
     const composition& work, vorn_class_entry* trait, vorn_string* name, const vorn_property_info* info, const vorn_property_info* present)
 {
     constexpr uint32_t compared = VORN_ACC_VISIBILITY | VORN_ACC_STATIC;
-    vorn_string* missing;
-    if ((info->flags & compared) == (present->flags & compared) && compare_property_types(info, present, &missing) == fit::yes
+    if ((info->flags & compared) == (present->flags & compared) && compare_property_types(info, present) == fit::yes
         && same_default(work.ce, present, trait, info))
         return;
     /* The other party is the first trait that brought the name, or the class that has it. */

@@ -326,17 +326,24 @@ void make_iterator(vorn_object* self, qval* return_value)
 struct map_iterator {
     vorn_object_iterator it;
     uint32_t position;
+    uint64_t shown; // key of the entry at which somebody last looked: when it goes, the position moves on by itself
 
     vorn_array* table() const { return &weak_map::from(it.data.obj)->table; }
     uint32_t* current() const { return &executor_globals.hash_iterators[position].position; }
-    /// Goes on to the next entry that is there, if need be. False at the end.
-    bool settle() const
+    /// Null behind the end. The keys are addresses: a map is always hashed.
+    vorn_bucket* bucket() const
     {
         vorn_array* map = table();
         uint32_t at = vorn_hash_iterator_pos(position, map);
-        while (at < map->used && !vorn_hash_is_live(map, at)) at++;
+        while (at < map->used && map->buckets[at].val.type == QVAL_TYPE_UNDEF) at++;
         *current() = at;
-        return at < map->used;
+        return at < map->used ? map->buckets + at : nullptr;
+    }
+    vorn_bucket* show()
+    {
+        vorn_bucket* entry = bucket();
+        shown = entry ? entry->h : 0;
+        return entry;
     }
     static map_iterator* from(vorn_object_iterator* iterator) { return reinterpret_cast<map_iterator*>(iterator); }
 };
@@ -347,28 +354,32 @@ constexpr vorn_object_iterator_funcs map_iterator_funcs = {
             vorn_hash_iterator_del(map_iterator::from(iterator)->position);
             qval_release(&iterator->data);
         },
-    .valid = [](vorn_object_iterator* iterator) { return map_iterator::from(iterator)->settle() ? 0 : -1; },
+    .valid = [](vorn_object_iterator* iterator) { return map_iterator::from(iterator)->show() ? 0 : -1; },
     .get_current_data = [](vorn_object_iterator* iterator) -> qval* {
-        const map_iterator* self = map_iterator::from(iterator);
-        return self->settle() ? vorn_hash_value_at(self->table(), *self->current()) : nullptr;
+        vorn_bucket* bucket = map_iterator::from(iterator)->show();
+        return bucket ? &bucket->val : nullptr;
     },
     .get_current_key =
         [](vorn_object_iterator* iterator, qval* key) {
             qval_set_null(key);
-            const map_iterator* self = map_iterator::from(iterator);
-            if (self->settle()) {
-                qval_set_object(key, object_of(vorn_hash_key_at(self->table(), *self->current()).h));
+            if (const vorn_bucket* bucket = map_iterator::from(iterator)->show()) {
+                qval_set_object(key, object_of(bucket->h));
                 qval_hold(key);
             }
         },
     .move_forward =
         [](vorn_object_iterator* iterator) {
-            if (map_iterator::from(iterator)->settle()) ++*map_iterator::from(iterator)->current();
+            auto* self = map_iterator::from(iterator);
+            const vorn_bucket* entry = self->bucket();
+            if (entry && entry->h == self->shown) ++*self->current();
+            self->show();
         },
     .rewind =
         [](vorn_object_iterator* iterator) {
-            map_iterator::from(iterator)->settle();
-            *map_iterator::from(iterator)->current() = 0;
+            auto* self = map_iterator::from(iterator);
+            self->bucket();
+            *self->current() = 0;
+            self->show();
         },
     .invalidate_current = nullptr,
     .get_gc = [](vorn_object_iterator* iterator, qval** slots, int* count) -> vorn_array* {
@@ -385,6 +396,7 @@ vorn_object_iterator* get_iterator(vorn_class_entry*, qval* object, int)
     iterator->it.funcs = &map_iterator_funcs;
     qval_copy(&iterator->it.data, object);
     iterator->position = vorn_hash_iterator_add(iterator->table(), 0);
+    iterator->show();
     return &iterator->it;
 }
 
@@ -431,7 +443,11 @@ void vorn_weakrefs_init() { _vorn_hash_init(&registry(), 8, nullptr, false); }
 
 void vorn_weakrefs_shutdown()
 {
-    while (registry().element_count) vorn_weakrefs_notify(object_of(vorn_hash_key_at(&registry(), vorn_hash_first_position(&registry())).h));
+    while (registry().element_count) {
+        const vorn_bucket* bucket = registry().buckets;
+        while (bucket->val.type == QVAL_TYPE_UNDEF) bucket++;
+        vorn_weakrefs_notify(object_of(bucket->h));
+    }
     vorn_hash_destroy(&registry());
 }
 

@@ -187,7 +187,7 @@ void get_default_properties(vorn_class_entry* ce, qval* result)
 void get_static_properties(vorn_class_entry* ce, qval* result)
 {
     if (!evaluate_all(ce)) return;
-    if (ce->default_static_members_count && !vorn_map_ptr_get(ce->static_members_ptr)) vorn_class_init_statics(ce);
+    vorn_class_init_statics(ce);
     qval_set_new_array(result, uint32_t(ce->default_static_members_count));
     for (vorn_element bucket : elements(&ce->properties_info)) {
         const vorn_property_info* info = property_of(bucket);

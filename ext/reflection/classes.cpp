@@ -236,6 +236,7 @@ void make_object(vorn_class_entry* ce, arguments list, qval* result)
     if (!executor_globals.exception) return;
     vorn_object* object = result->obj;
     qval_set_null(result);
+    object->header.type_info |= VORN_DESTRUCTOR_CALLED; // it never came to life
     vorn_object_release(object);
 }
 

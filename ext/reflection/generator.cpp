@@ -33,7 +33,14 @@ template <void (*Function)(vorn_generator*, qval*)> void living(reflection_recor
     if (vorn_generator* generator = living_generator(self)) Function(generator, result);
 }
 
-void get_executing_line(vorn_generator* generator, qval* result) { qval_set_int(result, generator->execute_data->opline->lineno); }
+void get_executing_line(vorn_generator* generator, qval* result)
+{
+    const vorn_op* op = generator->execute_data->opline;
+    // One that waits at a yield goes on behind it.
+    const bool is_behind_yield = op[-1].opcode == VORN_YIELD || op[-1].opcode == VORN_YIELD_FROM;
+    if (is_behind_yield && !(generator->flags & VORN_GENERATOR_RUNNING)) op--;
+    qval_set_int(result, op->lineno);
+}
 void get_executing_file(vorn_generator* generator, qval* result)
 {
     qval_set_string(result, vorn_string_hold(generator->execute_data->func->op_array.filename));

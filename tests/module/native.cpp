@@ -14,11 +14,13 @@ std::string_view first_word(std::string_view text, native::reference length)
     return text;
 }
 void apply(native::callable& callback, std::span<qval> values, qval* result) { callback.call(result, values.data(), uint32_t(values.size())); }
+void publish(std::string_view name, qval* value) { vorn_set_hash_symbol(value, name.data(), name.size(), false, 1, &executor_globals.symbol_table); }
 
 constexpr vorn_function_entry functions[] = {
     fn<"twice(int $number): int", twice>,
     fn<"first_word(string $text, &$length = null): string", first_word>,
     fn<"apply(callable $callback, mixed ...$values): mixed", apply>,
+    fn<"publish(string $name, mixed $value): void", publish>,
     {},
 };
 

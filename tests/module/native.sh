@@ -4,6 +4,10 @@ g++ -std=gnu++20 -Wall -Wextra -Werror -Wno-missing-field-initializers -shared -
 foreach ([[4], ["5"], ["x"], []] as $arguments)
     try { echo twice(...$arguments), "\n"; } catch (Error $error) { echo $error->getMessage(), "\n"; }
 echo first_word("two words", $length), $length, apply("max", 3, NATIVE_LIMIT), "\n";
+$shared = "old";
+publish("shared", "new");
+publish("made", " too");
+echo $shared, $made, "\n";
 $meter = new Meter;
 $meter->add(3);
 $meter->add("4");

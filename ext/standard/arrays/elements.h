@@ -99,6 +99,11 @@ struct text_key {
     }
     text_key(const text_key&) = delete;
     ~text_key() { vorn_string_drop(held); }
+    bool operator==(const text_key& other) const
+    {
+        if (!usable || !other.usable || !name != !other.name) return false;
+        return name ? vorn_string_equals(name, other.name) : index == other.index;
+    }
 };
 
 /// Sets of texts are arrays with the texts as keys. False when it is there already.

@@ -70,6 +70,28 @@ bool is_in_set(const vorn_array* set, const text_key& text)
     return text.usable && (text.name ? vorn_hash_exists(set, text.name) : vorn_hash_index_exists(set, text.index));
 }
 
+bool has_text(const vorn_array* array, const text_key& wanted)
+{
+    for (auto [h, key, value] : followed_elements(array)) {
+        if (wanted == text_key(value)) return true;
+        if (executor_globals.exception) break;
+    }
+    return false;
+}
+/// Whether the only element of the first array is in one of the others. What stands behind it there is not asked for its text.
+bool is_only_one_elsewhere(const operands& arguments)
+{
+    qval only; // held while the others are converted
+    qval_copy_deref(&only, (*followed_elements(arguments.first()).begin()).value);
+    uint32_t i = 0;
+    {
+        const text_key wanted(&only);
+        while (i < arguments.count && !executor_globals.exception && !has_text(arguments.other(i), wanted)) i++;
+    }
+    qval_release(&only);
+    return i < arguments.count;
+}
+
 template <operation Operation> void by_text(vorn_execute_data* frame, qval* result)
 {
     operands arguments;
@@ -79,6 +101,13 @@ template <operation Operation> void by_text(vorn_execute_data* frame, qval* resu
     vorn_array* first = arguments.first();
     if (first->element_count == 0 || arguments.count == 0 || (Operation == diff && total == 0)) {
         qval_copy(result, &arguments.arrays[0]);
+        return;
+    }
+    if (Operation == diff && vorn_array_count(first) == 1) {
+        if (is_only_one_elsewhere(arguments))
+            qval_set_array(result, VORN_EMPTY_ARRAY);
+        else
+            qval_copy(result, &arguments.arrays[0]);
         return;
     }
     // One set for each array, or for all of them when it does not matter which has the element.

@@ -3,6 +3,7 @@
 #include "Vorn/api/function.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
+#include "Vorn/objects/store.h"
 #include "Vorn/vm/variables.h"
 #include "ext/standard/arrays/compare.h"
 #include "ext/standard/arrays/elements.h"
@@ -114,7 +115,7 @@ vorn_array* array_reverse(vorn_array* array, bool preserve_keys)
 
 // --- array_column
 
-/// Reads a property that exists, or for which __isset() says so. False when there is none; can run script code.
+/// Reads a property that exists, or for which __isset() says so. False when there is none; can run script code, so the caller holds the object.
 bool read_property(vorn_object* object, vorn_string* name, qval* result)
 {
     const vorn_object_handlers* handlers = object->handlers;
@@ -140,7 +141,10 @@ bool fetch_column(qval* row, const qval* column, qval* result)
     const bool by_index = column->type == QVAL_TYPE_LONG;
     if (row->type == QVAL_TYPE_OBJECT) {
         vorn_string* name = by_index ? vorn_long_to_str(column->lval) : vorn_string_hold(column->str);
-        const bool found = read_property(row->obj, name, result);
+        vorn_object* object = row->obj;
+        vorn_object_hold(object);
+        const bool found = read_property(object, name, result);
+        vorn_object_release(object);
         vorn_string_release(name);
         return found;
     }

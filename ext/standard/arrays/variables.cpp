@@ -164,9 +164,14 @@ bool array_compact_var(vorn_array* variables, vorn_array* result, qval* name, co
         name = &name->ref->val;
     }
     if (name->type == QVAL_TYPE_ARRAY) {
-        for (auto [h, key, element] : followed_elements(name->arr))
-            if (!array_compact_var(variables, result, element, &path)) return false;
-    } else if (name->type == QVAL_TYPE_STRING) {
+        vorn_array* names = vorn_array_hold(name->arr); // only a reference may have it, and warnings run script code
+        bool complete = true;
+        for (auto [h, key, element] : followed_elements(names))
+            if (!(complete = array_compact_var(variables, result, element, &path))) break;
+        vorn_array_release(names);
+        return complete;
+    }
+    if (name->type == QVAL_TYPE_STRING) {
         qval value;
         vorn_object* object;
         if (const qval* variable = vorn_hash_find_ind(variables, name->str))

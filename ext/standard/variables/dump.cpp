@@ -137,6 +137,8 @@ void dumper::print_head(const qval* value, vorn_array* table, int indent, const 
 void dumper::print_key(const vorn_element& element, int indent, bool is_property)
 {
     if (!element.key) return print(indent, "[", int64_t(element.h), "]=>\n");
+    // Declared ones are well-formed. Others may be reported.
+    if (is_property && element.val.type != QVAL_TYPE_INDIRECT && element.key->val[0] == 0) flush();
     const char *class_name = nullptr, *property = nullptr;
     size_t length = 0;
     if (!is_property || vorn_unmangle_property_name_ex(element.key, &class_name, &property, &length) != 0 || !class_name)

@@ -205,9 +205,11 @@ vorn_array* select_properties(vorn_object* object, vorn_array* names)
     vorn_array* properties = vorn_get_properties_for(&cell, VORN_PROPERTIES_FOR_SERIALIZE);
     if (properties) {
         for (auto [h, key, value] : followed_elements(names)) {
-            value = qval_deref(value);
-            if (value->type != QVAL_TYPE_STRING) warn_about_names(object);
-            vorn_string* name = executor_globals.exception ? nullptr : qval_try_get_string_func(value);
+            qval entry;
+            qval_copy_deref(&entry, value);
+            if (entry.type != QVAL_TYPE_STRING) warn_about_names(object);
+            vorn_string* name = executor_globals.exception ? nullptr : qval_try_get_string_func(&entry);
+            qval_release(&entry);
             if (name) {
                 if (!select_by_name(object, properties, selection, name) && !executor_globals.exception)
                     qel_error_docref(nullptr, E_WARNING, "\"%s\" returned as member variable from __sleep() but does not exist", name->val);
@@ -238,7 +240,13 @@ bool open_with_sleep(smart_str* text, vorn_object* object, member_list* members)
     else if (names.type == QVAL_TYPE_OBJECT)
         list = names.obj->handlers->get_properties(names.obj);
     if (outcome == 0 && names.type != QVAL_TYPE_UNDEF && !list && !executor_globals.exception) warn_about_names(object);
-    vorn_array* selection = list && !executor_globals.exception ? select_properties(object, list) : nullptr;
+    vorn_array* selection = nullptr;
+    if (list && !executor_globals.exception) {
+        // Properties of an object can change while they are read as names.
+        vorn_array_hold(list);
+        selection = select_properties(object, list);
+        vorn_array_release(list);
+    }
     qval_release(&names);
     if (!selection) {
         if (!executor_globals.exception) append_null(text);
@@ -323,6 +331,19 @@ qval* member_value(const member_list& members, const vorn_element& element)
     return info->flags & VORN_ACC_STATIC ? nullptr : vorn_property_slot(members.object, info->offset);
 }
 
+/// The members that were announced at this place of the text, `missing` of which have gone since, or come when it is negative.
+[[gnu::noinline, gnu::cold]] void correct_count(smart_str* text, size_t place, int64_t missing)
+{
+    const char *start = text->s->val + place, *end = text->s->val + text->s->len;
+    int64_t announced = 0;
+    const char* behind = std::from_chars(start, end, announced).ptr;
+    vorn_string* members = vorn_string_init(behind, size_t(end - behind), false);
+    text->s->len = place;
+    smart_str_append_long(text, announced - missing);
+    smart_str_append(text, members);
+    vorn_string_release(members);
+}
+
 /// Recurses once for each level of the data, so its frame stays small.
 void write(smart_str* text, qval* value, qel_var_serialize_state* state)
 {
@@ -342,12 +363,16 @@ void write(smart_str* text, qval* value, qel_var_serialize_state* state)
     else if (!open_object(text, value->obj, &members, state))
         return;
 
+    // Methods that run meanwhile can fill and empty the slots of declared properties.
+    const size_t count_place = text->s->len;
+    int64_t missing = members.count;
     smart_str_append_unsigned(text, members.count);
     smart_str_appendl(text, ":{", 2);
     for (vorn_element element : elements(members.table)) {
         qval* member = member_value(members, element);
         if (!member || member->type == QVAL_TYPE_UNDEF || (members.skips_class_name && is_class_name(element.key))) continue;
         append_key(text, element);
+        missing--;
         // Arrays can only contain themselves through a reference. One with several holders has a number, the others are followed here.
         open_reference open = { nullptr, state->innermost };
         bool is_circle = false;
@@ -366,6 +391,7 @@ void write(smart_str* text, qval* value, qel_var_serialize_state* state)
             write(text, member, state);
         state->innermost = open.outer;
     }
+    if (missing) correct_count(text, count_place, missing);
     smart_str_appendc(text, '}');
     if (!members.object) vorn_array_release(members.table);
 }

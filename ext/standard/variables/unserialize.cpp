@@ -588,15 +588,17 @@ bool read_allowed_classes(qval* option, vorn_array** classes, const char* functi
     }
     *classes = vorn_new_array(option->type == QVAL_TYPE_ARRAY ? vorn_array_count(option->arr) : 0);
     if (option->type == QVAL_TYPE_FALSE) return true;
-    for (auto [h, key, value] : followed_elements(option->arr)) {
+    vorn_array* names = vorn_array_hold(option->arr); // the option can be a reference
+    for (auto [h, key, value] : followed_elements(names)) {
         vorn_string* name = qval_try_get_string_func(value);
-        if (!name) return false;
+        if (!name) break;
         vorn_string* lower_case = vorn_string_tolower(name);
         vorn_hash_add_empty_element(*classes, lower_case);
         vorn_string_release(lower_case);
         vorn_string_release(name);
     }
-    return true;
+    vorn_array_release(names);
+    return !executor_globals.exception;
 }
 
 bool read_options(qel_var_unserialize_state* state, vorn_array* options, vorn_array** classes, const char* function_name)

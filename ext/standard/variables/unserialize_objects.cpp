@@ -95,7 +95,8 @@ vorn_class_entry* read_class(reader* from)
     vorn_class_entry* ce = find_class(state, string);
     if (state->class_name) vorn_string_release(state->class_name);
     state->class_name = string;
-    return state->ce = ce;
+    if (ce != qel_ce_incomplete_class) state->ce = ce; // the next one may find the class
+    return ce;
 }
 
 // --- C records: the class reads the bytes by itself

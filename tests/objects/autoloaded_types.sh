@@ -1,0 +1,26 @@
+# Classes that only signatures name are loaded when an override depends on them, before it is judged.
+f=$SCRATCH/class.qel
+cat > "$f" <<'C'
+<?qel
+$sources = [
+    'Shape' => 'class Shape {}', 'Square' => 'class Square extends Shape {}', 'Ink' => 'class Ink {}', 'Red' => 'class Red extends Ink {}',
+    'Finds' => 'interface Finds { function find(Square $s): Ink; }',
+    'Finder' => 'class Finder implements Finds { function find(Shape $s): Red { return new Red; } }',
+    'Draws' => 'abstract class Draws { public Shape|Ink $last; abstract function draw(Square $a, Red $b, Never $c): Shape|Gone|Ink; }',
+    'Drawer' => 'class Drawer extends Draws { public Ink|Shape $last; function draw(Shape|Gone $a, Ink $b, Never $c): Red|Square {} }',
+    'Alias' => 'class_alias("Ink", "Alias");',
+    'Renamed' => 'class Renamed implements Finds { function find(Square $s): Alias { return new Ink; } }',
+    'Wrong' => 'class Wrong implements Finds { function find(Shape $s): Square {} }',
+    'Unknown' => 'class Unknown implements Finds { function find(Shape $s): Gone {} }',
+    'Fails' => 'class Fails implements Finds { function find(Shape $s): Thrown {} }',
+    'Thrown' => 'throw new Exception("not today");',
+    'Tree' => 'class Tree { function up(): Tree {} function leaf(): Tree {} }',
+    'Oak' => 'class Oak extends Tree { function up(): Oak {} function leaf(): Leaf {} }',
+    'Leaf' => 'class Leaf extends Oak { function up(): Leaf {} function leaf(): Leaf {} }',
+];
+vix_autoload_register(function ($name) use ($sources) { echo "[$name]"; if (isset($sources[$name])) eval($sources[$name]); });
+echo ' ', get_class(new $argv[1]), "\n";
+C
+for class in Finder Drawer Renamed Wrong Unknown Fails Oak Leaf; do
+    "$QEL" -n "$f" $class 2>&1 | sed -E '/^$/d; s/ in [^ ]+class.qel.*//; /^(Stack trace|#[0-9]|  thrown)/d'
+done
