@@ -303,7 +303,7 @@ vorn_string* to_string(vorn_object* self)
         vorn_hash_next_index_insert(chain, &held);
     }
     smart_str builder = {};
-    for (uint32_t i = chain->used; i-- > 0;) describe(&builder, chain->buckets[i].val.obj);
+    for (uint32_t i = chain->used; i-- > 0;) describe(&builder, vorn_hash_value_at(chain, i)->obj);
     for (vorn_element bucket : elements(chain)) bucket.val.obj->header.type_info &= ~uint32_t(VORN_PROTECTED);
     vorn_string* text = smart_str_extract(&builder);
     set_text(self, STRING, vorn_string_hold(text));
