@@ -134,6 +134,7 @@ VORN_ASSERT_LAYOUT(offsetof(vorn_string, val) == 24);
 
 typedef void (*vorn_destructor)(qval*);
 
+/* An element of a hashed table. Those of a packed one are plain cells. */
 typedef struct vorn_bucket {
     qval val;
     uint64_t h; /* the integer key, or the string key's hash */
@@ -154,7 +155,10 @@ struct vorn_array {
     uint8_t iterators_count;
     uint16_t leading_gap; /* see vorn_hash_leading_gap */
     uint32_t table_mask;
-    vorn_bucket* buckets;
+    union { /* who may read which: Vorn/base/hash.h */
+        vorn_bucket* buckets;
+        qval* cells;
+    };
     uint32_t used;
     uint32_t element_count;
     uint32_t table_size;

@@ -478,7 +478,10 @@ void assign_computed_array_element(vorn_execute_data* frame, const vorn_op* op)
     qval operand;
     take_value(&operand, frame, data, data->op1_type, data->op1);
     if (qval* element = key.usable ? element_to_write(frame, op, append ? nullptr : &key, true) : nullptr) {
-        if (append) key.index = reinterpret_cast<vorn_bucket*>(element)->h;
+        if (append) {
+            const vorn_array* array = qval_deref(write<FRAME>(frame, op->op1))->arr;
+            key.index = vorn_hash_key_at(array, array->used - 1).h;
+        }
         if (!computes_in_place(op->extended_value, qval_deref(element), &operand)) secure_target(frame, op);
         assign_computed(frame, op, element, &operand, [&] { return element_to_write(frame, op, &key, false); });
     } else if (result_is_used(op)) {

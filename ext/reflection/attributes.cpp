@@ -200,7 +200,7 @@ vorn_array* reflection_read_attributes(const attribute_place& place, vorn_string
     if (!place.list) return VORN_EMPTY_ARRAY;
 
     vorn_array* found = vorn_new_array(0);
-    for (vorn_bucket& bucket : elements(place.list)) {
+    for (vorn_element bucket : elements(place.list)) {
         auto* attribute = static_cast<vorn_attribute*>(bucket.val.ptr);
         if (attribute->offset != place.offset || (name && !vorn_string_equals_ci(attribute->lcname, name))) continue;
         if (base) {

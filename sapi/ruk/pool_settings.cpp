@@ -124,7 +124,7 @@ const char* ruk_qel_find_query_key(const char* superglobal, const char* word)
     if (array && array->type == QVAL_TYPE_INDIRECT) array = array->indirect;
     if (array) array = qval_deref(array);
     if (!array || array->type != QVAL_TYPE_ARRAY) return nullptr;
-    for (vorn_bucket& entry : elements(array->arr))
+    for (vorn_element entry : elements(array->arr))
         if (entry.key && strncmp(entry.key->val, word, entry.key->len) == 0) return entry.val.type == QVAL_TYPE_STRING ? entry.val.str->val : "";
     return nullptr;
 }
