@@ -434,6 +434,8 @@ size_t qel_output_write(const char* bytes, size_t length)
     return length;
 }
 
+bool qel_output_is_direct() { return !output_globals.active && (sapi_globals.headers_sent || sapi_globals.request.no_headers); }
+
 size_t qel_output_write_unbuffered(const char* bytes, size_t length)
 {
     return output_globals.flags & QEL_OUTPUT_ACTIVATED ? sapi_module.write_unbuffered(bytes, length) : qel_output_direct(bytes, length);

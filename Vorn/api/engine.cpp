@@ -30,6 +30,7 @@ vorn_class_entry* vorn_standard_class_def;
 
 size_t (*vorn_printf)(const char* format, ...);
 size_t (*vorn_write)(const char* bytes, size_t length);
+bool (*vorn_writes_directly)();
 void (*vorn_ticks_function)(int ticks);
 void (*vorn_on_timeout)(int seconds);
 char* (*vorn_getenv)(const char* name, size_t name_length);

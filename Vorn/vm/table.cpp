@@ -95,6 +95,41 @@ static_assert(typed_runs_have_no_gap());
 uint32_t word_of(uint8_t opcode) { return specification[std::min<uint32_t>(opcode, VORN_OPCODE_COUNT)]; }
 constexpr uint32_t decode(uint8_t operand_type) { return static_cast<uint32_t>(vm::kind_of_type(operand_type)); }
 
+/* --- Joined instructions */
+
+bool has_own_handler(const vorn_op* op) { return vorn_user_opcodes[op->opcode] == op->opcode; }
+
+/// Where `move` puts the temporary that the instruction before it has made, if all that it does is to copy it there.
+vm::destination destination_of(const vorn_op* move, vorn_operand temporary)
+{
+    const auto moves = [temporary](uint8_t type, vorn_operand operand) { return type == VORN_OPERAND_TMP && operand.var == temporary.var; };
+    if (move->opcode == VORN_ASSIGN) {
+        const bool plain = move->op1_type == VORN_OPERAND_CV && move->result_type == VORN_OPERAND_UNUSED;
+        return plain && moves(move->op2_type, move->op2) ? vm::destination::variable : vm::destination::result;
+    }
+    if (move->op2_type != VORN_OPERAND_UNUSED || !moves(move->op1_type, move->op1)) return vm::destination::result;
+    if (move->opcode == VORN_RETURN && !vorn_observer_fcall_enabled()) return vm::destination::caller;
+    if (move->opcode == VORN_SEND_VAL) return vm::destination::argument;
+    return move->opcode == VORN_SEND_VAL_EX && move->op2.num <= 12 ? vm::destination::unknown_argument : vm::destination::result;
+}
+
+/// The number of the loop end that `test` is; 0 for anything else.
+uint32_t loop_test_of(const vorn_op* test)
+{
+    if (test->result_type != vm::fused_with_jmpnz) return 0;
+    const vm::loop_test wanted = { test->opcode, vm::in_frame(vm::kind_of_type(test->op1_type)), vm::in_frame(vm::kind_of_type(test->op2_type)) };
+    const auto* found = std::find(std::begin(vm::loop_tests), std::end(vm::loop_tests), wanted);
+    return found == std::end(vm::loop_tests) ? 0 : found - vm::loop_tests;
+}
+
+/// Which variant of the instruction does the work of the next one as well; 0: none.
+uint32_t joint_with_next(const vorn_op* op)
+{
+    if (vm::moves_result(op->opcode) && op->result_type == VORN_OPERAND_TMP) return uint32_t(destination_of(op + 1, op->result));
+    if (vm::counts(op->opcode) && op->op1_type == VORN_OPERAND_CV && op->result_type == VORN_OPERAND_UNUSED) return loop_test_of(op + 1);
+    return 0;
+}
+
 } // namespace
 
 const void* const* vorn_opcode_handlers = handlers;
@@ -162,13 +197,24 @@ void vorn_vm_set_opcode_handler(vorn_op* op)
 
 void vorn_vm_set_opcode_handler_ex(vorn_op* op, uint32_t, uint32_t, uint32_t) { vorn_vm_set_opcode_handler(op); }
 
+void vorn_vm_join_instructions(vorn_op_array* op_array)
+{
+    const vorn_op* end = op_array->opcodes + op_array->last;
+    for (vorn_op* op = op_array->opcodes; op + 1 < end; op++) {
+        const uint32_t joint = has_own_handler(op) && has_own_handler(op + 1) ? joint_with_next(op) : 0;
+        if (!joint) continue;
+        const uint32_t word = specification[op->opcode], variant = vorn_vm_get_handler_slot(word, op) - (word & 0xFFFF);
+        op->handler = reinterpret_cast<const void*>(runs[op->opcode][joint * slot_count(rules[op->opcode]) + variant]);
+    }
+}
+
 void vorn_serialize_opcode_handler(vorn_op* op)
 {
-    /* Slots may share a handler, so the instruction's own slot comes first. */
-    uint32_t slot = vorn_vm_get_handler_slot(word_of(vorn_user_opcodes[op->opcode]), op);
-    if (handlers[slot] != op->handler && op->opcode != VORN_INIT_FCALL)
-        for (slot = 0; slot < null_slot && handlers[slot] != op->handler;) slot++;
-    op->handler = reinterpret_cast<const void*>(static_cast<uintptr_t>(slot));
+    /* Slots may share a handler, so the instruction's own slot comes first. Those that do more than one instruction have none. */
+    const uint32_t own = vorn_vm_get_handler_slot(word_of(vorn_user_opcodes[op->opcode]), op);
+    uint32_t slot = own;
+    if (handlers[own] != op->handler) slot = uint32_t(std::find(handlers, std::end(handlers), op->handler) - handlers);
+    op->handler = reinterpret_cast<const void*>(static_cast<uintptr_t>(slot < total_slots ? slot : own));
 }
 
 void vorn_deserialize_opcode_handler(vorn_op* op) { op->handler = handlers[reinterpret_cast<uintptr_t>(op->handler)]; }
