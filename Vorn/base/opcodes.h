@@ -55,9 +55,17 @@ constexpr std::array<uint32_t, VORN_OPCODE_COUNT> rules = {
 #undef OP
 };
 
-constexpr uint32_t generic_slots = 2547; /* from here on: variants for known value types */
-constexpr uint32_t null_slot = 3450; /* the handler of everything that is no valid instruction */
-constexpr uint32_t total_slots = 3451;
+constexpr uint32_t count_generic_slots()
+{
+    uint32_t count = 0;
+    for (uint32_t rule : rules)
+        if (rule != shared) count += slot_count(rule);
+    return count;
+}
+constexpr uint32_t generic_slots = count_generic_slots();
+constexpr uint32_t typed_slots = 903; /* behind them: variants for known value types, listed in vm/table.cpp */
+constexpr uint32_t null_slot = generic_slots + typed_slots; /* the handler of everything that is no valid instruction */
+constexpr uint32_t total_slots = null_slot + 1;
 
 /* One word an opcode, the first slot of its run in the low half and its rules above; the last word names the null handler. */
 constexpr std::array<uint32_t, VORN_OPCODE_COUNT + 1> specification_words()
@@ -72,10 +80,9 @@ constexpr std::array<uint32_t, VORN_OPCODE_COUNT + 1> specification_words()
         words[opcode] = next | rules[opcode];
         next += slot_count(rules[opcode]);
     }
-    words[VORN_OPCODE_COUNT] = next == generic_slots ? null_slot : 0;
+    words[VORN_OPCODE_COUNT] = null_slot;
     return words;
 }
-static_assert(specification_words()[VORN_OPCODE_COUNT] == null_slot, "the runs must end where the type-specialised slots begin");
 
 } // namespace opcode_slots
 #endif

@@ -270,7 +270,7 @@ vorn_internal_arg_info any_arguments[2] = { {}, { { .name = "arguments" }, { nul
 void create_from_trampoline(qval* result, const vorn_fcall_info_cache& target)
 {
     const vorn_function_common& trampoline = target.function_handler->common;
-    vorn_function function = {};
+    vorn_function function = { .op_array = {} }; // the whole union
     function.type = VORN_INTERNAL_FUNCTION;
     function.common.fn_flags = (trampoline.fn_flags & (VORN_ACC_STATIC | VORN_FN_RETURNS_REFERENCE)) | VORN_FN_VARIADIC;
     function.common.function_name = trampoline.function_name;

@@ -69,7 +69,7 @@ vorn_class_entry* attribute_class(const reflected_attribute* self)
 /// A frame at the place of the attribute, so that errors of its constructor are reported there, and the types of its arguments are checked
 /// as strictly as that file wants it.
 struct attribute_frame {
-    vorn_function function = {};
+    vorn_function function = { .op_array = {} }; // the whole union
     vorn_op call = {};
     vorn_execute_data* frame = nullptr;
 
