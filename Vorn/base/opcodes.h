@@ -29,7 +29,10 @@ namespace opcode_slots {
 
 enum rule : uint32_t {
     none = 0,
-    shared = 0x1, /* uses the run of the opcode before it; never part of a specification word */
+    shared = 0x1, /* uses the run of the opcode before it */
+    prepares_call = 0x2,
+    runs_call = 0x4,
+    marks = shared | prepares_call | runs_call, /* never part of a specification word */
     op1_kind = 0x10000, /* 5: CONST, TMP, VAR, UNUSED, CV */
     op2_kind = 0x20000, /* 5 */
     data_kind = 0x40000, /* 5: op1 of the OP_DATA instruction that follows */
@@ -73,11 +76,11 @@ constexpr std::array<uint32_t, VORN_OPCODE_COUNT + 1> specification_words()
     std::array<uint32_t, VORN_OPCODE_COUNT + 1> words{};
     uint32_t next = 0;
     for (uint32_t opcode = 0; opcode < VORN_OPCODE_COUNT; opcode++) {
-        if (rules[opcode] == shared) {
+        if (rules[opcode] & shared) {
             words[opcode] = words[opcode - 1];
             continue;
         }
-        words[opcode] = next | rules[opcode];
+        words[opcode] = next | (rules[opcode] & ~marks);
         next += slot_count(rules[opcode]);
     }
     words[VORN_OPCODE_COUNT] = null_slot;
@@ -85,4 +88,8 @@ constexpr std::array<uint32_t, VORN_OPCODE_COUNT + 1> specification_words()
 }
 
 } // namespace opcode_slots
+
+/* Whether the instruction pushes a frame for a call, and whether it runs the one pushed last. */
+constexpr bool vorn_prepares_call(uint8_t opcode) { return opcode < VORN_OPCODE_COUNT && opcode_slots::rules[opcode] & opcode_slots::prepares_call; }
+constexpr bool vorn_runs_call(uint8_t opcode) { return opcode < VORN_OPCODE_COUNT && opcode_slots::rules[opcode] & opcode_slots::runs_call; }
 #endif

@@ -319,6 +319,14 @@ static inline void qval_replace(qval* cell, const qval* value)
     qval_copy_value(cell, value);
     qval_release(&old);
 }
+/* Takes the value out of the cell, which is undefined from then on, and drops it. Can run script code. */
+static inline void qval_clear(qval* cell)
+{
+    qval old;
+    qval_copy_value(&old, cell);
+    qval_set_undef(cell);
+    qval_release(&old);
+}
 /* For temporaries that cannot be the last way into a cycle: no offer to the collector. Can run script code. */
 static inline void qval_release_plain(qval* cell)
 {

@@ -18,14 +18,8 @@ namespace {
 
 bool is_calling(const vorn_execute_data* frame)
 {
-    switch (frame->opline->opcode) {
-    case VORN_DO_FCALL:
-    case VORN_DO_ICALL:
-    case VORN_DO_UCALL:
-    case VORN_DO_FCALL_BY_NAME:
-    case VORN_INCLUDE_OR_EVAL: return true;
-    default: return false;
-    }
+    const uint8_t opcode = frame->opline->opcode;
+    return opcode == VORN_INCLUDE_OR_EVAL || vorn_runs_call(opcode);
 }
 
 /// A native frame entered from the middle of user code (a magic method, a destructor) is passed over.
