@@ -29,7 +29,7 @@ bool belongs_to_request(int kind)
 /// warning or throwing.
 bool add_entries(X509_NAME* subject, X509_REQ* request, vorn_array* entries, const char* complaint, const char* about_numbers)
 {
-    for (vorn_bucket& entry : elements(entries)) {
+    for (vorn_element entry : elements(entries)) {
         if (!entry.key) {
             if (about_numbers) warn("%s", about_numbers);
             continue;

@@ -354,7 +354,7 @@ certificate_list certificates_from(qval* value, const origin& from, bool* is_com
     if (value->type != QVAL_TYPE_ARRAY)
         *is_complete = add(value, false);
     else
-        for (vorn_bucket& element : elements(value->arr))
+        for (vorn_element element : elements(value->arr))
             if (*is_complete) *is_complete = add(&element.val, true);
     return result;
 }
@@ -370,7 +370,7 @@ certificate_store trusted_certificates(vorn_array* ca_info, uint32_t argument)
         if (!lookup || !X509_LOOKUP_add_dir(lookup, nullptr, X509_FILETYPE_DEFAULT)) drain_errors();
         return store;
     }
-    for (vorn_bucket& element : elements(ca_info)) {
+    for (vorn_element element : elements(ca_info)) {
         const text name = text_of(&element.val);
         if (!name) return {};
         path_buffer path;

@@ -147,7 +147,7 @@ qel_option* make_table(const vorn_string* short_options, const vorn_array* long_
             c++;
         }
     }
-    for (vorn_bucket& element : elements(long_options)) {
+    for (vorn_element element : elements(long_options)) {
         char* name;
         *option++ = long_option(qval_get_string(&element.val), &name);
     }
@@ -222,7 +222,7 @@ void (*qel_before_openssl_putenv)();
 
 void qel_hide_code_variables(bool hide)
 {
-    for (const vorn_bucket& entry : elements(&basic_globals.changed_environment)) {
+    for (const vorn_element entry : elements(&basic_globals.changed_environment)) {
         const auto* variable = static_cast<const changed_variable*>(entry.val.ptr);
         if (!names_code(variable->name)) continue;
         char* text = hide ? variable->previous : strchr(variable->assignment, '=') ? variable->assignment : nullptr;
