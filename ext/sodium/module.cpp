@@ -61,8 +61,9 @@ vorn_string* own_text(const reference& variable)
 static bool takes_null(const vorn_reference* variable)
 {
     const auto takes = [](const vorn_property_info* property) { return (property->type.type_mask & VORN_TYPE_MAY_BE_NULL) != 0; };
-    if (!(variable->sources & 1)) return !variable->sources || takes(vorn_reference_first_source(variable));
-    const auto* list = reinterpret_cast<const vorn_property_info_list*>(variable->sources & ~uintptr_t(1));
+    const uintptr_t sources = variable->sources;
+    if (!(sources & 1)) return !sources || takes(reinterpret_cast<const vorn_property_info*>(sources));
+    const auto* list = reinterpret_cast<const vorn_property_info_list*>(sources & ~uintptr_t(1));
     return std::all_of(list->sources, list->sources + list->count, takes);
 }
 
