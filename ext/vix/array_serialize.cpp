@@ -77,7 +77,7 @@ vorn_array* vix::to_stored_array(array_object* self)
     else
         qval_copy(&part, &self->storage);
     vorn_hash_next_index_insert(parts.arr, &part);
-    qval_set_array(&part, vorn_array_hold(self->std.handlers->get_properties(&self->std)));
+    part = copy_of_properties(&self->std);
     vorn_hash_next_index_insert(parts.arr, &part);
     if (self->iterator_class == vix_ce_ArrayIterator)
         add_next_index_null(&parts);

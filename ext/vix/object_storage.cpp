@@ -79,10 +79,11 @@ void rewind(object_storage* self)
     self->index = 0;
 }
 
-void remove(object_storage* self, vorn_object* object)
+/// Whether it was there.
+bool remove(object_storage* self, vorn_object* object)
 {
     const element_key key(self, object);
-    if (key.usable) key.remove_from(&self->table);
+    return key.usable && key.remove_from(&self->table);
 }
 
 // --- Methods
@@ -133,21 +134,23 @@ int64_t add_all(object_storage* self, vorn_object* other)
 
 int64_t remove_all(object_storage* self, vorn_object* other)
 {
+    bool any = false;
     for (const vorn_bucket& bucket : elements(&object_storage::from(other)->table)) {
         held_element element(bucket);
-        remove(self, element.object.obj);
+        any |= remove(self, element.object.obj);
     }
-    rewind(self);
+    if (any) rewind(self);
     return self->table.element_count;
 }
 
 int64_t remove_all_except(object_storage* self, vorn_object* other)
 {
+    bool any = false;
     for (const vorn_bucket& bucket : elements(&self->table)) {
         held_element element(bucket);
-        if (!contains(object_storage::from(other), element.object.obj) && !executor_globals.exception) remove(self, element.object.obj);
+        if (!contains(object_storage::from(other), element.object.obj) && !executor_globals.exception) any |= remove(self, element.object.obj);
     }
-    rewind(self);
+    if (any) rewind(self);
     return self->table.element_count;
 }
 
@@ -242,7 +245,7 @@ vorn_array* to_stored_array(object_storage* self)
         }
     }
     vorn_hash_next_index_insert(parts.arr, &part);
-    qval_set_array(&part, vorn_array_hold(vorn_std_get_properties(&self->std)));
+    part = copy_of_properties(&self->std);
     vorn_hash_next_index_insert(parts.arr, &part);
     return parts.arr;
 }
@@ -413,8 +416,7 @@ void vix::attach(object_storage* self, vorn_object* object, qval* info)
 
 void vix::detach(object_storage* self, vorn_object* object)
 {
-    remove(self, object);
-    rewind(self);
+    if (remove(self, object)) rewind(self);
 }
 
 bool vix::contains(object_storage* self, vorn_object* object) { return find(self, object); }

@@ -10,6 +10,14 @@
 
 namespace vix {
 
+/// The object's properties as a new array, which belongs to whoever gets it: the object's own table leads into the object.
+inline qval copy_of_properties(vorn_object* object)
+{
+    qval copy;
+    qval_set_array(&copy, vorn_proptable_to_symtable(vorn_std_get_properties(object), true));
+    return copy;
+}
+
 class stored_text_writer {
 public:
     ~stored_text_writer()
@@ -27,8 +35,7 @@ public:
     }
     void write_properties(vorn_object* object)
     {
-        qval properties;
-        qval_set_array(&properties, vorn_array_hold(vorn_std_get_properties(object)));
+        qval properties = copy_of_properties(object);
         write("m:");
         write(&properties);
         qval_release(&properties);
@@ -60,11 +67,15 @@ public:
     bool at_one_of(const char* characters) const { return cursor < end && *cursor && strchr(characters, *cursor); }
     bool at_end() const { return cursor == end; }
     void step_back() { cursor--; }
-    /// The next value, which lives as long as the reader; null when there is none.
+    /// The next value, which lives as long as the reader; null when there is none. It is a copy of the cell that was read: a reference
+    /// further on in the text can lead back to that one, and change it.
     qval* read()
     {
         qval* value = var_tmp_var(&state);
-        return qel_var_unserialize(value, &cursor, end, &state) && !executor_globals.exception ? value : nullptr;
+        if (!qel_var_unserialize(value, &cursor, end, &state) || executor_globals.exception) return nullptr;
+        qval* copy = var_tmp_var(&state);
+        qval_copy_deref(copy, value);
+        return copy;
     }
     bool read_properties(vorn_object* object)
     {
