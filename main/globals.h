@@ -120,6 +120,8 @@ VORN_API file_globals_record file_globals;
 /* 0 or -1. The additional modules start behind the compiled-in ones. */
 VORN_API int qel_module_startup(sapi_module_record* front_end, vorn_module_entry* additional_modules, uint32_t count);
 VORN_API void qel_module_shutdown(void);
+/* The same for a process that is about to end: all that somebody outside of it can see, nothing that only frees memory. */
+void qel_module_shutdown_at_exit(void);
 VORN_API int qel_module_shutdown_wrapper(sapi_module_record* front_end);
 VORN_API int qel_get_module_initialized(void);
 VORN_API int qel_during_module_startup(void);

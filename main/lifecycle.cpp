@@ -3,6 +3,7 @@
    The end of a request is a list of steps, each behind a guard of its own: a fatal error, or exit in a destructor, ends its step and
    not the ones behind it. What the front end reads afterwards (exit status, response code) stays. */
 #include <errno.h>
+#include <fcntl.h>
 #include <float.h>
 #include <limits.h>
 #include <pwd.h>
@@ -93,6 +94,7 @@ void start_engine()
     functions.getenv_function = sapi_getenv;
     functions.resolve_path_function = resolve_path;
     vorn_startup(&functions);
+    vorn_writes_directly = qel_output_is_direct;
     vorn_observer_startup();
     tzset();
 }
@@ -311,16 +313,19 @@ void release_superglobals()
 
 // --- Running scripts
 
+/// The folder that the process is in between requests, open since the first one.
+int home_folder = -1;
+
 /// Goes to the script's folder for the time of `run`.
 template <typename Run> void in_folder_of(const char* filename, Run run)
 {
-    char old_folder[VORN_MAX_PATH] = "";
-    if (filename && !(sapi_globals.options & SAPI_OPTION_NO_CHDIR)) {
-        if (!getcwd(old_folder, sizeof old_folder - 1)) *old_folder = 0;
+    const bool moves = filename && !(sapi_globals.options & SAPI_OPTION_NO_CHDIR);
+    if (moves) {
+        if (home_folder < 0) home_folder = open(".", O_PATH | O_DIRECTORY | O_CLOEXEC);
         virtual_chdir_file(filename, chdir);
     }
     run();
-    if (*old_folder && chdir(old_folder) != 0) { } // it may be gone
+    if (moves && fchdir(home_folder) != 0) { } // nobody may enter it any more
 }
 
 void report_pending_exception()
@@ -453,6 +458,22 @@ void qel_module_shutdown()
     vorn_llist_destroy(&core_globals.tick_functions);
     gc_globals_free();
     vorn_observer_shutdown();
+}
+
+void qel_module_shutdown_at_exit()
+{
+#ifdef QEL_CHECKED // finds what was lost by freeing the rest
+    qel_module_shutdown();
+#else
+    shutting_down = true;
+    if (!initialized) return;
+    vorn_interned_strings_switch_storage(false);
+    sapi_flush();
+    vorn_destroy_rsrc_list(&executor_globals.persistent_list);
+    vorn_destroy_modules();
+    vorn_shutdown_extensions();
+    if (vorn_post_shutdown_cb) vorn_post_shutdown_cb();
+#endif
 }
 
 int qel_module_shutdown_wrapper(sapi_module_record*)

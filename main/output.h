@@ -95,6 +95,7 @@ VORN_API output_globals_record output_globals;
 /* --- Writing */
 VORN_API size_t qel_output_write(const char* bytes, size_t length);
 VORN_API size_t qel_output_write_unbuffered(const char* bytes, size_t length); /* past all buffers */
+bool qel_output_is_direct(void); /* the headers are out and no buffer is open: every write reaches the front end as it is */
 VORN_API size_t qel_write(const void* bytes, size_t length);
 VORN_API size_t qel_printf(const char* format, ...) VORN_FORMAT(1, 2);
 VORN_API size_t qel_printf_unchecked(const char* format, ...); /* for conversions that the compiler does not know */

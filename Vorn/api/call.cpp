@@ -18,17 +18,6 @@
 
 namespace {
 
-bool is_call_instruction(const vorn_op* op)
-{
-    switch (op->opcode) {
-    case VORN_DO_FCALL:
-    case VORN_DO_ICALL:
-    case VORN_DO_UCALL:
-    case VORN_DO_FCALL_BY_NAME: return true;
-    default: return false;
-    }
-}
-
 /// Stands for the native caller where the current frame does not show one: an include, a magic method, or no frame at all.
 struct placeholder_frame {
     vorn_execute_data frame;
@@ -37,7 +26,7 @@ struct placeholder_frame {
     void install()
     {
         vorn_execute_data* current = executor_globals.current_execute_data;
-        installed = !current || (vorn_frame_runs_user_code(current) && !is_call_instruction(current->opline));
+        installed = !current || (vorn_frame_runs_user_code(current) && !vorn_runs_call(current->opline->opcode));
         if (!installed) return;
         if (current)
             frame = *current;

@@ -1,6 +1,7 @@
 /* The engine's life: started once a process, activated and deactivated for each request. And its hooks to the outside world.
 
-   The engine itself opens no file and writes no byte: all of that goes through the callbacks given to vorn_startup. */
+   The engine opens files and writes through the callbacks given to vorn_startup. Where none is set it opens scripts itself; messages of last
+   resort go to standard error. */
 #pragma once
 
 #include <stdio.h>

@@ -6,6 +6,7 @@
 #include <stdlib.h>
 
 #include "Vorn/api/print.h"
+#include "Vorn/api/signals.h"
 
 vorn_llist vorn_extensions;
 uint32_t vorn_extension_flags;
@@ -73,6 +74,7 @@ bool fits(const vorn_extension_version_info* version, const vorn_extension* exte
 int vorn_load_extension(const char* path)
 {
     void* handle = dlopen(path, load_flags);
+    vorn_signal_expect_other_handlers();
     if (handle) return vorn_load_extension_handle(handle, path);
     fprintf(stderr, "Failed loading %s:  %s\n", path, dlerror());
     return -1;

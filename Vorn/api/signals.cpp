@@ -25,6 +25,17 @@ constexpr int never_blocked[] = { SIGILL, SIGABRT, SIGFPE, SIGKILL, SIGSEGV, SIG
 sigset_t global_mask;
 vorn_signal_entry saved_handlers[VORN_SIGNAL_COUNT];
 
+/// What the kernel is known to do with a signal, so that not every request has to ask or tell it again.
+struct kernel_state {
+    int flags; // with which it calls engine_handler; 0: it may do something else
+    bool unblocked;
+};
+kernel_state known[VORN_SIGNAL_COUNT];
+bool others_install_handlers;
+
+/// Not where others may have gone past this file, or somebody wants to know whether they have.
+bool is_known(int signal_number) { return known[signal_number - 1].flags && !others_install_handlers && !vorn_signal_globals.check; }
+
 void* address(void (*handler)(int)) { return reinterpret_cast<void*>(handler); }
 void* handler_of(const struct sigaction& action) { return address(action.sa_handler); } // both kinds share their place
 
@@ -34,6 +45,7 @@ void call_handler(int signal_number, siginfo_t* info, void* context)
     vorn_signal_entry& entry = vorn_signal_globals.handlers[signal_number - 1];
     const vorn_signal_entry wanted = entry;
     if (wanted.handler == address(SIG_DFL)) {
+        known[signal_number - 1] = {};
         struct sigaction action = {};
         action.sa_handler = SIG_DFL;
         sigset_t this_one;
@@ -113,7 +125,9 @@ int install(int signal_number, int flags)
     action.sa_flags = flags | SA_SIGINFO;
     action.sa_sigaction = engine_handler;
     action.sa_mask = global_mask;
-    return sigaction(signal_number, &action, nullptr);
+    const int status = sigaction(signal_number, &action, nullptr);
+    known[signal_number - 1] = { status == 0 ? action.sa_flags : 0, false };
+    return status;
 }
 
 void empty_queue()
@@ -127,8 +141,11 @@ void empty_queue()
 
 } // namespace
 
+void vorn_signal_expect_other_handlers() { others_install_handlers = true; }
+
 void vorn_signal_save_global_handlers()
 {
+    memset(known, 0, sizeof known);
     for (int signal_number = 1; signal_number <= VORN_SIGNAL_COUNT; signal_number++) {
         struct sigaction action;
         if (sigaction(signal_number, nullptr, &action) == 0) saved_handlers[signal_number - 1] = { action.sa_flags, handler_of(action) };
@@ -151,9 +168,10 @@ void vorn_signal_activate()
     if (vorn_signal_globals.reset)
         for (int signal_number : engine_signals) {
             struct sigaction action;
-            if (sigaction(signal_number, nullptr, &action) == 0 && is_ours(action)) continue;
+            if (is_known(signal_number) || (sigaction(signal_number, nullptr, &action) == 0 && is_ours(action))) continue;
             vorn_signal_globals.handlers[signal_number - 1] = { action.sa_flags, handler_of(action) };
-            if (install(signal_number, 0) != 0) vorn_error(E_ERROR, "Error installing signal handler for %d", signal_number);
+            if (install(signal_number, action.sa_flags & SA_RESTART) != 0)
+                vorn_error(E_ERROR, "Error installing signal handler for %d", signal_number);
         }
     vorn_signal_globals.active = true;
     vorn_signal_globals.depth = 0;
@@ -195,18 +213,24 @@ void vorn_sigaction(int signal_number, const struct sigaction* action, struct si
     }
     if (!action) return;
     entry = { action->sa_flags, handler_of(*action) };
+    kernel_state& kernel = known[signal_number - 1];
+    const int flags = action->sa_flags & ~int(SA_RESETHAND | SA_NODEFER | SA_SIGINFO);
     int status;
     if (entry.handler == address(SIG_IGN)) {
         struct sigaction ignore = {};
         ignore.sa_handler = SIG_IGN;
         status = sigaction(signal_number, &ignore, nullptr);
-    } else
-        status = install(signal_number, action->sa_flags & ~int(SA_RESETHAND | SA_NODEFER | SA_SIGINFO));
+        kernel = {};
+    } else {
+        if (is_known(signal_number) && kernel.flags == (flags | SA_SIGINFO) && kernel.unblocked) return;
+        status = install(signal_number, flags);
+    }
     if (status != 0) vorn_error(E_ERROR, "Error installing signal handler for %d", signal_number);
     sigset_t this_one;
     sigemptyset(&this_one);
     sigaddset(&this_one, signal_number);
     sigprocmask(SIG_UNBLOCK, &this_one, nullptr);
+    kernel.unblocked = true;
 }
 
 void vorn_signal(int signal_number, void (*handler)(int))

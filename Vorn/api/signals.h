@@ -42,6 +42,8 @@ VORN_API void vorn_signal_deactivate(void);
 VORN_API void vorn_sigaction(int signal_number, const struct sigaction* action, struct sigaction* old_action);
 VORN_API void vorn_signal(int signal_number, void (*handler)(int));
 VORN_API void vorn_signal_handler_unblock(void);
+/* For modules that are loaded: they may install handlers without the functions above, so each request looks at what is in place. */
+void vorn_signal_expect_other_handlers(void);
 
 static inline void vorn_enter_critical_section(void) { vorn_signal_globals.depth++; }
 static inline void vorn_leave_critical_section(void)

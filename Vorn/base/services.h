@@ -56,6 +56,7 @@ VORN_API qval* vorn_get_configuration_directive(vorn_string* name);
 /* --- The outside world, as given to vorn_startup */
 VORN_API size_t (*vorn_printf)(const char* format, ...); /* both pass through the output buffers */
 VORN_API size_t (*vorn_write)(const char* bytes, size_t length);
+VORN_API bool (*vorn_writes_directly)(void); /* whether nobody can tell two writes from one of all the bytes; null: they can */
 VORN_API char* (*vorn_getenv)(const char* name, size_t name_length);
 VORN_API vorn_string* (*vorn_resolve_path)(const char* filename, size_t length); /* null: not found */
 VORN_API int (*vorn_preload_autoload)(vorn_string* filename);

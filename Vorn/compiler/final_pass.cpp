@@ -159,7 +159,7 @@ private:
         case VORN_MATCH:
         case VORN_SWITCH_LONG:
         case VORN_SWITCH_STRING:
-            for (auto& bucket : elements(op_array->literals[opline->op2.constant].arr)) bucket.val.lval = distance(opline, bucket.val.lval);
+            for (vorn_element bucket : elements(op_array->literals[opline->op2.constant].arr)) bucket.val.lval = distance(opline, bucket.val.lval);
             [[fallthrough]];
         case VORN_FE_FETCH_R:
         case VORN_FE_FETCH_RW: opline->extended_value = distance(opline, opline->extended_value); break;
@@ -201,6 +201,7 @@ void pass_two(vorn_op_array* op_array)
     op_array->fn_flags |= VORN_FN_DONE;
     finisher finisher(op_array);
     for (uint32_t i = 0; i < op_array->last; i++) finisher.finish(&op_array->opcodes[i]);
+    vorn_vm_join_instructions(op_array);
     vorn_calc_live_ranges(op_array, nullptr);
     check_finished_op_array(op_array);
 }

@@ -52,6 +52,8 @@ VORN_API void (*vorn_execute_ex)(vorn_execute_data* frame);
 VORN_API void (*vorn_execute_internal)(vorn_execute_data* frame, qval* return_value);
 /* Gives a finished instruction its handler; may exchange the operands of a commutative one. */
 VORN_API void vorn_vm_set_opcode_handler(vorn_op* op);
+/* For all instructions of a finished op array: those that can do the work of the next one as well get a handler that does (Vorn/vm/joined.h). */
+VORN_API void vorn_vm_join_instructions(vorn_op_array* op_array);
 /* The handlers by slot (see opcodes.h). */
 VORN_API const void* const* vorn_opcode_handlers;
 VORN_API uint32_t vorn_handlers_count;

@@ -5,8 +5,7 @@
    cases go through place_argument. When an error is thrown the slot is null or complete: it can be an element of a table. */
 
 #include "Vorn/base/errors.h"
-#include "Vorn/vm/execute.h"
-#include "Vorn/vm/operands.h"
+#include "Vorn/vm/joined.h"
 
 using namespace vm;
 
@@ -102,12 +101,6 @@ VM_COLD vm_step send_named(vorn_execute_data* frame, const vorn_op* op)
 
 /* --- Positional arguments by value */
 
-/* Of one of the first 12 parameters: its mode is in the function's first word. */
-uint32_t quick_mode(const vorn_execute_data* frame, const vorn_op* op)
-{
-    return reinterpret_cast<const uint32_t*>(frame->call->func)[0] >> (2 * op->op2.num + 6) & 3;
-}
-
 template <kind A> vm_step send_value(vorn_execute_data* frame, const vorn_op* op)
 {
     store<A>(argument_slot(frame, op), read<A>(frame, op, op->op1));
@@ -129,14 +122,14 @@ template <kind A> vm_step send_variable(vorn_execute_data* frame, const vorn_op*
 /* Nobody knew the function while compiling, but this one takes the argument by value. */
 template <kind A> vm_step send_quick_value(vorn_execute_data* frame, const vorn_op* op)
 {
-    if (quick_mode(frame, op) & VORN_SEND_BY_REFERENCE) [[unlikely]]
+    if (quick_send_mode(frame->call, op->op2.num) & VORN_SEND_BY_REFERENCE) [[unlikely]]
         VM_BECOME(send_general);
     VM_BECOME(send_value<A>);
 }
 
 template <kind A> vm_step send_quick_variable(vorn_execute_data* frame, const vorn_op* op)
 {
-    if (quick_mode(frame, op)) [[unlikely]]
+    if (quick_send_mode(frame->call, op->op2.num)) [[unlikely]]
         VM_BECOME(send_general);
     VM_BECOME(send_variable<A>);
 }

@@ -3,7 +3,7 @@
    Each handler does plain numbers itself and touches nothing but the three cells; everything else goes to the operator function,
    which knows the language's rules. */
 #include "Vorn/base/operators.h"
-#include "Vorn/vm/operands.h"
+#include "Vorn/vm/joined.h"
 
 namespace {
 using namespace vm;
@@ -29,40 +29,46 @@ template <class Operator, operator_function apply> [[gnu::noinline]] vm_step num
 }
 
 /// +, - and *.
-template <class Operator, operator_function apply, kind A, kind B> vm_step numeric(vorn_execute_data* frame, const vorn_op* op)
+template <class Operator, operator_function apply, kind A, kind B, destination to> vm_step numeric(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval *left = read<A>(frame, op, op->op1), *right = read<B>(frame, op, op->op2);
+    qval* outcome = target<to>(frame, op);
+    if (!outcome) [[unlikely]]
+        VM_BECOME(numeric<Operator, apply, A, B, destination::result>);
     if (both_int(left, right)) [[likely]] {
         if (int64_t exact; Operator::integers(left->lval, right->lval, &exact)) [[likely]] {
-            qval_set_int(result(frame, op), exact);
-            VM_CONTINUE(frame, op + 1);
+            qval_set_int(outcome, exact);
+            VM_TAIL go_on_behind<to>(frame, op);
         }
     } else if (both_double(left, right)) {
-        qval_set_double(result(frame, op), Operator::doubles(left->dval, right->dval));
-        VM_CONTINUE(frame, op + 1);
+        qval_set_double(outcome, Operator::doubles(left->dval, right->dval));
+        VM_TAIL go_on_behind<to>(frame, op);
     }
     VM_BECOME(numeric_mixed<Operator, apply>);
 }
 
-template <kind A, kind B> vm_step divide(vorn_execute_data* frame, const vorn_op* op)
+template <kind A, kind B, destination to> vm_step divide(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval *left = read<A>(frame, op, op->op1), *right = read<B>(frame, op, op->op2);
+    qval* outcome = target<to>(frame, op);
+    if (!outcome) [[unlikely]]
+        VM_BECOME(divide<A, B, destination::result>);
     if (both_int(left, right)) {
         // 0 and -1 are the divisors the machine's division cannot take in every case.
         if (static_cast<uint64_t>(right->lval) + 1 > 1) [[likely]] {
             const int64_t quotient = left->lval / right->lval;
             if (quotient * right->lval == left->lval)
-                qval_set_int(result(frame, op), quotient);
+                qval_set_int(outcome, quotient);
             else
-                qval_set_double(result(frame, op), static_cast<double>(left->lval) / static_cast<double>(right->lval));
-            VM_CONTINUE(frame, op + 1);
+                qval_set_double(outcome, static_cast<double>(left->lval) / static_cast<double>(right->lval));
+            VM_TAIL go_on_behind<to>(frame, op);
         }
     } else if ((left->type == QVAL_TYPE_DOUBLE || left->type == QVAL_TYPE_LONG)
         && (right->type == QVAL_TYPE_DOUBLE || right->type == QVAL_TYPE_LONG)) {
         const double divisor = right->type == QVAL_TYPE_DOUBLE ? right->dval : static_cast<double>(right->lval);
         if (divisor != 0) [[likely]] {
-            qval_set_double(result(frame, op), (left->type == QVAL_TYPE_DOUBLE ? left->dval : static_cast<double>(left->lval)) / divisor);
-            VM_CONTINUE(frame, op + 1);
+            qval_set_double(outcome, (left->type == QVAL_TYPE_DOUBLE ? left->dval : static_cast<double>(left->lval)) / divisor);
+            VM_TAIL go_on_behind<to>(frame, op);
         }
     }
     VM_BECOME(binary_slow<div_function>);
@@ -95,12 +101,13 @@ template <class Operator, operator_function apply> [[gnu::noinline]] vm_step int
     VM_CONTINUE(frame, op + 1);
 }
 
-template <class Operator, operator_function apply, kind A, kind B> vm_step integral(vorn_execute_data* frame, const vorn_op* op)
+template <class Operator, operator_function apply, kind A, kind B, destination to> vm_step integral(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval *left = read<A>(frame, op, op->op1), *right = read<B>(frame, op, op->op2);
-    if (both_int(left, right) && Operator::possible(left->lval, right->lval)) [[likely]] {
-        qval_set_int(result(frame, op), Operator::apply(left->lval, right->lval));
-        VM_CONTINUE(frame, op + 1);
+    qval* outcome = target<to>(frame, op);
+    if (outcome && both_int(left, right) && Operator::possible(left->lval, right->lval)) [[likely]] {
+        qval_set_int(outcome, Operator::apply(left->lval, right->lval));
+        VM_TAIL go_on_behind<to>(frame, op);
     }
     VM_BECOME(integral_referenced<Operator, apply>);
 }
@@ -149,17 +156,17 @@ template <bool negated, kind A> vm_step truth(vorn_execute_data* frame, const vo
 
 } // namespace
 
-VM_HANDLERS(VORN_ADD, is_binary(v), numeric<operators::add, add_function, in_frame(v.op1), in_frame(v.op2)>)
-VM_HANDLERS(VORN_SUB, is_binary(v), numeric<operators::sub, sub_function, in_frame(v.op1), in_frame(v.op2)>)
-VM_HANDLERS(VORN_MUL, is_binary(v), numeric<operators::mul, mul_function, in_frame(v.op1), in_frame(v.op2)>)
-VM_HANDLERS(VORN_DIV, is_binary(v), divide<in_frame(v.op1), in_frame(v.op2)>)
+VM_HANDLERS(VORN_ADD, is_binary(v), numeric<operators::add, add_function, in_frame(v.op1), in_frame(v.op2), v.to>)
+VM_HANDLERS(VORN_SUB, is_binary(v), numeric<operators::sub, sub_function, in_frame(v.op1), in_frame(v.op2), v.to>)
+VM_HANDLERS(VORN_MUL, is_binary(v), numeric<operators::mul, mul_function, in_frame(v.op1), in_frame(v.op2), v.to>)
+VM_HANDLERS(VORN_DIV, is_binary(v), divide<in_frame(v.op1), in_frame(v.op2), v.to>)
 VM_HANDLERS(VORN_POW, is_binary(v), binary_slow<pow_function>)
-VM_HANDLERS(VORN_MOD, is_binary(v), integral<modulo, mod_function, in_frame(v.op1), in_frame(v.op2)>)
-VM_HANDLERS(VORN_SL, is_binary(v), integral<shift_left, shift_left_function, in_frame(v.op1), in_frame(v.op2)>)
-VM_HANDLERS(VORN_SR, is_binary(v), integral<shift_right, shift_right_function, in_frame(v.op1), in_frame(v.op2)>)
-VM_HANDLERS(VORN_BW_OR, is_binary(v), integral<always<operators::bitwise_or>, bitwise_or_function, in_frame(v.op1), in_frame(v.op2)>)
-VM_HANDLERS(VORN_BW_AND, is_binary(v), integral<always<operators::bitwise_and>, bitwise_and_function, in_frame(v.op1), in_frame(v.op2)>)
-VM_HANDLERS(VORN_BW_XOR, is_binary(v), integral<always<operators::bitwise_xor>, bitwise_xor_function, in_frame(v.op1), in_frame(v.op2)>)
+VM_HANDLERS(VORN_MOD, is_binary(v), integral<modulo, mod_function, in_frame(v.op1), in_frame(v.op2), v.to>)
+VM_HANDLERS(VORN_SL, is_binary(v), integral<shift_left, shift_left_function, in_frame(v.op1), in_frame(v.op2), v.to>)
+VM_HANDLERS(VORN_SR, is_binary(v), integral<shift_right, shift_right_function, in_frame(v.op1), in_frame(v.op2), v.to>)
+VM_HANDLERS(VORN_BW_OR, is_binary(v), integral<always<operators::bitwise_or>, bitwise_or_function, in_frame(v.op1), in_frame(v.op2), v.to>)
+VM_HANDLERS(VORN_BW_AND, is_binary(v), integral<always<operators::bitwise_and>, bitwise_and_function, in_frame(v.op1), in_frame(v.op2), v.to>)
+VM_HANDLERS(VORN_BW_XOR, is_binary(v), integral<always<operators::bitwise_xor>, bitwise_xor_function, in_frame(v.op1), in_frame(v.op2), v.to>)
 VM_HANDLERS(VORN_BOOL_XOR, is_binary(v), binary_slow<boolean_xor_function>)
 VM_HANDLERS(VORN_BW_NOT, is_value(v.op1), bitwise_not<in_frame(v.op1)>)
 VM_HANDLERS(VORN_BOOL, is_value(v.op1), truth<false, in_frame(v.op1)>)

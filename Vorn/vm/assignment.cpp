@@ -3,6 +3,7 @@
 #include "Vorn/base/operators.h"
 #include "Vorn/compiler/op_array.h"
 #include "Vorn/vm/dimensions.h"
+#include "Vorn/vm/joined.h"
 #include "Vorn/vm/places.h"
 #include "Vorn/vm/properties.h"
 #include "Vorn/vm/typed.h"
@@ -221,7 +222,7 @@ template <kind B> [[gnu::noinline]] vm_step append_string(vorn_execute_data* fra
     VM_CONTINUE(frame, op + 1);
 }
 
-template <kind A, kind B> vm_step assign_op(vorn_execute_data* frame, const vorn_op* op)
+template <kind A, kind B, loop_test test> vm_step assign_op(vorn_execute_data* frame, const vorn_op* op)
 {
     qval* variable = write<A>(frame, op->op1);
     const qval* operand = read<B>(frame, op, op->op2);
@@ -241,12 +242,12 @@ template <kind A, kind B> vm_step assign_op(vorn_execute_data* frame, const vorn
         if (operation == VORN_CONCAT) VM_BECOME(append_string<tmp_or_var(B)>);
         VM_BECOME(assign_op_integers);
     }
-    if (result_is_used(op)) qval_copy_value(result(frame, op), variable);
-    VM_CONTINUE(frame, op + 1);
+    if (!test.relation && result_is_used(op)) qval_copy_value(result(frame, op), variable);
+    VM_TAIL test_loop<test>(frame, op + 1);
 }
 
 } // namespace
 
 VM_HANDLERS(VORN_ASSIGN, is_variable(v.op1) && is_value(v.op2), v.op1 == CV ? assign_variable<v.op2, v.result_used> : assign_slow)
 VM_HANDLERS(VORN_ASSIGN_REF, is_variable(v.op1) && is_variable(v.op2), assign_ref)
-VM_HANDLERS(VORN_ASSIGN_OP, is_variable(v.op1) && is_value(v.op2), assign_op<v.op1, tmp_or_var(v.op2)>)
+VM_HANDLERS(VORN_ASSIGN_OP, is_variable(v.op1) && is_value(v.op2) && may_test_loop(v), assign_op<v.op1, tmp_or_var(v.op2), v.test>)

@@ -6,6 +6,7 @@
 #include "Vorn/base/errors.h"
 #include "Vorn/objects/store.h"
 #include "Vorn/vm/dimensions.h"
+#include "Vorn/vm/joined.h"
 #include "Vorn/vm/places.h"
 
 array_key convert_key(const qval* key, key_use use)
@@ -184,18 +185,20 @@ VM_COLD vm_step destroy_container(vorn_execute_data* frame, const vorn_op* op)
     VM_RESUME(frame);
 }
 
-template <kind A, kind B, reading how> vm_step fetch(vorn_execute_data* frame, const vorn_op* op)
+template <kind A, kind B, reading how, destination to = destination::result> vm_step fetch(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval *container = read<A>(frame, op, op->op1), *key = read<B>(frame, op, op->op2);
+    qval* outcome = target<to>(frame, op);
+    if (!outcome || (to != destination::result && is_last_count<A>(container))) [[unlikely]]
+        VM_BECOME(fetch<A, B, how>);
     if (A == CV && container->type == QVAL_TYPE_REFERENCE) container = &container->ref->val;
     if (container->type != QVAL_TYPE_ARRAY) {
         const bool byte = !is_temporary(A) && how != reading::list && container->type == QVAL_TYPE_STRING && key->type == QVAL_TYPE_LONG
             && static_cast<uint64_t>(key->lval) < container->str->len;
         if (!byte) VM_BECOME(fetch_for_reading);
-        qval* target = result(frame, op);
-        target->str = vorn_one_char_string[static_cast<unsigned char>(container->str->val[key->lval])];
-        target->type_info = QVAL_INTERNED_STRING;
-        VM_CONTINUE(frame, op + 1);
+        outcome->str = vorn_one_char_string[static_cast<unsigned char>(container->str->val[key->lval])];
+        outcome->type_info = QVAL_INTERNED_STRING;
+        VM_TAIL go_on_behind<to>(frame, op);
     }
     const qval* element;
     if (key->type == QVAL_TYPE_LONG)
@@ -207,9 +210,9 @@ template <kind A, kind B, reading how> vm_step fetch(vorn_execute_data* frame, c
     if (how == reading::quiet && !element && key->type == QVAL_TYPE_LONG) element = &executor_globals.null_qval;
     if (!element || element->type == QVAL_TYPE_INDIRECT) [[unlikely]]
         VM_BECOME(fetch_for_reading);
-    qval_copy_deref(result(frame, op), element);
+    qval_copy_deref(outcome, element);
     if (is_temporary(A) && how != reading::list && qval_is_counted(container) && --container->counted->refcount == 0) VM_BECOME(destroy_container);
-    VM_CONTINUE(frame, op + 1);
+    VM_TAIL go_on_behind<to>(frame, op);
 }
 
 /* --- isset, empty, array_key_exists */
@@ -332,7 +335,7 @@ void vorn_fetch_dimension_const(qval* result, qval* container, qval* key, int mo
     read_element(result, container, key, key, mode == VORN_FETCH_ISSET || mode == VORN_FETCH_UNSET_MODE ? reading::quiet : reading::plain);
 }
 
-VM_HANDLERS(VORN_FETCH_DIM_R, is_binary(v), fetch<v.op1, tmp_or_var(v.op2), reading::plain>)
+VM_HANDLERS(VORN_FETCH_DIM_R, is_binary(v), fetch<v.op1, tmp_or_var(v.op2), reading::plain, v.to>)
 VM_HANDLERS(VORN_FETCH_DIM_IS, is_binary(v), fetch<v.op1, tmp_or_var(v.op2), reading::quiet>)
 VM_HANDLERS(VORN_FETCH_LIST_R, is_binary(v), fetch<v.op1, tmp_or_var(v.op2), reading::list>)
 VM_HANDLERS(VORN_ISSET_ISEMPTY_DIM_OBJ, is_binary(v), test<tmp_or_var(v.op1), tmp_or_var(v.op2)>)

@@ -37,6 +37,18 @@ bool key_warns(vorn_execute_data* frame, const vorn_op* op)
         || (op->op2_type != VORN_OPERAND_UNUSED && qval_deref(cell(frame, op, op->op2_type, op->op2))->type == QVAL_TYPE_RESOURCE);
 }
 
+/// The array that a variable leads to, if nobody else holds it.
+template <kind A> inline vorn_array* own_array(vorn_execute_data* frame, const vorn_op* op)
+{
+    const qval* container = vorn_frame_slot(frame, op->op1.var);
+    if constexpr (A == VAR) {
+        if (container->type != QVAL_TYPE_INDIRECT) return nullptr;
+        container = container->indirect;
+    }
+    if (container->type == QVAL_TYPE_REFERENCE) container = &container->ref->val;
+    return container->type_info == QVAL_ARRAY && container->arr->header.refcount == 1 ? container->arr : nullptr;
+}
+
 /// The container as an array of its own; created where there is none yet. Null after an error.
 vorn_array* array_to_write(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -288,19 +300,7 @@ void release_container(vorn_execute_data* frame, const vorn_op* op)
     VM_RESUME(frame);
 }
 
-/// The array that a variable leads to, if nobody else holds it.
-template <kind A> inline vorn_array* own_array(vorn_execute_data* frame, const vorn_op* op)
-{
-    const qval* container = vorn_frame_slot(frame, op->op1.var);
-    if constexpr (A == VAR) {
-        if (container->type != QVAL_TYPE_INDIRECT) return nullptr;
-        container = container->indirect;
-    }
-    if (container->type == QVAL_TYPE_REFERENCE) container = &container->ref->val;
-    return container->type_info == QVAL_ARRAY && container->arr->header.refcount == 1 ? container->arr : nullptr;
-}
-
-/// The cell of an element that exists in such an array; null sends the handler to its slow path.
+/// The cell of an element that exists in an array that nobody else holds; null sends the handler to its slow path.
 template <kind A, kind B> inline qval* find_own_element(vorn_execute_data* frame, const vorn_op* op)
 {
     vorn_array* array = own_array<A>(frame, op);
@@ -386,10 +386,30 @@ VM_COLD void refuse_assignment(vorn_execute_data* frame, const vorn_op* op, bool
     if (result_is_used(op)) qval_set_null(result(frame, op));
 }
 
+/// The everyday case of what the handler leaves over: the element exists, but holds something that must be released, or its name was
+/// built at run time. False: nothing has happened.
+bool assign_existing_element(vorn_execute_data* frame, const vorn_op* op)
+{
+    const vorn_op* data = op + 1;
+    vorn_array* array = op->op1_type == VORN_OPERAND_CV ? own_array<CV>(frame, op) : own_array<VAR>(frame, op);
+    const qval *key = cell(frame, op, op->op2_type, op->op2), *source = cell(frame, data, data->op1_type, data->op1);
+    if (!array || op->op2_type == VORN_OPERAND_UNUSED || (key->type != QVAL_TYPE_STRING && key->type != QVAL_TYPE_LONG)) return false;
+    if (source->type == QVAL_TYPE_UNDEF || source->type == QVAL_TYPE_REFERENCE || source->arr == array) return false;
+    qval* element = find_element(array, normalise_key(key));
+    if (!element || element->type == QVAL_TYPE_REFERENCE) return false;
+    qval old;
+    qval_copy_value(&old, element);
+    qval_copy_value(element, source);
+    if (!(data->op1_type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR))) qval_hold(element);
+    if (result_is_used(op)) qval_copy(result(frame, op), element);
+    qval_release(&old);
+    return true;
+}
+
 [[gnu::noinline]] vm_step assign_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
-    {
+    if (!assign_existing_element(frame, op)) {
         const qval* container = qval_deref(write<FRAME>(frame, op->op1));
         if (container->type <= QVAL_TYPE_FALSE || container->type == QVAL_TYPE_ARRAY)
             assign_array_element(frame, op);
@@ -436,7 +456,8 @@ template <kind A, kind B> inline qval* find_plain_cell(vorn_execute_data* frame,
 template <kind A, kind B, kind D> vm_step assign_element(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval* source = read<D>(frame, op + 1, (op + 1)->op1);
-    if (is_special<D>(source)) [[unlikely]]
+    const bool into_itself = A == VAR && D == CV && vorn_frame_slot(frame, op->op1.var)->indirect == source; // `$$name[] = $list`
+    if (is_special<D>(source) || into_itself) [[unlikely]]
         VM_BECOME(assign_slow);
     qval* element = find_plain_cell<A, B>(frame, op);
     if (!element) VM_BECOME(assign_slow);
@@ -457,7 +478,10 @@ void assign_computed_array_element(vorn_execute_data* frame, const vorn_op* op)
     qval operand;
     take_value(&operand, frame, data, data->op1_type, data->op1);
     if (qval* element = key.usable ? element_to_write(frame, op, append ? nullptr : &key, true) : nullptr) {
-        if (append) key.index = reinterpret_cast<vorn_bucket*>(element)->h;
+        if (append) {
+            const vorn_array* array = qval_deref(write<FRAME>(frame, op->op1))->arr;
+            key.index = vorn_hash_key_at(array, array->used - 1).h;
+        }
         if (!computes_in_place(op->extended_value, qval_deref(element), &operand)) secure_target(frame, op);
         assign_computed(frame, op, element, &operand, [&] { return element_to_write(frame, op, &key, false); });
     } else if (result_is_used(op)) {

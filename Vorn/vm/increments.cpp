@@ -2,7 +2,7 @@
 
    An integer changes in place; past its range it becomes the float 2^63 or -2^63. */
 #include "Vorn/base/operators.h"
-#include "Vorn/vm/operands.h"
+#include "Vorn/vm/joined.h"
 #include "Vorn/vm/typed.h"
 
 namespace {
@@ -50,7 +50,8 @@ template <int64_t step, bool post> [[gnu::noinline]] vm_step step_referenced(vor
     VM_CONTINUE(frame, op + 1);
 }
 
-template <int64_t step, bool post, kind A, bool result_used> vm_step step_by_one(vorn_execute_data* frame, const vorn_op* op)
+template <int64_t step, bool post, kind A, bool result_used, loop_test test = loop_test{}>
+vm_step step_by_one(vorn_execute_data* frame, const vorn_op* op)
 {
     qval* cell = write<A>(frame, op->op1);
     if (cell->type_info != QVAL_TYPE_LONG) [[unlikely]]
@@ -59,12 +60,12 @@ template <int64_t step, bool post, kind A, bool result_used> vm_step step_by_one
     if (__builtin_add_overflow(cell->lval, step, &cell->lval)) [[unlikely]]
         qval_set_double(cell, step * 0x1p63);
     if constexpr (!post && result_used) qval_copy_value(result(frame, op), cell);
-    VM_CONTINUE(frame, op + 1);
+    VM_TAIL test_loop<test>(frame, op + 1);
 }
 
 } // namespace
 
-VM_HANDLERS(VORN_PRE_INC, is_variable(v.op1), step_by_one<1, false, v.op1, v.result_used>)
-VM_HANDLERS(VORN_PRE_DEC, is_variable(v.op1), step_by_one<-1, false, v.op1, v.result_used>)
+VM_HANDLERS(VORN_PRE_INC, is_variable(v.op1) && may_test_loop(v), step_by_one<1, false, v.op1, v.result_used, v.test>)
+VM_HANDLERS(VORN_PRE_DEC, is_variable(v.op1) && may_test_loop(v), step_by_one<-1, false, v.op1, v.result_used, v.test>)
 VM_HANDLERS(VORN_POST_INC, is_variable(v.op1), step_by_one<1, true, v.op1, true>)
 VM_HANDLERS(VORN_POST_DEC, is_variable(v.op1), step_by_one<-1, true, v.op1, true>)

@@ -12,6 +12,7 @@
 #include "Vorn/objects/properties.h"
 #include "Vorn/objects/store.h"
 #include "Vorn/vm/errors.h"
+#include "Vorn/vm/joined.h"
 #include "Vorn/vm/places.h"
 #include "Vorn/vm/typed.h"
 #include "Vorn/vm/variables.h"
@@ -165,9 +166,12 @@ template <int mode> void fetch_slow(vorn_execute_data* frame, const vorn_op* op)
     release_operands(frame, op);
 }
 
-template <kind C, int mode> vm_step fetch(vorn_execute_data* frame, const vorn_op* op)
+template <kind C, int mode, destination to = destination::result> vm_step fetch(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval* container = container_of<C>(frame, op);
+    qval* outcome = target<to>(frame, op);
+    if (!outcome || (to != destination::result && is_last_count<C>(container))) [[unlikely]]
+        VM_BECOME(fetch<C, mode>);
     if (C != UNUSED && container->type != QVAL_TYPE_OBJECT) [[unlikely]] {
         if (C != CV || container->type != QVAL_TYPE_REFERENCE || container->ref->val.type != QVAL_TYPE_OBJECT) VM_BECOME(proceed<fetch_slow<mode>>);
         container = &container->ref->val;
@@ -178,11 +182,11 @@ template <kind C, int mode> vm_step fetch(vorn_execute_data* frame, const vorn_o
         VM_BECOME(proceed<fetch_slow<mode>>);
     if (found->type == QVAL_TYPE_REFERENCE) [[unlikely]]
         found = &found->ref->val;
-    qval_copy(result(frame, op), found);
+    qval_copy(outcome, found);
     if constexpr (is_temporary(C))
         if (--object->header.refcount == 0) [[unlikely]]
             VM_BECOME(proceed<drop_container>);
-    VM_CONTINUE(frame, op + 1);
+    VM_TAIL go_on_behind<to>(frame, op);
 }
 
 /* --- isset() and empty() */
@@ -376,7 +380,7 @@ constexpr kind object_kind(kind k) { return k == CONST ? CV : k; }
 } // namespace
 
 VM_HANDLERS(VORN_FETCH_OBJ_R, is_value(v.op2),
-    v.op1 != CONST && v.op2 == CONST ? fetch<object_kind(v.op1), VORN_FETCH_READ> : proceed<fetch_slow<VORN_FETCH_READ>>)
+    v.op1 != CONST && v.op2 == CONST ? fetch<object_kind(v.op1), VORN_FETCH_READ, v.to> : proceed<fetch_slow<VORN_FETCH_READ>>)
 VM_HANDLERS(VORN_FETCH_OBJ_IS, is_value(v.op2),
     v.op1 != CONST && v.op2 == CONST ? fetch<object_kind(v.op1), VORN_FETCH_ISSET> : proceed<fetch_slow<VORN_FETCH_ISSET>>)
 VM_HANDLERS(VORN_FETCH_OBJ_FUNC_ARG, is_value(v.op2), fetch_argument<v.op1, v.op2 == CONST>)

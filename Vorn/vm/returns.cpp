@@ -10,7 +10,7 @@
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/observer.h"
 #include "Vorn/objects/store.h"
-#include "Vorn/vm/execute.h"
+#include "Vorn/vm/joined.h"
 #include "Vorn/vm/places.h"
 
 using namespace vm;
@@ -56,6 +56,12 @@ inline bool is_light(const vorn_refcounted* payload)
     executor_globals.current_execute_data = caller;
     VM_CONTINUE(caller, caller->opline + 1);
 }
+
+} // namespace
+
+vm_step vm::leave_function(vorn_execute_data* frame, const vorn_op* op) { VM_TAIL leave_quickly(frame, op); }
+
+namespace {
 
 vm_step go_on_in_caller(vorn_execute_data* caller, const vorn_op*)
 {

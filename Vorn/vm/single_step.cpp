@@ -20,18 +20,14 @@ struct single_step {
     bool stops(const vorn_execute_data* at) const { return at == frame || at == caller; }
 };
 
-/* Instructions that run a whole call at once prepare it here. */
-vm_handler single(const vorn_op* op, const void* handler)
-{
-    const bool may_run_more = op->opcode == VORN_INIT_FCALL && vorn_user_opcodes[VORN_INIT_FCALL] == VORN_INIT_FCALL;
-    return (vm_handler)(may_run_more ? vorn_vm_get_opcode_handler(VORN_INIT_FCALL, op) : handler);
-}
+/* Not the one in the instruction: that may do the work of several. */
+vm_handler single(const vorn_op* op) { return (vm_handler)vorn_vm_get_opcode_handler(vorn_user_opcodes[op->opcode], op); }
 
 #ifdef VM_RETURNS_TO_LOOP
 
 void run(single_step& step)
 {
-    vm_step next = single(step.frame->opline, step.frame->opline->handler)(step.frame, step.frame->opline);
+    vm_step next = single(step.frame->opline)(step.frame, step.frame->opline);
     while (next.op && !step.stops(next.frame)) next = ((vm_handler)next.op->handler)(next.frame, next.op);
     step.reached_frame = next.frame;
     step.reached = next.op;
@@ -116,13 +112,12 @@ vm_handler own_handler(const vorn_op* op)
 void run(single_step& step)
 {
     running_step running = { step, current, {} };
-    const vm_handler handler = single(step.frame->opline, (const void*)own_handler(step.frame->opline));
     running.places.add(step.frame);
     running.places.add(step.caller);
     running.places.add(executor_globals.exception_op, 3);
     current = &running;
     running.places.replace(stop);
-    const bool finished = guarded([&] { handler(step.frame, step.frame->opline); });
+    const bool finished = guarded([&] { single(step.frame->opline)(step.frame, step.frame->opline); });
     running.places.restore();
     current = running.outer;
     if (!finished) vorn_bailout();

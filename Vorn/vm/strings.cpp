@@ -240,9 +240,38 @@ vm_step rope_end(vorn_execute_data* frame, const vorn_op* op)
     vorn_write(start, size_t(end - start));
 }
 
+vm_step echo(vorn_execute_data* frame, const vorn_op* op);
+bool is_echo(const vorn_op* op) { return op->handler == reinterpret_cast<const void*>(echo); }
+
+/// `echo $number, "\n"`: short texts and integers that follow each other are one write. False: there is only one.
+[[gnu::noinline]] bool print_together(vorn_execute_data* frame, const vorn_op* op)
+{
+    char joined[1024], digits[24], *end = joined;
+    const vorn_op* next = op;
+    for (; is_echo(next); next++) {
+        const qval* text = cell(frame, next, next->op1_type, next->op1);
+        const char* piece = digits;
+        size_t length;
+        if (text->type == QVAL_TYPE_STRING)
+            piece = text->str->val, length = text->str->len;
+        else if (text->type == QVAL_TYPE_LONG)
+            piece = vorn_print_long_to_buf(digits + sizeof digits - 1, text->lval), length = digits + sizeof digits - 1 - piece;
+        else
+            break;
+        if (length > size_t(joined + sizeof joined - end)) break;
+        end = static_cast<char*>(mempcpy(end, piece, length));
+    }
+    if (next - op < 2) return false;
+    for (; op < next; op++) release(frame, op->op1_type, op->op1);
+    save(frame, next - 1);
+    if (end > joined) vorn_write(joined, end - joined);
+    return true;
+}
+
 vm_step echo(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
+    if (is_echo(op + 1) && vorn_writes_directly && vorn_writes_directly() && print_together(frame, op)) VM_RESUME(frame);
     qval* text = cell(frame, op, op->op1_type, op->op1);
     if (text->type == QVAL_TYPE_STRING) {
         if (text->str->len) vorn_write(text->str->val, text->str->len);

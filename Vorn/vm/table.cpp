@@ -31,9 +31,8 @@ constinit const vm_handler* const runs[] = {
 #undef OP
 };
 
-/* From `slot` on stand the variants of `opcode`, `stride` slots of its run apart, beginning with number `first`. */
+/* Behind the generic slots: `count` variants of `opcode`, `stride` slots of its run apart, beginning with number `first`. */
 struct typed_run {
-    uint16_t slot;
     uint16_t count;
     uint8_t opcode;
     uint8_t first;
@@ -41,59 +40,95 @@ struct typed_run {
 };
 constexpr uint8_t cv = 4;
 constexpr typed_run typed_runs[] = {
-    { 2547, 1, VORN_RECV, 0, 1 },
-    { 2548, 1, VORN_JMP, 0, 1 },
-    { 2549, 25, VORN_ADD, 0, 1 },
-    { 2574, 25, VORN_ADD, 0, 1 },
-    { 2599, 25, VORN_ADD, 0, 1 },
-    { 2624, 25, VORN_SUB, 0, 1 },
-    { 2649, 25, VORN_SUB, 0, 1 },
-    { 2674, 25, VORN_SUB, 0, 1 },
-    { 2699, 25, VORN_MUL, 0, 1 },
-    { 2724, 25, VORN_MUL, 0, 1 },
-    { 2749, 25, VORN_MUL, 0, 1 },
-    { 2774, 75, VORN_IS_EQUAL, 0, 1 },
-    { 2849, 75, VORN_IS_EQUAL, 0, 1 },
-    { 2924, 75, VORN_IS_NOT_EQUAL, 0, 1 },
-    { 2999, 75, VORN_IS_NOT_EQUAL, 0, 1 },
-    { 3074, 5, VORN_IS_IDENTICAL, cv * 5, 1 },
-    { 3079, 5, VORN_IS_NOT_IDENTICAL, cv * 5, 1 },
-    { 3084, 75, VORN_IS_SMALLER, 0, 1 },
-    { 3159, 75, VORN_IS_SMALLER, 0, 1 },
-    { 3234, 75, VORN_IS_SMALLER_OR_EQUAL, 0, 1 },
-    { 3309, 75, VORN_IS_SMALLER_OR_EQUAL, 0, 1 },
-    { 3384, 2, VORN_PRE_INC, cv * 2, 1 },
-    { 3386, 2, VORN_PRE_INC, cv * 2, 1 },
-    { 3388, 2, VORN_PRE_DEC, cv * 2, 1 },
-    { 3390, 2, VORN_PRE_DEC, cv * 2, 1 },
-    { 3392, 1, VORN_POST_INC, cv, 1 },
-    { 3393, 1, VORN_POST_INC, cv, 1 },
-    { 3394, 1, VORN_POST_DEC, cv, 1 },
-    { 3395, 1, VORN_POST_DEC, cv, 1 },
-    { 3396, 5, VORN_QM_ASSIGN, 0, 1 },
-    { 3401, 5, VORN_QM_ASSIGN, 0, 1 },
-    { 3406, 5, VORN_QM_ASSIGN, 0, 1 },
-    { 3411, 25, VORN_FETCH_DIM_R, 0, 1 },
-    { 3436, 5, VORN_SEND_VAR, 3, 5 }, /* op2 unused */
-    { 3441, 5, VORN_SEND_VAR_EX, 3 * 2 + 1, 10 }, /* op2 unused, quick */
-    { 3446, 1, VORN_SEND_VAL, 3, 1 },
-    { 3447, 1, VORN_SEND_VAL_EX, 3 * 2 + 1, 1 },
-    { 3448, 1, VORN_FE_FETCH_R, 0, 1 },
-    { 3449, 1, VORN_FE_FETCH_R, 0, 1 },
+    { 1, VORN_RECV, 0, 1 },
+    { 1, VORN_JMP, 0, 1 },
+    { 25, VORN_ADD, 0, 1 },
+    { 25, VORN_ADD, 0, 1 },
+    { 25, VORN_ADD, 0, 1 },
+    { 25, VORN_SUB, 0, 1 },
+    { 25, VORN_SUB, 0, 1 },
+    { 25, VORN_SUB, 0, 1 },
+    { 25, VORN_MUL, 0, 1 },
+    { 25, VORN_MUL, 0, 1 },
+    { 25, VORN_MUL, 0, 1 },
+    { 75, VORN_IS_EQUAL, 0, 1 },
+    { 75, VORN_IS_EQUAL, 0, 1 },
+    { 75, VORN_IS_NOT_EQUAL, 0, 1 },
+    { 75, VORN_IS_NOT_EQUAL, 0, 1 },
+    { 5, VORN_IS_IDENTICAL, cv * 5, 1 },
+    { 5, VORN_IS_NOT_IDENTICAL, cv * 5, 1 },
+    { 75, VORN_IS_SMALLER, 0, 1 },
+    { 75, VORN_IS_SMALLER, 0, 1 },
+    { 75, VORN_IS_SMALLER_OR_EQUAL, 0, 1 },
+    { 75, VORN_IS_SMALLER_OR_EQUAL, 0, 1 },
+    { 2, VORN_PRE_INC, cv * 2, 1 },
+    { 2, VORN_PRE_INC, cv * 2, 1 },
+    { 2, VORN_PRE_DEC, cv * 2, 1 },
+    { 2, VORN_PRE_DEC, cv * 2, 1 },
+    { 1, VORN_POST_INC, cv, 1 },
+    { 1, VORN_POST_INC, cv, 1 },
+    { 1, VORN_POST_DEC, cv, 1 },
+    { 1, VORN_POST_DEC, cv, 1 },
+    { 5, VORN_QM_ASSIGN, 0, 1 },
+    { 5, VORN_QM_ASSIGN, 0, 1 },
+    { 5, VORN_QM_ASSIGN, 0, 1 },
+    { 25, VORN_FETCH_DIM_R, 0, 1 },
+    { 5, VORN_SEND_VAR, 3, 5 }, /* op2 unused */
+    { 5, VORN_SEND_VAR_EX, 3 * 2 + 1, 10 }, /* op2 unused, quick */
+    { 1, VORN_SEND_VAL, 3, 1 },
+    { 1, VORN_SEND_VAL_EX, 3 * 2 + 1, 1 },
+    { 1, VORN_FE_FETCH_R, 0, 1 },
+    { 1, VORN_FE_FETCH_R, 0, 1 },
 };
-constexpr bool typed_runs_have_no_gap()
+constexpr uint32_t count_typed_slots()
 {
-    uint32_t next = generic_slots;
-    for (const typed_run& run : typed_runs) {
-        if (run.slot != next) return false;
-        next += run.count;
-    }
-    return next == null_slot;
+    uint32_t count = 0;
+    for (const typed_run& run : typed_runs) count += run.count;
+    return count;
 }
-static_assert(typed_runs_have_no_gap());
+static_assert(count_typed_slots() == typed_slots, "typed_slots in opcodes.h counts the variants of typed_runs");
 
 uint32_t word_of(uint8_t opcode) { return specification[std::min<uint32_t>(opcode, VORN_OPCODE_COUNT)]; }
 constexpr uint32_t decode(uint8_t operand_type) { return static_cast<uint32_t>(vm::kind_of_type(operand_type)); }
+
+/* --- Joined instructions */
+
+bool has_own_handler(const vorn_op* op) { return vorn_user_opcodes[op->opcode] == op->opcode; }
+
+/// Where `move` puts the temporary that the instruction before it has made, if all that it does is to copy it there.
+vm::destination destination_of(const vorn_op* move, vorn_operand temporary)
+{
+    const auto moves = [temporary](uint8_t type, vorn_operand operand) { return type == VORN_OPERAND_TMP && operand.var == temporary.var; };
+    if (move->opcode == VORN_ASSIGN) {
+        const bool plain = move->op1_type == VORN_OPERAND_CV && move->result_type == VORN_OPERAND_UNUSED;
+        return plain && moves(move->op2_type, move->op2) ? vm::destination::variable : vm::destination::result;
+    }
+    if (move->opcode == VORN_ASSIGN_DIM) {
+        const bool plain = move->op1_type == VORN_OPERAND_CV && move->op2_type == VORN_OPERAND_CV && move->result_type == VORN_OPERAND_UNUSED;
+        return plain && moves(move[1].op1_type, move[1].op1) ? vm::destination::element : vm::destination::result;
+    }
+    if (move->op2_type != VORN_OPERAND_UNUSED || !moves(move->op1_type, move->op1)) return vm::destination::result;
+    if (move->opcode == VORN_RETURN && !vorn_observer_fcall_enabled()) return vm::destination::caller;
+    if (move->opcode == VORN_SEND_VAL) return vm::destination::argument;
+    return move->opcode == VORN_SEND_VAL_EX && move->op2.num <= 12 ? vm::destination::unknown_argument : vm::destination::result;
+}
+
+/// The number of the loop end that `test` is; 0 for anything else.
+uint32_t loop_test_of(const vorn_op* test)
+{
+    if (test->result_type != vm::fused_with_jmpnz) return 0;
+    const vm::loop_test wanted = { test->opcode, vm::in_frame(vm::kind_of_type(test->op1_type)), vm::in_frame(vm::kind_of_type(test->op2_type)) };
+    const auto* found = std::find(std::begin(vm::loop_tests), std::end(vm::loop_tests), wanted);
+    return found == std::end(vm::loop_tests) ? 0 : found - vm::loop_tests;
+}
+
+/// Which variant of the instruction does the work of the next one as well; 0: none.
+uint32_t joint_with_next(const vorn_op* op)
+{
+    if (vm::moves_result(op->opcode) && op->result_type == VORN_OPERAND_TMP) return uint32_t(destination_of(op + 1, op->result));
+    if (vm::counts(op->opcode) && op->op1_type == VORN_OPERAND_CV && op->result_type == VORN_OPERAND_UNUSED) return loop_test_of(op + 1);
+    return 0;
+}
 
 } // namespace
 
@@ -116,9 +151,10 @@ void vorn_vm_init()
         for (uint32_t index = 0; index < slot_count(rules[opcode]); index++, slot++)
             if (runs[opcode][index]) *slot = reinterpret_cast<const void*>(runs[opcode][index]);
     }
+    const void** slot = handlers + generic_slots;
     for (const typed_run& run : typed_runs)
         for (uint32_t index = 0; index < run.count; index++)
-            handlers[run.slot + index] = handlers[(specification[run.opcode] & 0xFFFF) + run.first + index * run.stride];
+            *slot++ = handlers[(specification[run.opcode] & 0xFFFF) + run.first + index * run.stride];
     for (int opcode = 0; opcode < 256; opcode++) vorn_user_opcodes[opcode] = static_cast<uint8_t>(opcode);
 }
 
@@ -162,13 +198,24 @@ void vorn_vm_set_opcode_handler(vorn_op* op)
 
 void vorn_vm_set_opcode_handler_ex(vorn_op* op, uint32_t, uint32_t, uint32_t) { vorn_vm_set_opcode_handler(op); }
 
+void vorn_vm_join_instructions(vorn_op_array* op_array)
+{
+    const vorn_op* end = op_array->opcodes + op_array->last;
+    for (vorn_op* op = op_array->opcodes; op + 1 < end; op++) {
+        const uint32_t joint = has_own_handler(op) && has_own_handler(op + 1) ? joint_with_next(op) : 0;
+        if (!joint) continue;
+        const uint32_t word = specification[op->opcode], variant = vorn_vm_get_handler_slot(word, op) - (word & 0xFFFF);
+        op->handler = reinterpret_cast<const void*>(runs[op->opcode][joint * slot_count(rules[op->opcode]) + variant]);
+    }
+}
+
 void vorn_serialize_opcode_handler(vorn_op* op)
 {
-    /* Slots may share a handler, so the instruction's own slot comes first. */
-    uint32_t slot = vorn_vm_get_handler_slot(word_of(vorn_user_opcodes[op->opcode]), op);
-    if (handlers[slot] != op->handler && op->opcode != VORN_INIT_FCALL)
-        for (slot = 0; slot < null_slot && handlers[slot] != op->handler;) slot++;
-    op->handler = reinterpret_cast<const void*>(static_cast<uintptr_t>(slot));
+    /* Slots may share a handler, so the instruction's own slot comes first. Those that do more than one instruction have none. */
+    const uint32_t own = vorn_vm_get_handler_slot(word_of(vorn_user_opcodes[op->opcode]), op);
+    uint32_t slot = own;
+    if (handlers[own] != op->handler) slot = uint32_t(std::find(handlers, std::end(handlers), op->handler) - handlers);
+    op->handler = reinterpret_cast<const void*>(static_cast<uintptr_t>(slot < total_slots ? slot : own));
 }
 
 void vorn_deserialize_opcode_handler(vorn_op* op) { op->handler = handlers[reinterpret_cast<uintptr_t>(op->handler)]; }

@@ -9,13 +9,6 @@
 #include "Vorn/objects/closures.h"
 #include "Vorn/vm/places.h"
 
-qval* vorn_undefined_cv_for_fetch(vorn_execute_data* frame, qval* slot, int mode)
-{
-    if (mode != VORN_FETCH_WRITE) return vorn_warn_undefined_variable(reinterpret_cast<char*>(slot) - reinterpret_cast<char*>(frame));
-    qval_set_null(slot);
-    return slot;
-}
-
 void vorn_fetch_this_var(vorn_execute_data* frame, int mode, qval* result)
 {
     const bool reading = mode == VORN_FETCH_READ || mode == VORN_FETCH_ISSET;
@@ -249,17 +242,20 @@ vorn_array* static_variables(vorn_op_array* code)
     VM_RESUME(frame);
 }
 
-/// At the head of a closure: the variable is new, and the table its own.
+/// At the head of a closure: the variables are new, and the table its own. All that follow each other are bound in one go.
 vm_step bind_static(vorn_execute_data* frame, const vorn_op* op)
 {
     const vorn_array* table = vorn_map_ptr_get(frame->func->op_array.static_variables_ptr);
-    qval* variable = read<CV>(frame, op, op->op1);
-    if (!table || table->header.refcount > 1 || qval_is_counted(variable)) VM_BECOME(bind_static_slow);
-    const auto* value = reinterpret_cast<const qval*>(reinterpret_cast<const char*>(table->buckets) + (op->extended_value & ~3u));
-    const bool by_reference = op->extended_value & 1;
-    if ((value->type == QVAL_TYPE_REFERENCE) != by_reference) VM_BECOME(bind_static_slow);
-    qval_copy(variable, value);
-    VM_CONTINUE(frame, op + 1);
+    if (!table || table->header.refcount > 1) VM_BECOME(bind_static_slow);
+    do {
+        qval* variable = read<CV>(frame, op, op->op1);
+        const auto* value = reinterpret_cast<const qval*>(reinterpret_cast<const char*>(table->buckets) + (op->extended_value & ~3u));
+        const bool by_reference = op->extended_value & 1;
+        if (qval_is_counted(variable) || (value->type == QVAL_TYPE_REFERENCE) != by_reference) VM_BECOME(bind_static_slow);
+        qval_copy(variable, value);
+        op++;
+    } while (op->handler == reinterpret_cast<const void*>(bind_static));
+    VM_CONTINUE(frame, op);
 }
 
 vm_step bind_lexical(vorn_execute_data* frame, const vorn_op* op)

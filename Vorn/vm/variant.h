@@ -46,6 +46,44 @@ enum fused : uint8_t {
     fused_with_jmpnz = VORN_SMART_BRANCH_JMPNZ | VORN_OPERAND_TMP,
 };
 
+/* What an instruction can do for the one behind it (joined.h). First: it puts its result where that one would move it. */
+enum class destination : uint8_t {
+    result, /* nothing is joined */
+    variable, /* `=` */
+    argument,
+    unknown_argument, /* whether it goes by value shows at run time; one of the first 12 */
+    element, /* `$list[$i] =`, over a number or the like */
+    caller, /* return */
+};
+/* Or else it does the comparison that jumps back while a loop goes on. */
+struct loop_test {
+    uint8_t relation = 0; /* the opcode; 0: nothing is joined */
+    kind left = FRAME;
+    kind right = FRAME;
+    bool operator==(const loop_test&) const = default;
+};
+constexpr loop_test loop_tests[] = {
+    {},
+    { VORN_IS_SMALLER, FRAME, FRAME },
+    { VORN_IS_SMALLER, FRAME, CONST },
+    { VORN_IS_SMALLER, CONST, FRAME },
+    { VORN_IS_SMALLER_OR_EQUAL, FRAME, FRAME },
+    { VORN_IS_SMALLER_OR_EQUAL, FRAME, CONST },
+    { VORN_IS_SMALLER_OR_EQUAL, CONST, FRAME },
+};
+
+constexpr bool moves_result(uint32_t opcode)
+{
+    const bool computes = (opcode >= VORN_ADD && opcode <= VORN_SR) || (opcode >= VORN_BW_OR && opcode <= VORN_BW_XOR);
+    return computes || opcode == VORN_FETCH_DIM_R || opcode == VORN_FETCH_OBJ_R;
+}
+constexpr bool counts(uint32_t opcode) { return opcode == VORN_PRE_INC || opcode == VORN_PRE_DEC || opcode == VORN_ASSIGN_OP; }
+/* In how many ways the opcode can be followed, nothing joined included. */
+constexpr uint32_t joint_count(uint32_t opcode)
+{
+    return moves_result(opcode) ? uint32_t(destination::caller) + 1 : counts(opcode) ? std::size(loop_tests) : 1;
+}
+
 struct variant {
     kind op1 = UNUSED;
     kind op2 = UNUSED;
@@ -55,14 +93,23 @@ struct variant {
     bool empty = false; /* the test is empty(), not isset() */
     bool observed = false;
     fused branch = not_fused;
+    destination to = destination::result;
+    loop_test test;
 };
 
 constexpr bool is_binary(variant v) { return is_value(v.op1) && is_value(v.op2); }
+/* A change of a variable, or one that nothing is joined to. */
+constexpr bool may_test_loop(variant v) { return !v.test.relation || (v.op1 == CV && !v.result_used); }
 
-/* Takes slot number `index` of a run apart; the last rule varies fastest, the observer doubles what result_used made. */
-constexpr variant variant_of_slot(uint32_t rules, uint32_t index)
+/* Takes slot number `index` of a run apart; the last rule varies fastest, the observer doubles what result_used made. The joined
+   variants of all slots stand behind the slots themselves. */
+constexpr variant variant_of_slot(uint32_t opcode, uint32_t index)
 {
+    const uint32_t rules = opcode_slots::rules[opcode], joint = index / opcode_slots::slot_count(rules);
+    index %= opcode_slots::slot_count(rules);
     variant v;
+    if (moves_result(opcode)) v.to = destination(joint);
+    if (counts(opcode)) v.test = loop_tests[joint];
     if ((rules & opcode_slots::observer) && (rules & opcode_slots::result_used)) {
         v.result_used = index % 2;
         v.observed = index / 2 % 2;
@@ -87,13 +134,13 @@ constexpr variant variant_of_slot(uint32_t rules, uint32_t index)
     return v;
 }
 
-template <uint32_t opcode> using handler_run = std::array<vm_handler, opcode_slots::slot_count(opcode_slots::rules[opcode])>;
+template <uint32_t opcode> using handler_run = std::array<vm_handler, opcode_slots::slot_count(opcode_slots::rules[opcode]) * joint_count(opcode)>;
 
 template <uint32_t opcode, typename Chooser> constexpr handler_run<opcode> make_run(Chooser)
 {
     return []<std::size_t... index>(std::index_sequence<index...>)
     {
-        return handler_run<opcode>{ Chooser{}.template operator()<variant_of_slot(opcode_slots::rules[opcode], index)>()... };
+        return handler_run<opcode>{ Chooser{}.template operator()<variant_of_slot(opcode, index)>()... };
     }
     (std::make_index_sequence<handler_run<opcode>{}.size()>{});
 }

@@ -22,7 +22,7 @@ signing_request need_request(qval* value)
 /// Adds what the script gives for the name; `complaint` says what did not work. False after a warning or throwing.
 bool add_entries(X509_NAME* subject, vorn_array* entries, const char* complaint, const char* about_numbers)
 {
-    for (vorn_bucket& entry : elements(entries)) {
+    for (vorn_element entry : elements(entries)) {
         if (!entry.key) {
             if (about_numbers) warn("%s", about_numbers);
             continue;

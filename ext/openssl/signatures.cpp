@@ -113,7 +113,7 @@ std::optional<int64_t> openssl_seal(
     const int iv_length = EVP_CIPHER_get_iv_length(cipher);
     if (iv_length > 0 && !iv) return vorn_argument_value_error(6, needs_iv), std::nullopt;
     const owned<STACK_OF(EVP_PKEY), free_keys> readers = sk_EVP_PKEY_new_null();
-    for (vorn_bucket& element : elements(public_key)) {
+    for (vorn_element element : elements(public_key)) {
         key reader = key_from(&element.val, part::public_key, std::nullopt, 4);
         if (!reader && !executor_globals.exception) warn("Not a public key (%dth member of pubkeys)", sk_EVP_PKEY_num(readers) + 1);
         if (!reader) return {};

@@ -190,7 +190,7 @@ bool set_hosts(connection* connection, const options& options, bool persistent, 
     if (!hosts->arr->element_count) return warn("SNI_server_certs host cert array must not be empty");
     connection->hosts = static_cast<host_certificate*>(vorn_pecalloc(hosts->arr->element_count, sizeof(host_certificate), persistent));
     const uint32_t room = hosts->arr->element_count;
-    for (vorn_bucket& host : elements(hosts->arr)) {
+    for (vorn_element host : elements(hosts->arr)) {
         if (!host.key) return warn("SNI_server_certs array requires string host name keys");
         SSL_CTX* context = context_of_host(&host.val, passphrase);
         if (!context || connection->host_count == room) return false;

@@ -351,7 +351,7 @@ certificate_list certificates_from(qval* value, const origin& from, bool* is_com
     if (value->type != QVAL_TYPE_ARRAY)
         *is_complete = add(value, false);
     else
-        for (vorn_bucket& element : elements(value->arr))
+        for (vorn_element element : elements(value->arr))
             if (*is_complete) *is_complete = add(&element.val, true);
     return result;
 }
@@ -361,7 +361,7 @@ certificate_store trusted_certificates(vorn_array* ca_info, uint32_t argument)
     certificate_store store = X509_STORE_new();
     if (!store) return failed(), certificate_store();
     bool has_file = false, has_folder = false;
-    for (vorn_bucket& element : elements(ca_info ? ca_info : VORN_EMPTY_ARRAY)) {
+    for (vorn_element element : elements(ca_info ? ca_info : VORN_EMPTY_ARRAY)) {
         const text name = text_of(&element.val);
         if (!name) return {};
         path_buffer path;

@@ -112,7 +112,7 @@ template <typename FindName> int read_entries(const char* bytes, size_t length, 
         qval_set_ptr(&place, value);
         vorn_hash_str_update(places, name.data(), name.size(), &place);
     }
-    for (vorn_bucket& bucket : elements(places)) {
+    for (vorn_element bucket : elements(places)) {
         auto* place = static_cast<qval*>(bucket.val.ptr);
         qval value;
         qval_copy_value(&value, place);

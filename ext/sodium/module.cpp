@@ -59,7 +59,7 @@ static void hide_arguments_of_trace(vorn_object* exception)
     qval buffer;
     qval* trace = vorn_read_property(vorn_get_exception_base(exception), exception, "trace", strlen("trace"), true, &buffer);
     if (trace->type != QVAL_TYPE_ARRAY) return;
-    for (vorn_bucket& call : elements(vorn_array_separate(trace))) {
+    for (vorn_element call : elements(vorn_array_separate(trace))) {
         if (call.val.type != QVAL_TYPE_ARRAY) continue;
         qval* arguments = vorn_hash_find(vorn_array_separate(&call.val), vorn_known_string(VORN_STR_ARGS));
         if (!arguments) continue;

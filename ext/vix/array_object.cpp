@@ -211,13 +211,13 @@ vorn_array* get_properties_for(vorn_object* object, int purpose)
 void order_properties(vorn_object* object, vorn_array* sorted)
 {
     vorn_array* table = own_properties(object);
-    for (vorn_bucket& bucket : elements(sorted)) {
+    for (vorn_element bucket : elements(sorted)) {
         const qval* cell = bucket.key ? vorn_hash_find(table, bucket.key) : nullptr;
         if (!cell || cell->type != QVAL_TYPE_INDIRECT) continue;
         qval_release_plain(&bucket.val);
         qval_set_indirect(&bucket.val, cell->indirect);
     }
-    for (vorn_bucket& bucket : elements(table)) {
+    for (vorn_element bucket : elements(table)) {
         if (bucket.val.type != QVAL_TYPE_INDIRECT || bucket.val.indirect->type != QVAL_TYPE_UNDEF) continue;
         qval cell;
         qval_set_indirect(&cell, bucket.val.indirect);
@@ -470,7 +470,7 @@ int64_t vix::count_all(array_object* self)
     const vorn_array* table = table_of(owner);
     if (!wrapped_object(owner)) return table->element_count;
     int64_t count = 0;
-    for (const vorn_bucket& bucket : elements(table)) count += is_visible(bucket);
+    for (vorn_element bucket : elements(table)) count += is_visible(bucket);
     return count;
 }
 

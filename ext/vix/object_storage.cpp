@@ -124,7 +124,7 @@ void offset_get(object_storage* self, qval* object, qval* return_value)
 
 int64_t add_all(object_storage* self, vorn_object* other)
 {
-    for (const vorn_bucket& bucket : elements(&object_storage::from(other)->table)) {
+    for (vorn_element bucket : elements(&object_storage::from(other)->table)) {
         held_element element(bucket);
         attach(self, element.object.obj, &element.info);
     }
@@ -135,7 +135,7 @@ int64_t add_all(object_storage* self, vorn_object* other)
 int64_t remove_all(object_storage* self, vorn_object* other)
 {
     bool any = false;
-    for (const vorn_bucket& bucket : elements(&object_storage::from(other)->table)) {
+    for (vorn_element bucket : elements(&object_storage::from(other)->table)) {
         held_element element(bucket);
         any |= remove(self, element.object.obj);
     }
@@ -146,7 +146,7 @@ int64_t remove_all(object_storage* self, vorn_object* other)
 int64_t remove_all_except(object_storage* self, vorn_object* other)
 {
     bool any = false;
-    for (const vorn_bucket& bucket : elements(&self->table)) {
+    for (vorn_element bucket : elements(&self->table)) {
         held_element element(bucket);
         if (!contains(object_storage::from(other), element.object.obj) && !executor_globals.exception) any |= remove(self, element.object.obj);
     }
@@ -193,7 +193,7 @@ vorn_string* serialize(object_storage* self)
     stored_text_writer text;
     text.write("x:");
     text.write(int64_t(self->table.element_count));
-    for (const vorn_bucket& bucket : elements(&self->table)) {
+    for (vorn_element bucket : elements(&self->table)) {
         held_element element(bucket);
         text.write(&element.object);
         text.write(",");
@@ -236,7 +236,7 @@ vorn_array* to_stored_array(object_storage* self)
     qval parts, part;
     qval_set_new_array(&parts, 2);
     vorn_array* list = qval_set_new_array(&part, 2 * self->table.element_count);
-    for (const vorn_bucket& bucket : elements(&self->table)) {
+    for (vorn_element bucket : elements(&self->table)) {
         const auto* element = static_cast<const stored_object*>(bucket.val.ptr);
         for (const qval* source : { &element->object, &element->info }) {
             qval copy;
@@ -313,7 +313,7 @@ int compare(qval* first, qval* second)
 vorn_array* get_gc(vorn_object* object, qval** slots, int* count)
 {
     gc_view view;
-    for (const vorn_bucket& bucket : elements(&object_storage::from(object)->table)) {
+    for (vorn_element bucket : elements(&object_storage::from(object)->table)) {
         const auto* element = static_cast<const stored_object*>(bucket.val.ptr);
         view.add(&element->object);
         view.add(&element->info);
@@ -425,7 +425,7 @@ vorn_array* vix::debug_object_storage(object_storage* self)
 {
     debug_view view(&self->std);
     vorn_array* storage = vorn_new_array(self->table.element_count);
-    for (const vorn_bucket& bucket : elements(&self->table)) {
+    for (vorn_element bucket : elements(&self->table)) {
         auto* element = static_cast<stored_object*>(bucket.val.ptr);
         qval pair, part;
         qval_set_new_array(&pair, 2);

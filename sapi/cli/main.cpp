@@ -189,7 +189,7 @@ int run(int count, char** words, const start_options& options)
         if (!guarded([&] { status = (serves ? cli_server_run : cli_run)(count, words); }))
             status = executor_globals.exit_status ? executor_globals.exit_status : 255;
     }
-    qel_module_shutdown();
+    qel_module_shutdown_at_exit();
     sapi_shutdown();
     return status;
 }

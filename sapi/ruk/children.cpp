@@ -3,6 +3,7 @@
 
    Creating a worker returns twice. Whoever calls it asks at once whether it is in the new worker, and leaves: nothing of the master runs there. */
 #include <errno.h>
+#include <fcntl.h>
 #include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -55,7 +56,7 @@ ruk_child* ruk_resources_prepare(ruk_pool* pool)
 void ruk_child_init(ruk_pool* pool)
 {
     ruk_globals.max_requests = pool->config->pm_max_requests;
-    ruk_globals.listening_socket = dup(pool->listening_socket);
+    ruk_globals.listening_socket = fcntl(pool->listening_socket, F_DUPFD_CLOEXEC, 0);
     for (auto step : { ruk_stdio_setup_child, ruk_log_setup_child, ruk_status_init_child, ruk_unix_init_child }) {
         if (step(pool) >= 0) continue;
         ruk_log(RUK_ERROR, "[pool %s] child failed to initialize", pool->config->name);
@@ -176,6 +177,8 @@ bool bury(ruk_child* child, int status)
 {
     ruk_pool* pool = child->pool;
     ending end = describe(status, child);
+    const ruk_scoreboard_slot* slot = ruk_scoreboard_slot_of_child(child);
+    const bool has_worked = slot && slot->stage;
     unlink_child(child);
     ruk_scoreboard_slot_free(child);
     timeval now, lifetime;
@@ -195,7 +198,9 @@ bool bury(ruk_child* child, int status)
             ruk_global_conf.emergency_restart_interval);
         ruk_pctl(RUK_PCTL_RELOADING, RUK_PCTL_SET);
     }
-    return !end.replace || ruk_children_make(pool, true, 1, false) != 0;
+    if (has_worked) return !end.replace || ruk_children_make(pool, true, 1, false) != 0;
+    pool->failed_start = 1; // the next would fail, too: maintenance tries again
+    return true;
 }
 
 void ruk_children_release(int, void*) { free(std::exchange(faults, nullptr)); }
@@ -296,8 +301,9 @@ ruk_pool* ruk_pool_new()
 void ruk_child_close(ruk_child* child, bool in_event_loop)
 {
     auto end = [in_event_loop](int& descriptor, ruk_event* event) {
-        // What is left in the pipe still goes into the log; that closes the pipe, too, when it comes to its end.
-        if (descriptor != -1 && in_event_loop) ruk_event_dispatch(event);
+        // What is left in the pipe still goes into the log, in a few turns; that closes the pipe, too, when it comes to its end. A program that the
+        // worker has left running may write for ever.
+        for (int turn = 0; turn < 5 && descriptor != -1 && in_event_loop; turn++) ruk_event_dispatch(event);
         if (descriptor == -1) return;
         if (in_event_loop) ruk_event_disarm(event);
         close(descriptor);

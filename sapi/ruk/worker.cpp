@@ -81,6 +81,7 @@ void end_request()
     sapi_globals.request.path_translated = nullptr;
     qel_request_shutdown(nullptr);
     ruk_stdio_mark_end_of_request();
+    ruk_request_over();
 }
 
 int serve(fastcgi_request* request, int max_requests)

@@ -131,7 +131,7 @@ qel_option* make_table(const vorn_string* short_options, const vorn_array* long_
             c++;
         }
     }
-    for (vorn_bucket& element : elements(long_options)) {
+    for (vorn_element element : elements(long_options)) {
         char* name;
         *option++ = long_option(qval_get_string(&element.val), &name);
     }

@@ -11,6 +11,7 @@
 #include "Vorn/api/ini.h"
 #include "Vorn/api/modules.h"
 #include "Vorn/api/print.h"
+#include "Vorn/api/signals.h"
 #include "main/errors.h"
 #include "main/globals.h"
 
@@ -22,6 +23,7 @@ void* qel_load_shlib(const char* path, char** error)
     constexpr int flags = RTLD_LAZY | RTLD_GLOBAL | RTLD_DEEPBIND;
 #endif
     void* object = dlopen(path, flags);
+    vorn_signal_expect_other_handlers();
     *error = object ? nullptr : _estrdup(dlerror());
     return object;
 }
