@@ -22,6 +22,9 @@ constexpr size_t variable_length = 8;
 /// The session is on its way out: what it stores runs script code, which may try to end it, too.
 bool is_ending;
 
+/// $_SESSION does not hold the stored data yet. A script that ends the session now, or dies, leaves that as it is.
+bool is_loading;
+
 /// A script's handler refuses by itself to write while it is writing, and says so.
 bool handler_refuses() { return ps_globals.in_user_callback && ps_globals.user_handler_open; }
 
@@ -239,7 +242,9 @@ int sessions::session_activate()
     session_run_gc(false);
     replace_string(ps_globals.read_data, data && ps_globals.lazy_write ? vorn_string_hold(data) : nullptr);
     if (data) {
+        is_loading = true;
         session_decode_vars(data);
+        is_loading = false;
         vorn_string_release(data);
     }
     return 0;
@@ -295,7 +300,7 @@ int qel_session_flush(int write)
 {
     if (!is_active() || (is_ending && !handler_refuses())) return -1;
     is_ending = true;
-    if (write && session_array()) write_session();
+    if (write && !is_loading && session_array()) write_session();
     session_abort_active();
     is_ending = false;
     return 0;
@@ -321,7 +326,7 @@ void sessions::session_globals_reset()
 {
     ps_globals.id = nullptr;
     ps_globals.status = QEL_SESSION_NONE;
-    ps_globals.in_user_callback = ps_globals.handler_being_set = is_ending = 0;
+    ps_globals.in_user_callback = ps_globals.handler_being_set = is_ending = is_loading = 0;
     ps_globals.handler_data = nullptr;
     ps_globals.parent_handler_open = 0;
     ps_globals.sid_constant_wanted = 1;

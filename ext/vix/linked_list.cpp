@@ -303,8 +303,8 @@ vorn_array* to_stored_array(linked_list* self)
 
 void from_stored_array(linked_list* self, vorn_array* data)
 {
-    const qval *flags = stored_part(data, 0, QVAL_TYPE_LONG), *stored = stored_part(data, 1, QVAL_TYPE_ARRAY),
-               *properties = stored_part(data, 2, QVAL_TYPE_ARRAY);
+    const stored_parts parts(data);
+    const qval *flags = parts.get(0, QVAL_TYPE_LONG), *stored = parts.get(1, QVAL_TYPE_ARRAY), *properties = parts.get(2, QVAL_TYPE_ARRAY);
     if (!flags || !stored || !properties) return refuse_stored_array();
     self->flags = flags->lval;
     for (auto [h, name, value] : followed_elements(stored->arr)) push(self, value);

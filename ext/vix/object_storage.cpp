@@ -31,8 +31,9 @@ public:
         : handle(object->handle)
     {
         if (!self->get_hash) return;
-        qval argument = as_value(object);
-        qval hash = call(self->get_hash, &self->std, &argument);
+        vorn_object_hold(object);
+        held = as_value(object);
+        qval hash = call(self->get_hash, &self->std, &held);
         usable = hash.type == QVAL_TYPE_STRING;
         if (usable)
             name = hash.str;
@@ -41,7 +42,11 @@ public:
         if (!usable) qval_release(&hash);
     }
     element_key(const element_key&) = delete;
-    ~element_key() { vorn_string_drop(name); }
+    ~element_key()
+    {
+        vorn_string_drop(name);
+        qval_release(&held);
+    }
 
     stored_object* find_in(const vorn_array* table) const
     {
@@ -59,6 +64,7 @@ public:
 private:
     uint64_t handle;
     vorn_string* name = nullptr;
+    qval held = undefined(); // the object, which getHash() could make the script drop
 };
 
 stored_object* find(object_storage* self, vorn_object* object)
@@ -252,7 +258,8 @@ vorn_array* to_stored_array(object_storage* self)
 
 void from_stored_array(object_storage* self, vorn_array* data)
 {
-    const qval *stored = stored_part(data, 0, QVAL_TYPE_ARRAY), *properties = stored_part(data, 1, QVAL_TYPE_ARRAY);
+    const stored_parts parts(data);
+    const qval *stored = parts.get(0, QVAL_TYPE_ARRAY), *properties = parts.get(1, QVAL_TYPE_ARRAY);
     if (!stored || !properties) return refuse_stored_array();
     if (stored->arr->element_count % 2) return throw_exception(vix_ce_UnexpectedValueException, "Odd number of elements");
     qval* object = nullptr;

@@ -105,13 +105,32 @@ inline vorn_string* stored_text(qval* data)
     return text;
 }
 
-/// An entry of a stored array with its reference followed, or null when it is missing or of another type.
-inline qval* stored_part(vorn_array* data, uint64_t index, uint8_t type)
-{
-    qval* part = vorn_hash_index_find(data, index);
-    if (part) part = qval_deref(part);
-    return part && part->type == type ? part : nullptr;
-}
+/// The first entries of a stored array, held while this lives: restoring an object runs script code, which references lead to them.
+class stored_parts {
+public:
+    explicit stored_parts(const vorn_array* data)
+    {
+        for (uint64_t index = 0; index < std::size(parts); index++) {
+            const qval* part = vorn_hash_index_find(data, index);
+            if (part)
+                qval_copy_deref(&parts[index], part);
+            else
+                qval_set_undef(&parts[index]);
+        }
+    }
+    stored_parts(const stored_parts&) = delete;
+    ~stored_parts()
+    {
+        for (qval& part : parts) qval_release(&part);
+    }
+    /// Undefined when it is missing.
+    qval& operator[](size_t index) { return parts[index]; }
+    /// Null when it is missing or of another type.
+    const qval* get(size_t index, uint8_t type) const { return parts[index].type == type ? &parts[index] : nullptr; }
+
+private:
+    qval parts[4];
+};
 
 inline void refuse_stored_array() { throw_exception(vix_ce_UnexpectedValueException, "Incomplete or ill-typed serialization data"); }
 
