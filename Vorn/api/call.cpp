@@ -178,13 +178,6 @@ void run_native_function(vorn_execute_data* call, qval* result)
     }
 }
 
-void heed_interrupt()
-{
-    executor_globals.vm_interrupt = false;
-    if (executor_globals.timed_out) vorn_timeout();
-    if (vorn_interrupt_function) vorn_interrupt_function(executor_globals.current_execute_data);
-}
-
 /// An exception that native code leaves behind must reach the machine, or be reported when nobody can catch it.
 void hand_over_exception()
 {
@@ -280,7 +273,7 @@ template <arguments Arguments> int call_function(vorn_fcall_info* info, vorn_fca
     executor_globals.fake_scope = fake_scope;
     vorn_vm_stack_free_call_frame(call);
     if (through_trampoline) cache->function_handler = nullptr; // it was for this one call
-    if (native && executor_globals.vm_interrupt) heed_interrupt();
+    if (native && executor_globals.vm_interrupt) vorn_heed_interrupt();
     return finish(0);
 }
 

@@ -138,6 +138,7 @@ void object_properties_init_ex(vorn_object* object, vorn_array* properties)
 
 void object_properties_load(vorn_object* object, vorn_array* properties)
 {
+    vorn_separate_object_properties(object);
     for (auto [index, key, source] : followed_elements(properties)) {
         qval value;
         qval_copy(&value, source);
@@ -157,10 +158,9 @@ void object_properties_load(vorn_object* object, vorn_array* properties)
             continue;
         }
         if (!object->properties) rebuild_object_properties(object);
-        if (key)
-            vorn_hash_update(object->properties, key, &value);
-        else
-            vorn_hash_index_update(object->properties, index, &value);
+        vorn_string* name = key ? vorn_string_hold(key) : vorn_long_to_str(int64_t(index));
+        vorn_hash_update(object->properties, name, &value);
+        vorn_string_release(name);
     }
 }
 

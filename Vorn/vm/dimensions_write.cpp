@@ -222,7 +222,7 @@ void fetch_object_dimension(vorn_execute_data* frame, const vorn_op* op, vorn_ob
     } else if (!cell || cell->type == QVAL_TYPE_UNDEF) {
         qval_set_undef(target);
     } else if (cell->type == QVAL_TYPE_REFERENCE) {
-        if (cell->ref->header.refcount == 1) unwrap_reference(cell);
+        if (cell->ref->header.refcount == 1 && !vorn_reference_is_typed(cell->ref)) unwrap_reference(cell);
         if (cell != target) qval_set_indirect(target, cell);
     } else {
         if (cell != target) qval_copy(target, cell);

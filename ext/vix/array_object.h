@@ -87,7 +87,7 @@ qval* read_element(array_object* self, qval* offset, int mode, qval* buffer);
 void write_element(array_object* self, qval* offset, qval* value);
 bool has_element(array_object* self, qval* offset, int check);
 /// Whatever the class overrides. The result is the element's cell, or one of the executor's two cells for "nothing" and "failed".
-qval* fetch_element(array_object* self, qval* offset, int mode, qval* buffer);
+qval* fetch_element(array_object* self, qval* offset, int mode);
 void set_element(array_object* self, qval* offset, qval* value);
 /// False after throwing.
 bool append_element(array_object* self, qval* value);

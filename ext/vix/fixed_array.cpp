@@ -180,19 +180,18 @@ int count_elements(vorn_object* object, int64_t* count)
 vorn_array* get_properties(vorn_object* object)
 {
     fixed_array* self = fixed_array::from(object);
-    vorn_array* table = vorn_std_get_properties(object);
-    if (!self->elements || !self->properties_are_stale) return table;
+    vorn_std_get_properties(object);
+    if (!self->properties_are_stale) return object->properties;
     self->properties_are_stale = false;
     vorn_separate_object_properties(object);
-    table = object->properties;
-    const int64_t present = table->element_count;
+    const int64_t present = object->properties->element_count;
     for (int64_t index = 0; index < self->size; index++) {
         qval copy;
         qval_copy(&copy, self->elements + index);
-        vorn_hash_index_update(table, uint64_t(index), &copy);
+        vorn_hash_index_update(object->properties, uint64_t(index), &copy);
     }
-    for (int64_t index = self->size; index < present; index++) vorn_hash_index_del(table, uint64_t(index));
-    return table;
+    for (int64_t index = present - 1; index >= self->size; index--) vorn_hash_index_del(object->properties, uint64_t(index));
+    return object->properties;
 }
 
 vorn_array* get_gc(vorn_object* object, qval** slots, int* count)
@@ -292,7 +291,7 @@ bool names_element(const vorn_element& bucket)
 void wake_up(fixed_array* self)
 {
     if (self->size) return;
-    vorn_std_get_properties(&self->std);
+    get_properties(&self->std);
     vorn_separate_object_properties(&self->std);
     vorn_array* properties = self->std.properties;
     int64_t count = 0, index = 0;

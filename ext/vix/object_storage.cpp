@@ -31,8 +31,9 @@ public:
         : handle(object->handle)
     {
         if (!self->get_hash) return;
-        qval argument = as_value(object);
-        qval hash = call(self->get_hash, &self->std, &argument);
+        vorn_object_hold(object);
+        held = as_value(object);
+        qval hash = call(self->get_hash, &self->std, &held);
         usable = hash.type == QVAL_TYPE_STRING;
         if (usable)
             name = hash.str;
@@ -41,7 +42,11 @@ public:
         if (!usable) qval_release(&hash);
     }
     element_key(const element_key&) = delete;
-    ~element_key() { vorn_string_drop(name); }
+    ~element_key()
+    {
+        vorn_string_drop(name);
+        qval_release(&held);
+    }
 
     stored_object* find_in(const vorn_array* table) const
     {
@@ -59,6 +64,7 @@ public:
 private:
     uint64_t handle;
     vorn_string* name = nullptr;
+    qval held = undefined(); // the object, which getHash() could make the script drop
 };
 
 stored_object* find(object_storage* self, vorn_object* object)
@@ -79,10 +85,11 @@ void rewind(object_storage* self)
     self->index = 0;
 }
 
-void remove(object_storage* self, vorn_object* object)
+/// Whether it was there.
+bool remove(object_storage* self, vorn_object* object)
 {
     const element_key key(self, object);
-    if (key.usable) key.remove_from(&self->table);
+    return key.usable && key.remove_from(&self->table);
 }
 
 // --- Methods
@@ -133,21 +140,23 @@ int64_t add_all(object_storage* self, vorn_object* other)
 
 int64_t remove_all(object_storage* self, vorn_object* other)
 {
+    bool any = false;
     for (vorn_element bucket : elements(&object_storage::from(other)->table)) {
         held_element element(bucket);
-        remove(self, element.object.obj);
+        any |= remove(self, element.object.obj);
     }
-    rewind(self);
+    if (any) rewind(self);
     return self->table.element_count;
 }
 
 int64_t remove_all_except(object_storage* self, vorn_object* other)
 {
+    bool any = false;
     for (vorn_element bucket : elements(&self->table)) {
         held_element element(bucket);
-        if (!contains(object_storage::from(other), element.object.obj) && !executor_globals.exception) remove(self, element.object.obj);
+        if (!contains(object_storage::from(other), element.object.obj) && !executor_globals.exception) any |= remove(self, element.object.obj);
     }
-    rewind(self);
+    if (any) rewind(self);
     return self->table.element_count;
 }
 
@@ -242,14 +251,15 @@ vorn_array* to_stored_array(object_storage* self)
         }
     }
     vorn_hash_next_index_insert(parts.arr, &part);
-    qval_set_array(&part, vorn_array_hold(vorn_std_get_properties(&self->std)));
+    part = copy_of_properties(&self->std);
     vorn_hash_next_index_insert(parts.arr, &part);
     return parts.arr;
 }
 
 void from_stored_array(object_storage* self, vorn_array* data)
 {
-    const qval *stored = stored_part(data, 0, QVAL_TYPE_ARRAY), *properties = stored_part(data, 1, QVAL_TYPE_ARRAY);
+    const stored_parts parts(data);
+    const qval *stored = parts.get(0, QVAL_TYPE_ARRAY), *properties = parts.get(1, QVAL_TYPE_ARRAY);
     if (!stored || !properties) return refuse_stored_array();
     if (stored->arr->element_count % 2) return throw_exception(vix_ce_UnexpectedValueException, "Odd number of elements");
     qval* object = nullptr;
@@ -413,8 +423,7 @@ void vix::attach(object_storage* self, vorn_object* object, qval* info)
 
 void vix::detach(object_storage* self, vorn_object* object)
 {
-    remove(self, object);
-    rewind(self);
+    if (remove(self, object)) rewind(self);
 }
 
 bool vix::contains(object_storage* self, vorn_object* object) { return find(self, object); }
