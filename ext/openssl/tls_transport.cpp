@@ -216,6 +216,13 @@ ssize_t write(qel_stream* stream, const char* buffer, size_t count)
 
 // --- The other operations
 
+/// Whether the other end has yet to confirm some of the data.
+bool is_sending(int socket)
+{
+    int waiting;
+    return ioctl(socket, SIOCOUTQ, &waiting) == 0 && waiting;
+}
+
 /// When a socket is closed with something unread, or gets it afterwards, the kernel resets the connection and drops what it has still to send.
 /// Servers of TLS 1.3 send tickets behind the handshake, which nobody reads who only writes: as long as they may be on their way, the rest of
 /// the data waits for them.
@@ -230,8 +237,7 @@ void read_away(const connection* data, bool expects_tickets)
             count++;
             continue;
         }
-        int unsent = 0;
-        if (length == 0 || errno != EAGAIN || patience-- <= 0 || ioctl(data->socket.socket, SIOCOUTQ, &unsent) != 0 || !unsent) return;
+        if (length == 0 || errno != EAGAIN || patience-- <= 0 || !is_sending(data->socket.socket)) return;
         pollfd arrival = { data->socket.socket, POLLIN, 0 };
         poll(&arrival, 1, 10);
     }
@@ -242,8 +248,8 @@ int close(qel_stream* stream, int close_handle)
     connection* data = connection_of(stream);
     if (close_handle) {
         if (data->is_active) {
-            const bool expects_tickets
-                = data->is_client && SSL_version(data->ssl) == TLS1_3_VERSION && !SSL_SESSION_is_resumable(SSL_get0_session(data->ssl));
+            const bool expects_tickets = data->is_client && SSL_version(data->ssl) == TLS1_3_VERSION
+                && !SSL_SESSION_is_resumable(SSL_get0_session(data->ssl)) && is_sending(data->socket.socket);
             SSL_shutdown(data->ssl);
             read_away(data, expects_tickets);
         }
