@@ -294,6 +294,7 @@ bool read_parameters(fastcgi_request* request, uint8_t* buffer)
         }
         if (!read_header(request, head)) return drop_connection(request);
     }
+    if (head.type == PARAMS && read_content(request, head, buffer) < 0) return drop_connection(request); // the last one may be padded, too
     return begun.empty() || drop_connection(request);
 }
 
@@ -658,6 +659,7 @@ int fastcgi_finish(fastcgi_request* request, bool force)
 {
     if (request->connection < 0) return 1;
     const int result = fastcgi_end(request);
+    if (shutdown_asked) request->keep = false; // right behind the answer, so that the web server sends nothing more
     fastcgi_close(request, force, true);
     return result;
 }
