@@ -96,7 +96,7 @@ xmlCharEncoding encoding_of_response(const qval& headers)
     if (headers.type != QVAL_TYPE_ARRAY) return XML_CHAR_ENCODING_NONE;
     for (uint32_t i = headers.arr->used; i--;) {
         constexpr std::string_view status = "HTTP/", name = "Content-Type:", parameter = "charset=";
-        const qval& header = headers.arr->buckets[i].val;
+        const qval& header = *vorn_hash_value_at(headers.arr, i);
         if (header.type != QVAL_TYPE_STRING) continue;
         if (strncasecmp(header.str->val, status.data(), status.size()) == 0) break;
         if (strncasecmp(header.str->val, name.data(), name.size()) != 0) continue;
