@@ -40,7 +40,7 @@ bool is_instance_of_declared_class(const argument_check& check, const vorn_class
 {
     const vorn_type& type = check.declared_type();
     auto matches = [&](vorn_string* name) {
-        vorn_class_entry* wanted = vorn_lookup_class_ex(name, nullptr, VORN_FETCH_CLASS_NO_AUTOLOAD);
+        vorn_class_entry* wanted = vorn_lookup_class_ex(name, nullptr, VORN_LOOKUP_NO_AUTOLOAD);
         return wanted && instanceof_function(ce, wanted);
     };
     bool found = false;
@@ -185,14 +185,14 @@ static bool run(callable& callback, qval* result, qval* arguments, uint32_t coun
     callback.info.retval = result;
     callback.info.params = arguments;
     callback.info.param_count = count;
-    const int status = (give ? vorn_call_function_with : vorn_call_function)(&callback.info, &callback.cache);
+    const int status = (give ? vorn_call_function_consuming : vorn_call_function)(&callback.info, &callback.cache);
     return status == 0 && result->type != QVAL_TYPE_UNDEF;
 }
 [[gnu::visibility("default")]] bool callable::call(qval* result, qval* arguments, uint32_t count)
 {
     return run(*this, result, arguments, count, false);
 }
-[[gnu::visibility("default")]] bool callable::call_with(qval* result, qval* arguments, uint32_t count)
+[[gnu::visibility("default")]] bool callable::call_consuming(qval* result, qval* arguments, uint32_t count)
 {
     return run(*this, result, arguments, count, true);
 }

@@ -82,7 +82,7 @@ bool may_extend_now(const vorn_class_entry* parent, const vorn_class_entry* ce)
 
 bool extend_now(vorn_class_entry* ce, vorn_string* lc_name, const vorn_ast_decl* decl)
 {
-    vorn_class_entry* parent = vorn_lookup_class_ex(ce->parent_name, nullptr, VORN_FETCH_CLASS_NO_AUTOLOAD);
+    vorn_class_entry* parent = vorn_lookup_class_ex(ce->parent_name, nullptr, VORN_LOOKUP_NO_AUTOLOAD);
     if (!parent || !may_extend_now(parent, ce)) return false;
     compiler_globals.compiled_lineno = decl->end_lineno;
     // Early binding gives the interface back by itself.

@@ -56,7 +56,7 @@ uint32_t compile_catch_classes(vorn_ast* ast, bool is_last_clause)
     for (uint32_t i = 0; i < classes->children; i++) {
         vorn_ast* class_ast = classes->child[i];
         bool is_last_class = i + 1 == classes->children;
-        if (vorn_get_class_fetch_type_ast(class_ast) != VORN_FETCH_CLASS_DEFAULT)
+        if (vorn_get_class_fetch_type_ast(class_ast) != VORN_LOOKUP_DEFAULT)
             vorn_error_noreturn(E_COMPILE_ERROR, "Bad class name in the catch statement");
 
         znode class_node, variable_node;

@@ -21,7 +21,7 @@
 namespace {
 
 inline uint32_t& line = compiler_globals.compiled_lineno;
-inline uint32_t& function_flags = compiler_globals.extra_fn_flags;
+inline uint32_t& function_flags = compiler_globals.function_flags;
 
 template <typename... Children> vorn_ast* node(uint32_t kind, Children... children)
 {

@@ -492,15 +492,15 @@ vorn_class_entry* vorn_do_link_class(vorn_class_entry* ce, vorn_string* lower_ca
     /* Everything that can load code comes first. */
     vorn_class_entry* parent = nullptr;
     if (ce->parent_name && !(ce->ce_flags & VORN_CLASS_RESOLVED_PARENT)) {
-        parent = vorn_fetch_class_by_name(ce->parent_name, lower_case_parent_name, VORN_FETCH_CLASS_ALLOW_NEARLY_LINKED | VORN_FETCH_CLASS_EXCEPTION);
+        parent = vorn_fetch_class_by_name(ce->parent_name, lower_case_parent_name, VORN_LOOKUP_ALLOW_NEARLY_LINKED | VORN_LOOKUP_EXCEPTION);
         if (!parent) return nullptr;
     }
     named_classes interfaces, traits;
     const uint32_t interface_count = ce->ce_flags & VORN_CLASS_RESOLVED_INTERFACES ? 0 : ce->num_interfaces;
     if (!load_classes(&interfaces, ce->interface_names, interface_count,
-            VORN_FETCH_CLASS_INTERFACE | VORN_FETCH_CLASS_ALLOW_NEARLY_LINKED | VORN_FETCH_CLASS_EXCEPTION))
+            VORN_LOOKUP_INTERFACE | VORN_LOOKUP_ALLOW_NEARLY_LINKED | VORN_LOOKUP_EXCEPTION))
         return nullptr;
-    if (!load_classes(&traits, ce->trait_names, ce->num_traits, VORN_FETCH_CLASS_TRAIT)) {
+    if (!load_classes(&traits, ce->trait_names, ce->num_traits, VORN_LOOKUP_TRAIT)) {
         if (interfaces.entries) _efree(interfaces.entries);
         return nullptr;
     }

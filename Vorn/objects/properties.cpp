@@ -146,7 +146,7 @@ bool ask_isset(vorn_object* object, vorn_string* name)
     vorn_object* object, vorn_string* name, int mode, qval* buffer, const vorn_property_info* typed, bool reachable, bool magic)
 {
     vorn_class_entry* ce = object->ce;
-    if (magic && mode == VORN_FETCH_ISSET && ce->isset) {
+    if (magic && mode == VORN_ACCESS_ISSET && ce->isset) {
         if (is_guarded(object, name, VORN_GUARD_ISSET)) {
             if (!ce->get || is_guarded(object, name, VORN_GUARD_GET)) return uninitialised();
         } else {
@@ -161,7 +161,7 @@ bool ask_isset(vorn_object* object, vorn_string* name)
         qval_set_undef(buffer);
         call_magic(object, ce->get, VORN_GUARD_GET, name, nullptr, buffer);
         if (buffer->type != QVAL_TYPE_UNDEF) {
-            bool for_change = mode == VORN_FETCH_WRITE || mode == VORN_FETCH_READ_WRITE || mode == VORN_FETCH_UNSET_MODE;
+            bool for_change = mode == VORN_ACCESS_WRITE || mode == VORN_ACCESS_READ_WRITE || mode == VORN_ACCESS_UNSET;
             if (for_change && buffer->type != QVAL_TYPE_REFERENCE && buffer->type != QVAL_TYPE_OBJECT)
                 vorn_error(E_NOTICE, "Indirect modification of overloaded property %s::$%s has no effect", ce->name->val, name->val);
             if (typed) vorn_verify_prop_assignable_by_ref(typed, buffer, (ce->get->common.fn_flags & VORN_FN_STRICT_TYPES) != 0);
@@ -170,8 +170,8 @@ bool ask_isset(vorn_object* object, vorn_string* name)
         return buffer->type != QVAL_TYPE_UNDEF ? buffer : uninitialised();
     }
     if (!reachable) {
-        if (mode != VORN_FETCH_ISSET) vorn_get_property_info(ce, name, 0);
-    } else if (mode != VORN_FETCH_ISSET) {
+        if (mode != VORN_ACCESS_ISSET) vorn_get_property_info(ce, name, 0);
+    } else if (mode != VORN_ACCESS_ISSET) {
         if (typed)
             not_initialised(typed, "Typed");
         else
@@ -324,7 +324,7 @@ qval* vorn_std_read_property(vorn_object* object, vorn_string* name, int mode, v
 {
     vorn_class_entry* ce = object->ce;
     vorn_property_info* typed;
-    intptr_t offset = locate(ce, name, mode == VORN_FETCH_ISSET || ce->get, cache, &typed);
+    intptr_t offset = locate(ce, name, mode == VORN_ACCESS_ISSET || ce->get, cache, &typed);
     bool magic = true;
     if (offset > 0) {
         qval* slot = vorn_property_slot(object, (uint32_t)offset);
@@ -369,7 +369,7 @@ qval* vorn_std_write_property(vorn_object* object, vorn_string* name, qval* valu
 qval* vorn_std_get_property_ptr_ptr(vorn_object* object, vorn_string* name, int mode, void** cache)
 {
     vorn_class_entry* ce = object->ce;
-    bool reads = mode == VORN_FETCH_READ || mode == VORN_FETCH_READ_WRITE;
+    bool reads = mode == VORN_ACCESS_READ || mode == VORN_ACCESS_READ_WRITE;
     vorn_property_info* typed;
     intptr_t offset = locate(ce, name, ce->get, cache, &typed);
     if (offset == VORN_WRONG_PROPERTY_OFFSET) return ce->get && !executor_globals.exception ? nullptr : failed();
@@ -568,7 +568,7 @@ void vorn_class_init_statics(vorn_class_entry* ce)
 
 qval* vorn_std_get_static_property_with_info(vorn_class_entry* ce, vorn_string* name, int mode, vorn_property_info** found)
 {
-    vorn_property_info* info = find_property<asked::for_class>(ce, name, mode == VORN_FETCH_ISSET);
+    vorn_property_info* info = find_property<asked::for_class>(ce, name, mode == VORN_ACCESS_ISSET);
     *found = info == VORN_WRONG_PROPERTY_INFO ? nullptr : info;
     if (info == VORN_WRONG_PROPERTY_INFO) return nullptr;
     if (info && info->flags & VORN_ACC_STATIC) {
@@ -580,14 +580,14 @@ qval* vorn_std_get_static_property_with_info(vorn_class_entry* ce, vorn_string* 
         }
         if (members) {
             qval* slot = qval_follow_indirect(members + info->offset);
-            if (slot->type == QVAL_TYPE_UNDEF && (mode == VORN_FETCH_READ || mode == VORN_FETCH_READ_WRITE) && vorn_type_is_set(info->type)) {
+            if (slot->type == QVAL_TYPE_UNDEF && (mode == VORN_ACCESS_READ || mode == VORN_ACCESS_READ_WRITE) && vorn_type_is_set(info->type)) {
                 not_initialised(info, "Typed static");
                 return nullptr;
             }
             return slot;
         }
     }
-    if (mode != VORN_FETCH_ISSET) vorn_throw_error(nullptr, "Access to undeclared static property %s::$%s", ce->name->val, name->val);
+    if (mode != VORN_ACCESS_ISSET) vorn_throw_error(nullptr, "Access to undeclared static property %s::$%s", ce->name->val, name->val);
     return nullptr;
 }
 

@@ -239,7 +239,7 @@ template <kind A, kind B, loop_test test> vm_step assign_op(vorn_execute_data* f
             : operation == VORN_SUB            ? variable->dval - operand->dval
                                                : variable->dval * operand->dval;
     } else {
-        if (operation == VORN_CONCAT) VM_BECOME(append_string<tmp_or_var(B)>);
+        if (operation == VORN_CONCAT) VM_BECOME(append_string<folded_temporary(B)>);
         VM_BECOME(assign_op_integers);
     }
     if (!test.relation && result_is_used(op)) qval_copy_value(result(frame, op), variable);
@@ -250,4 +250,4 @@ template <kind A, kind B, loop_test test> vm_step assign_op(vorn_execute_data* f
 
 VM_HANDLERS(VORN_ASSIGN, is_variable(v.op1) && is_value(v.op2), v.op1 == CV ? assign_variable<v.op2, v.result_used> : assign_slow)
 VM_HANDLERS(VORN_ASSIGN_REF, is_variable(v.op1) && is_variable(v.op2), assign_ref)
-VM_HANDLERS(VORN_ASSIGN_OP, is_variable(v.op1) && is_value(v.op2) && may_test_loop(v), assign_op<v.op1, tmp_or_var(v.op2), v.test>)
+VM_HANDLERS(VORN_ASSIGN_OP, is_variable(v.op1) && is_value(v.op2) && may_test_loop(v), assign_op<v.op1, folded_temporary(v.op2), v.test>)

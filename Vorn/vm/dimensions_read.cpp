@@ -122,7 +122,7 @@ void read_element(qval* result, qval* container, qval* key, qval* object_key, re
     switch (container->type) {
     case QVAL_TYPE_ARRAY: return read_array_element(result, container->arr, key, how);
     case QVAL_TYPE_OBJECT:
-        return read_object_dimension(result, container->obj, object_key, how == reading::quiet ? VORN_FETCH_ISSET : VORN_FETCH_READ);
+        return read_object_dimension(result, container->obj, object_key, how == reading::quiet ? VORN_ACCESS_ISSET : VORN_ACCESS_READ);
     case QVAL_TYPE_STRING:
         if (how != reading::list) return read_string_offset(result, container->str, key, how);
         break;
@@ -316,14 +316,14 @@ void vorn_fetch_dimension_const(qval* result, qval* container, qval* key, int mo
 {
     container = qval_deref(container);
     if (container->type == QVAL_TYPE_OBJECT) return read_object_dimension(result, container->obj, key, mode);
-    const bool adds = mode == VORN_FETCH_WRITE || mode == VORN_FETCH_READ_WRITE;
+    const bool adds = mode == VORN_ACCESS_WRITE || mode == VORN_ACCESS_READ_WRITE;
     if (container->type == QVAL_TYPE_ARRAY && adds) {
         const array_key normal = normalise_key(key);
         qval_set_null(result);
         if (!normal.usable || container->type != QVAL_TYPE_ARRAY) return;
         vorn_array* array = vorn_array_separate(container);
         if (qval* element = find_element(array, normal)) return qval_copy_deref(result, element);
-        if (mode == VORN_FETCH_READ_WRITE
+        if (mode == VORN_ACCESS_READ_WRITE
             && (normal.name ? vorn_undefined_index_write(array, normal.name) : vorn_undefined_offset_write(array, normal.index)) != 0)
             return;
         if (normal.name)
@@ -332,11 +332,11 @@ void vorn_fetch_dimension_const(qval* result, qval* container, qval* key, int mo
             vorn_hash_index_update(array, normal.index, &executor_globals.null_qval);
         return;
     }
-    read_element(result, container, key, key, mode == VORN_FETCH_ISSET || mode == VORN_FETCH_UNSET_MODE ? reading::quiet : reading::plain);
+    read_element(result, container, key, key, mode == VORN_ACCESS_ISSET || mode == VORN_ACCESS_UNSET ? reading::quiet : reading::plain);
 }
 
-VM_HANDLERS(VORN_FETCH_DIM_R, is_binary(v), fetch<v.op1, tmp_or_var(v.op2), reading::plain, v.to>)
-VM_HANDLERS(VORN_FETCH_DIM_IS, is_binary(v), fetch<v.op1, tmp_or_var(v.op2), reading::quiet>)
-VM_HANDLERS(VORN_FETCH_LIST_R, is_binary(v), fetch<v.op1, tmp_or_var(v.op2), reading::list>)
-VM_HANDLERS(VORN_ISSET_ISEMPTY_DIM_OBJ, is_binary(v), test<tmp_or_var(v.op1), tmp_or_var(v.op2)>)
+VM_HANDLERS(VORN_FETCH_DIM_R, is_binary(v), fetch<v.op1, folded_temporary(v.op2), reading::plain, v.to>)
+VM_HANDLERS(VORN_FETCH_DIM_IS, is_binary(v), fetch<v.op1, folded_temporary(v.op2), reading::quiet>)
+VM_HANDLERS(VORN_FETCH_LIST_R, is_binary(v), fetch<v.op1, folded_temporary(v.op2), reading::list>)
+VM_HANDLERS(VORN_ISSET_ISEMPTY_DIM_OBJ, is_binary(v), test<folded_temporary(v.op1), folded_temporary(v.op2)>)
 VM_HANDLERS(VORN_ARRAY_KEY_EXISTS, is_binary(v), key_exists)

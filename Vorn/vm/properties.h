@@ -17,7 +17,7 @@ VORN_API void vorn_post_incdec_overloaded_property(vorn_object* object, vorn_str
 /* The typed property behind a declared slot, or null. */
 VORN_API vorn_property_info* vorn_get_typed_property_info_for_slot(vorn_object* object, qval* slot);
 
-/* 0 and both outputs, or -1 after an error (none for VORN_FETCH_ISSET). */
+/* 0 and both outputs, or -1 after an error (none for VORN_ACCESS_ISSET). */
 VORN_API int vorn_fetch_static_property_address_ex(
     qval** cell, vorn_property_info** property, uint32_t cache_slot, int fetch_type, vorn_execute_data* frame, const vorn_op* op);
 
@@ -59,7 +59,7 @@ struct property_access {
     void not_an_object(vorn_execute_data* frame, const vorn_op* op, bool reads);
 };
 
-/* Whether a typed property may be fetched for writing with these flags of the instruction (VORN_FETCH_BY_REFERENCE makes it a
+/* Whether a typed property may be fetched for writing with these flags of the instruction (VORN_PLACE_FOR_REFERENCE makes it a
    reference that knows the type). False after an error. */
 bool may_fetch_typed(vorn_property_info* property, qval* cell, uint32_t flags);
 

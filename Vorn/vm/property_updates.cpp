@@ -57,7 +57,7 @@ bool read_value(vorn_object* object, vorn_string* name, void** cache, qval* valu
 {
     qval buffer;
     qval_set_undef(&buffer);
-    const qval* found = object->handlers->read_property(object, name, VORN_FETCH_READ, cache, &buffer);
+    const qval* found = object->handlers->read_property(object, name, VORN_ACCESS_READ, cache, &buffer);
     const bool is_usable = !executor_globals.exception;
     if (is_usable) qval_copy_deref(value, found);
     if (found == &buffer) qval_release(&buffer);
@@ -92,7 +92,7 @@ void incdec_slow(vorn_execute_data* frame, const vorn_op* op)
             vorn_object* object = access.object();
             const vorn_object_handlers* handlers = object->handlers;
             qval* cell
-                = handlers->get_property_ptr_ptr ? handlers->get_property_ptr_ptr(object, access.name, VORN_FETCH_READ_WRITE, access.cache) : nullptr;
+                = handlers->get_property_ptr_ptr ? handlers->get_property_ptr_ptr(object, access.name, VORN_ACCESS_READ_WRITE, access.cache) : nullptr;
             if (!cell)
                 incdec_overloaded(object, access.name, access.cache, frame, op, post);
             else if (cell->type == QVAL_TYPE_ERROR || executor_globals.exception)
@@ -136,7 +136,7 @@ void assign_op_slow(vorn_execute_data* frame, const vorn_op* op)
                 const vorn_object_handlers* handlers = object->handlers;
                 return handlers->get_property_ptr_ptr ? handlers->get_property_ptr_ptr(object, access.name, mode, access.cache) : nullptr;
             };
-            qval* cell = cell_of(VORN_FETCH_READ_WRITE);
+            qval* cell = cell_of(VORN_ACCESS_READ_WRITE);
             vorn_property_info* typed = cell && cell->type != QVAL_TYPE_REFERENCE && cell->type != QVAL_TYPE_ERROR ? access.typed(cell) : nullptr;
             if (!cell) {
                 vorn_binary_assign_op_overloaded_property(object, access.name, access.cache, &operand, frame, op);
@@ -147,7 +147,7 @@ void assign_op_slow(vorn_execute_data* frame, const vorn_op* op)
                 if (result_is_used(op)) qval_copy_deref(result(frame, op), cell);
             } else {
                 assign_computed(frame, op, cell, &operand, [&]() -> qval* {
-                    qval* found = cell_of(VORN_FETCH_WRITE);
+                    qval* found = cell_of(VORN_ACCESS_WRITE);
                     return found && found->type != QVAL_TYPE_ERROR ? found : nullptr;
                 });
             }
@@ -213,7 +213,7 @@ void assign_reference(vorn_execute_data* frame, const vorn_op* op)
         bool by_value = false;
         if (access.has_object()) {
             by_value = binds_value(frame, op);
-            if (!executor_globals.exception) cell = access.cell_for(VORN_FETCH_WRITE, &buffer);
+            if (!executor_globals.exception) cell = access.cell_for(VORN_ACCESS_WRITE, &buffer);
         } else
             access.not_an_object(frame, op, false);
 

@@ -327,4 +327,4 @@ template <kind K> vm_step verify_return_type(vorn_execute_data* frame, const vor
 
 VM_HANDLERS(VORN_RETURN, is_value(v.op1), v.observed ? return_observed<place_value> : return_value<v.op1>)
 VM_HANDLERS(VORN_RETURN_BY_REF, is_value(v.op1), v.observed ? return_observed<place_reference> : return_by_reference)
-VM_HANDLERS(VORN_VERIFY_RETURN_TYPE, true, verify_return_type<in_frame(v.op1)>)
+VM_HANDLERS(VORN_VERIFY_RETURN_TYPE, true, verify_return_type<folded_frame(v.op1)>)

@@ -117,7 +117,7 @@ vm::destination destination_of(const vorn_op* move, vorn_operand temporary)
 uint32_t loop_test_of(const vorn_op* test)
 {
     if (test->result_type != vm::fused_with_jmpnz) return 0;
-    const vm::loop_test wanted = { test->opcode, vm::in_frame(vm::kind_of_type(test->op1_type)), vm::in_frame(vm::kind_of_type(test->op2_type)) };
+    const vm::loop_test wanted = { test->opcode, vm::folded_frame(vm::kind_of_type(test->op1_type)), vm::folded_frame(vm::kind_of_type(test->op2_type)) };
     const auto* found = std::find(std::begin(vm::loop_tests), std::end(vm::loop_tests), wanted);
     return found == std::end(vm::loop_tests) ? 0 : found - vm::loop_tests;
 }

@@ -439,7 +439,7 @@ vm_step catch_exception(vorn_execute_data* frame, const vorn_op* op)
     auto** cached = reinterpret_cast<vorn_class_entry**>(cache_slot(frame, op->extended_value));
     if (!*cached) {
         qval* name = vorn_op_literal(op, op->op1);
-        *cached = vorn_fetch_class_by_name(name->str, name[1].str, VORN_FETCH_CLASS_NO_AUTOLOAD);
+        *cached = vorn_fetch_class_by_name(name->str, name[1].str, VORN_LOOKUP_NO_AUTOLOAD);
     }
     vorn_object* exception = executor_globals.exception;
     if (!*cached || !instanceof_function(exception->ce, *cached)) {

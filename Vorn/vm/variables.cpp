@@ -11,17 +11,17 @@
 
 void vorn_fetch_this_var(vorn_execute_data* frame, int mode, qval* result)
 {
-    const bool reading = mode == VORN_FETCH_READ || mode == VORN_FETCH_ISSET;
+    const bool reading = mode == VORN_ACCESS_READ || mode == VORN_ACCESS_ISSET;
     if (!reading) {
         qval_set_undef(result);
-        const bool writing = mode == VORN_FETCH_WRITE || mode == VORN_FETCH_READ_WRITE;
+        const bool writing = mode == VORN_ACCESS_WRITE || mode == VORN_ACCESS_READ_WRITE;
         vorn_throw_error(nullptr, writing ? "Cannot re-assign $this" : "Cannot unset $this");
     } else if (frame->This.type == QVAL_TYPE_OBJECT) {
         frame->This.obj->header.refcount++;
         qval_set_object(result, frame->This.obj);
     } else {
         qval_set_null(result);
-        if (mode == VORN_FETCH_READ) vorn_error(E_WARNING, "Undefined variable $this");
+        if (mode == VORN_ACCESS_READ) vorn_error(E_WARNING, "Undefined variable $this");
     }
 }
 
@@ -299,12 +299,12 @@ qval* create_variable(const vorn_op* op, vorn_string* name)
 
 void fetch_variable(vorn_execute_data* frame, const vorn_op* op, vorn_string* name, int mode)
 {
-    const bool reading = mode == VORN_FETCH_READ || mode == VORN_FETCH_ISSET;
+    const bool reading = mode == VORN_ACCESS_READ || mode == VORN_ACCESS_ISSET;
     qval* variable = find_variable(op, name);
     if (!variable) {
         if (vorn_string_equals(name, vorn_known_string(VORN_STR_THIS))) return vorn_fetch_this_var(frame, mode, result(frame, op));
-        if (mode != VORN_FETCH_WRITE && mode != VORN_FETCH_ISSET) vorn_error(E_WARNING, "Undefined variable $%s", name->val);
-        if (mode == VORN_FETCH_WRITE || mode == VORN_FETCH_READ_WRITE)
+        if (mode != VORN_ACCESS_WRITE && mode != VORN_ACCESS_ISSET) vorn_error(E_WARNING, "Undefined variable $%s", name->val);
+        if (mode == VORN_ACCESS_WRITE || mode == VORN_ACCESS_READ_WRITE)
             variable = create_variable(op, name);
         else
             variable = &executor_globals.null_qval;
@@ -312,7 +312,7 @@ void fetch_variable(vorn_execute_data* frame, const vorn_op* op, vorn_string* na
     if (!reading && variable != &executor_globals.null_qval) return qval_set_indirect(result(frame, op), variable);
     vorn_array* globals = &executor_globals.symbol_table;
     const qval* value = qval_deref(variable);
-    if (value->type == QVAL_TYPE_ARRAY && value->arr == globals && op->extended_value & VORN_FETCH_WHOLE)
+    if (value->type == QVAL_TYPE_ARRAY && value->arr == globals && op->extended_value & VORN_VARIABLE_WHOLE)
         qval_set_array(result(frame, op), vorn_array_dup(globals)); // $GLOBALS: a copy does not change the variables
     else
         qval_copy(result(frame, op), value);
@@ -330,7 +330,7 @@ vm_step fetch_by_name(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     int mode = (op->opcode - VORN_FETCH_R) / 3;
-    if (mode == VORN_FETCH_ARGUMENT) mode = frame->call->This.type_info & VORN_CALL_SEND_ARG_BY_REF ? VORN_FETCH_WRITE : VORN_FETCH_READ;
+    if (mode == VORN_ACCESS_ARGUMENT) mode = frame->call->This.type_info & VORN_CALL_SEND_ARG_BY_REF ? VORN_ACCESS_WRITE : VORN_ACCESS_READ;
     if (vorn_string* name = take_name(frame, op)) {
         fetch_variable(frame, op, name, mode);
         vorn_string_release(name);
