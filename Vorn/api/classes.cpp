@@ -2,6 +2,7 @@
    once, and gets valid names only, because names end up in file paths. */
 #include "Vorn/api/classes.h"
 
+#include "Vorn/base/characters.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/compiler/compile.h"
@@ -25,8 +26,7 @@ vorn_string* lower_case_class_name(vorn_string* name)
 vorn_class_entry* usable(vorn_class_entry* ce, uint32_t flags)
 {
     if (ce->ce_flags & VORN_CLASS_LINKED) return ce;
-    const bool allowed
-        = flags & VORN_LOOKUP_ALLOW_UNLINKED || (flags & VORN_LOOKUP_ALLOW_NEARLY_LINKED && ce->ce_flags & VORN_CLASS_NEARLY_LINKED);
+    const bool allowed = flags & VORN_LOOKUP_ALLOW_UNLINKED || (flags & VORN_LOOKUP_ALLOW_NEARLY_LINKED && ce->ce_flags & VORN_CLASS_NEARLY_LINKED);
     if (!allowed) return nullptr;
     ce->ce_flags |= VORN_CLASS_HAS_UNLINKED_USES;
     return ce;
@@ -61,8 +61,8 @@ void report_missing(const vorn_string* name, uint32_t flags)
 bool vorn_is_valid_class_name(const vorn_string* name)
 {
     for (size_t i = 0; i < name->len; i++) {
-        const auto c = static_cast<unsigned char>(name->val[i]);
-        if (!((c | 0x20) >= 'a' && (c | 0x20) <= 'z') && !(c >= '0' && c <= '9') && c != '_' && c != '\\' && c < 0x80) return false;
+        const char c = name->val[i];
+        if (!ascii::is_alphanumeric(c) && c != '_' && c != '\\' && static_cast<unsigned char>(c) < 0x80) return false;
     }
     return true;
 }
@@ -94,8 +94,7 @@ vorn_class_entry* vorn_fetch_class(vorn_string* name, uint32_t flags)
     case VORN_LOOKUP_PARENT: {
         vorn_class_entry* scope = vorn_get_executed_scope();
         if (!scope)
-            vorn_class_fetch_error(
-                int(flags), "Cannot access \"%s\" when no class scope is active", kind == VORN_LOOKUP_SELF ? "self" : "parent");
+            vorn_class_fetch_error(int(flags), "Cannot access \"%s\" when no class scope is active", kind == VORN_LOOKUP_SELF ? "self" : "parent");
         else if (kind == VORN_LOOKUP_SELF)
             return scope;
         else if (!scope->parent)
