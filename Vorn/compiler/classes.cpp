@@ -212,7 +212,7 @@ void vorn_add_stringable_interface(vorn_class_entry* ce)
         if (vorn_string_equals_literal(ce->interface_names[i].lc_name, "stringable")) return;
     ce->interface_names = (vorn_class_name*)_erealloc(ce->interface_names, (ce->num_interfaces + 1) * sizeof(vorn_class_name));
     ce->interface_names[ce->num_interfaces++]
-        = { vorn_string_init_interned("Stringable", 10, false), vorn_string_init_interned("stringable", 10, false) };
+        = { vorn_string_init_interned(VORN_LITERAL("Stringable"), false), vorn_string_init_interned(VORN_LITERAL("stringable"), false) };
 }
 
 void vorn_compile_implements(vorn_ast* ast)

@@ -296,8 +296,7 @@ void resolve_class_name(vorn_ast** slot)
     if (!class_ast) return;
     if (class_ast->kind != VORN_AST_QVAL) vorn_error_noreturn(E_COMPILE_ERROR, "(expression)::class cannot be used in constant expressions");
     uint32_t fetch_type = vorn_get_class_fetch_type_ast(class_ast);
-    if (fetch_type == VORN_LOOKUP_STATIC)
-        vorn_error_noreturn(E_COMPILE_ERROR, "static::class cannot be used for compile-time class name resolution");
+    if (fetch_type == VORN_LOOKUP_STATIC) vorn_error_noreturn(E_COMPILE_ERROR, "static::class cannot be used for compile-time class name resolution");
     vorn_ast_destroy(ast);
     *slot = vorn_ast_create_1(VORN_AST_CLASS_NAME, nullptr);
     (*slot)->attr = fetch_type;

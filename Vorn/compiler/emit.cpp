@@ -426,7 +426,7 @@ bool vorn_handle_loops_and_finally_ex(int64_t depth, const znode* return_value)
             // The loop that is left to its end frees its variable there.
             if (depth <= 1) return true;
             depth--;
-            if (entry.opcode != VORN_NOP) vorn_emit_op(nullptr, entry.opcode, &variable, nullptr)->extended_value = 1;
+            if (entry.opcode != VORN_NOP) vorn_emit_op(nullptr, entry.opcode, &variable, nullptr)->extended_value = VORN_FREE_ON_RETURN;
         }
     }
     return depth == 0;

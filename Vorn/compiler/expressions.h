@@ -8,22 +8,9 @@
 #pragma once
 
 #include "Vorn/base/compiler_globals.h"
+#include "Vorn/base/opcodes.h"
 
 typedef struct znode znode;
-
-/* Where a variable named at run time is looked up: extended_value of FETCH_… and ISSET_ISEMPTY_VAR. */
-enum {
-    VORN_VARIABLE_GLOBAL = 2,
-    VORN_VARIABLE_LOCAL = 4,
-    VORN_VARIABLE_GLOBAL_LOCK = 8,
-    VORN_VARIABLE_WHOLE = 16, /* not as the container of an element or property */
-};
-/* The low bits of extended_value of property and static-property fetches for writing; the rest is the cache offset. */
-enum { VORN_PLACE_FOR_REFERENCE = 1, VORN_PLACE_FOR_ELEMENT = 2 };
-/* The low bit of extended_value of assignments by reference, YIELD and RETURN_BY_REF: the value comes from a call. */
-enum { VORN_VALUE_FROM_CALL = 1, VORN_VALUE_FROM_EXPRESSION = 2 };
-/* The low bit of extended_value of the ISSET_ISEMPTY_… instructions. */
-enum { VORN_TEST_EMPTY = 1 };
 
 /* --- Expressions (expressions.cpp, match_switch.cpp) */
 

@@ -95,9 +95,7 @@ void compile_unset(vorn_ast* ast)
             vorn_compile_simple_var_no_cv(nullptr, target, VORN_ACCESS_UNSET, false)->opcode = VORN_UNSET_VAR;
         return;
     case VORN_AST_DIM: vorn_compile_dim(nullptr, target, VORN_ACCESS_UNSET)->opcode = VORN_UNSET_DIM; return;
-    case VORN_AST_STATIC_PROP:
-        vorn_compile_static_prop(nullptr, target, VORN_ACCESS_UNSET, false, false)->opcode = VORN_UNSET_STATIC_PROP;
-        return;
+    case VORN_AST_STATIC_PROP: vorn_compile_static_prop(nullptr, target, VORN_ACCESS_UNSET, false, false)->opcode = VORN_UNSET_STATIC_PROP; return;
     default: vorn_compile_prop(nullptr, target, VORN_ACCESS_UNSET, false)->opcode = VORN_UNSET_OBJ;
     }
 }

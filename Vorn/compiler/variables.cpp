@@ -200,7 +200,7 @@ void compiling::use_integer_dimension(vorn_op* opline, const znode* dimension)
     vorn_add_literal_string(literal->str);
     literal = emit::literal(opline->op2.constant);
     qval_set_int(literal, index);
-    literal->cache_slot = 1; // objects with array access get the string that follows
+    vorn_literal_mark_key(literal);
 }
 
 vorn_op* vorn_delayed_compile_dim(znode* result, vorn_ast* ast, uint32_t mode)

@@ -143,18 +143,12 @@ vm_step assign_ref(vorn_execute_data* frame, const vorn_op* op)
     qval *variable = write<FRAME>(frame, op->op1), *source = write<FRAME>(frame, op->op2);
     if (op->op1_type == VORN_OPERAND_VAR && variable == vorn_frame_slot(frame, op->op1.var)) [[unlikely]] {
         assign_reference_to_temporary(frame, op);
-    } else if (op->extended_value == 1 && source->type != QVAL_TYPE_REFERENCE) {
+    } else if (op->extended_value == VORN_VALUE_FROM_CALL && source->type != QVAL_TYPE_REFERENCE) {
         secure_target(frame, op);
         variable = vorn_wrong_assign_to_variable_reference(write<FRAME>(frame, op->op1), source);
         if (result_is_used(op)) qval_copy(result(frame, op), variable);
     } else {
-        vorn_reference* reference = make_reference(source);
-        qval old;
-        qval_copy_value(&old, variable);
-        reference->header.refcount++;
-        qval_set_reference(variable, reference);
-        if (result_is_used(op)) qval_copy(result(frame, op), variable);
-        qval_release(&old);
+        bind_reference(variable, make_reference(source), used_result(frame, op));
     }
     release_operands(frame, op);
     VM_RESUME(frame);

@@ -69,7 +69,7 @@ void fetch_class_name_of_scope(vorn_execute_data* frame, const vorn_op* op)
         vorn_throw_error(nullptr, "Cannot use \"%s\" in the global scope",
             kind == VORN_LOOKUP_SELF         ? "self"
                 : kind == VORN_LOOKUP_PARENT ? "parent"
-                                                  : "static");
+                                             : "static");
     else if (kind == VORN_LOOKUP_SELF)
         set_name(result(frame, op), scope);
     else if (kind != VORN_LOOKUP_PARENT)
@@ -235,7 +235,7 @@ template <kind C> vm_step fetch_class_constant(vorn_execute_data* frame, const v
         else
             ce = kind == VORN_LOOKUP_STATIC ? called_class(frame)
                 : kind == VORN_LOOKUP_SELF  ? frame->func->common.scope
-                                                 : frame->func->common.scope->parent;
+                                            : frame->func->common.scope->parent;
         if (cache[0] != ce) VM_BECOME(proceed<fetch_class_constant_slow>);
     }
     qval_copy(result(frame, op), (const qval*)cache[1]);

@@ -132,7 +132,7 @@ void read_element(qval* result, qval* container, qval* key, qval* object_key, re
 }
 
 /// A decimal string as constant key is compiled to the integer; the literal behind it keeps the string, for objects.
-inline qval* key_for_objects(const vorn_op* op, qval* key) { return op->op2_type == VORN_OPERAND_CONST && key->u2 == 1 ? key + 1 : key; }
+inline qval* key_for_objects(const vorn_op* op, qval* key) { return op->op2_type == VORN_OPERAND_CONST ? vorn_literal_key_as_written(key) : key; }
 
 /// The everyday case of what the handlers leave over: a name that is not the very string the array has as its key.
 inline bool read_existing_element(qval* result, qval* container, const qval* key)
@@ -263,7 +263,7 @@ bool test_element(qval* container, qval* key, qval* object_key, bool empty)
     // An undefined container is nothing to warn about here.
     qval* key = value(frame, op, op->op2_type, op->op2);
     qval* container = qval_deref(cell(frame, op, op->op1_type, op->op1));
-    const bool outcome = test_element(container, key, key_for_objects(op, key), op->extended_value & 1);
+    const bool outcome = test_element(container, key, key_for_objects(op, key), op->extended_value & VORN_TEST_EMPTY);
     release(frame, op->op2_type, op->op2);
     release(frame, op->op1_type, op->op1);
     if (executor_globals.exception) VM_UNWIND(frame);
@@ -275,7 +275,7 @@ template <kind A, kind B> vm_step test(vorn_execute_data* frame, const vorn_op* 
 {
     const qval *slot = read<A>(frame, op, op->op1), *container = slot, *key = read<B>(frame, op, op->op2);
     if (A == CV && container->type == QVAL_TYPE_REFERENCE) container = &container->ref->val;
-    if (container->type != QVAL_TYPE_ARRAY || (op->extended_value & 1)) VM_BECOME(test_slow);
+    if (container->type != QVAL_TYPE_ARRAY || (op->extended_value & VORN_TEST_EMPTY)) VM_BECOME(test_slow);
     const bool counted = is_temporary(A) && qval_is_counted(slot);
     if (counted && slot->counted->refcount == 1) VM_BECOME(test_slow);
     const qval* element;

@@ -162,7 +162,7 @@ void take_object_key(qval* target, vorn_execute_data* frame, const vorn_op* op)
     qval_set_undef(target);
     if (op->op2_type == VORN_OPERAND_UNUSED) return;
     qval* key = value(frame, op, op->op2_type, op->op2);
-    qval_copy(target, op->op2_type == VORN_OPERAND_CONST && key->u2 == 1 ? key + 1 : key);
+    qval_copy(target, op->op2_type == VORN_OPERAND_CONST ? vorn_literal_key_as_written(key) : key);
 }
 inline qval* given(qval* key) { return key->type == QVAL_TYPE_UNDEF ? nullptr : key; }
 

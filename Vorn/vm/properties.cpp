@@ -79,10 +79,8 @@ bool vm::property_access::open(vorn_execute_data* frame, const vorn_op* op, uint
 
 qval* vm::property_access::cell_for(int mode, qval* buffer) const
 {
-    const vorn_object_handlers* handlers = object()->handlers;
-    if (handlers->get_property_ptr_ptr)
-        if (qval* cell = handlers->get_property_ptr_ptr(object(), name, mode, cache)) return cell;
-    qval* cell = handlers->read_property(object(), name, mode, cache, buffer);
+    if (qval* cell = offered_cell(mode)) return cell;
+    qval* cell = object()->handlers->read_property(object(), name, mode, cache, buffer);
     if (executor_globals.exception) {
         if (cell == buffer) qval_release(buffer), qval_set_undef(buffer);
         return &executor_globals.error_qval;
@@ -150,7 +148,7 @@ template <int mode> void fetch_slow(vorn_execute_data* frame, const vorn_op* op)
             qval* found = object->handlers->read_property(object, access.name, mode, access.cache, outcome);
             if (found != outcome)
                 qval_copy_deref(outcome, found);
-            else if (outcome->type == QVAL_TYPE_REFERENCE)
+            else
                 ::unwrap_reference(outcome);
         } else {
             if (mode == VORN_ACCESS_READ) {
@@ -194,7 +192,7 @@ template <kind C, int mode, destination to = destination::result> vm_step fetch(
 bool isset_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
-    const bool empty = op->extended_value & 1;
+    const bool empty = op->extended_value & VORN_TEST_EMPTY;
     bool outcome = empty;
     property_access access;
     if (access.open(frame, op, op->extended_value)) {
@@ -209,7 +207,7 @@ bool isset_slow(vorn_execute_data* frame, const vorn_op* op)
 template <kind C> vm_step isset(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval* container = container_of<C>(frame, op);
-    if ((C != UNUSED && container->type != QVAL_TYPE_OBJECT) || op->extended_value & 1) VM_BECOME(answer<isset_slow>);
+    if ((C != UNUSED && container->type != QVAL_TYPE_OBJECT) || op->extended_value & VORN_TEST_EMPTY) VM_BECOME(answer<isset_slow>);
     const qval* found = known_place<place_for::reading>(frame, op, container->obj, op->extended_value);
     if (!found || found->type == QVAL_TYPE_UNDEF || found->type == QVAL_TYPE_REFERENCE) VM_BECOME(answer<isset_slow>);
     VM_DELIVER(frame, op, op->result_type, found->type != QVAL_TYPE_NULL);
@@ -387,7 +385,8 @@ VM_HANDLERS(VORN_FETCH_OBJ_FUNC_ARG, is_value(v.op2), fetch_argument<v.op1, v.op
 VM_HANDLERS(VORN_ISSET_ISEMPTY_PROP_OBJ, is_value(v.op2), (v.op1 == CV || v.op1 == UNUSED) && v.op2 == CONST ? isset<v.op1> : answer<isset_slow>)
 VM_HANDLERS(VORN_ASSIGN_OBJ, is_container(v.op1) && is_value(v.op2) && is_value(v.data),
     v.op2 == CONST ? assign_property<v.op1, folded_temporary(v.data)> : proceed<assign_slow, 2>)
-VM_HANDLERS(VORN_FETCH_OBJ_W, is_container(v.op1) && is_value(v.op2), v.op2 == CONST ? fetch_cell<v.op1> : proceed<fetch_cell_slow<VORN_ACCESS_WRITE>>)
+VM_HANDLERS(
+    VORN_FETCH_OBJ_W, is_container(v.op1) && is_value(v.op2), v.op2 == CONST ? fetch_cell<v.op1> : proceed<fetch_cell_slow<VORN_ACCESS_WRITE>>)
 VM_HANDLERS(VORN_FETCH_OBJ_RW, is_container(v.op1) && is_value(v.op2), proceed<fetch_cell_slow<VORN_ACCESS_READ_WRITE>>)
 VM_HANDLERS(VORN_FETCH_OBJ_UNSET, is_container(v.op1) && is_value(v.op2), proceed<fetch_cell_slow<VORN_ACCESS_UNSET>>)
 VM_HANDLERS(VORN_UNSET_OBJ, is_container(v.op1) && is_value(v.op2), proceed<unset_property>)

@@ -25,7 +25,7 @@ VORN_API void vorn_clone_visibility_error(const vorn_function* clone, const vorn
 
 #ifdef __cplusplus
 #include "Vorn/base/hash.h"
-#include "Vorn/compiler/expressions.h"
+#include "Vorn/base/opcodes.h"
 #include "Vorn/vm/places.h"
 #include "Vorn/vm/variables.h"
 
@@ -52,6 +52,12 @@ struct property_access {
     {
         if (cache && cache[0] == object()->ce) return (vorn_property_info*)cache[2];
         return vorn_get_typed_property_info_for_slot(object(), cell);
+    }
+    /* The cell to change in place; null when the object gives none. Can run script code. */
+    qval* offered_cell(int mode) const
+    {
+        const vorn_object_handlers* handlers = object()->handlers;
+        return handlers->get_property_ptr_ptr ? handlers->get_property_ptr_ptr(object(), name, mode, cache) : nullptr;
     }
     /* The cell to change in place; `buffer` when the object gave no more than a value; the error cell with an exception pending. */
     qval* cell_for(int mode, qval* buffer) const;
