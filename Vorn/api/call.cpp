@@ -78,7 +78,7 @@ inline void pass_value(qval* slot, qval* argument, bool give)
     if (!give) return qval_copy_deref(slot, argument);
     qval_copy_value(slot, argument);
     qval_set_undef(argument);
-    if (slot->type == QVAL_TYPE_REFERENCE) unwrap_reference(slot);
+    unwrap_reference(slot);
 }
 
 template <arguments Arguments> bool pass_positional(vorn_execute_data* call, const vorn_fcall_info* info)

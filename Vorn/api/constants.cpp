@@ -359,7 +359,7 @@ void vorn_register_standard_constants()
               { "VORN_THREAD_SAFE", false }, { "VORN_DEBUG_BUILD", false }, { "TRUE", true }, { "FALSE", false }, { "NULL", nullptr } };
 #undef ROW
     register_constants(rows, 0);
-    true_constant = find_record("TRUE", 4);
-    false_constant = find_record("FALSE", 5);
-    null_constant = find_record("NULL", 4);
+    true_constant = find_record(VORN_LITERAL("TRUE"));
+    false_constant = find_record(VORN_LITERAL("FALSE"));
+    null_constant = find_record(VORN_LITERAL("NULL"));
 }

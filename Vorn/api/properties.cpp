@@ -296,10 +296,7 @@ int vorn_try_assign_typed_ref_ex(vorn_reference* reference, qval* value, bool st
         qval_release(value);
         return -1;
     }
-    qval old;
-    qval_copy_value(&old, &reference->val);
-    qval_copy_value(&reference->val, value);
-    qval_release(&old);
+    qval_replace(&reference->val, value);
     return 0;
 }
 

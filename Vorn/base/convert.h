@@ -71,6 +71,18 @@ static inline void vorn_string_release_if_any(vorn_string* temporary)
 }
 
 /* --- Converting a cell in place */
+
+/* Turns a reference into its value: moved out when only this cell has it, else copied. Other values stay. */
+static inline void unwrap_reference(qval* cell)
+{
+    if (cell->type != QVAL_TYPE_REFERENCE) return;
+    vorn_reference* reference = cell->ref;
+    qval_copy_value(cell, &reference->val);
+    if (--reference->header.refcount == 0)
+        vorn_efree_size(reference, sizeof *reference);
+    else
+        qval_hold(cell);
+}
 VORN_API void convert_to_null(qval* cell);
 VORN_API void convert_to_boolean(qval* cell);
 VORN_API void convert_to_long(qval* cell);

@@ -86,7 +86,11 @@ template <asked kind> vorn_property_info* find_property(vorn_class_entry* ce, vo
     return VORN_WRONG_PROPERTY_INFO;
 }
 
-/* Where an instance keeps a name: a slot's distance (greater than 0), the table (less than 0) or nowhere for this scope (0).
+/* What locate() answers beside the distance of a declared slot, which is greater than 0. A cache then remembers the bucket where the table
+   had the name: at distance d it says -2 - d. */
+enum : intptr_t { out_of_scope = 0, in_table = -1 };
+
+/* Where an instance keeps a name.
    `typed` receives the property when it has a type. */
 intptr_t locate(vorn_class_entry* ce, vorn_string* name, bool silent, void** cache, vorn_property_info** typed)
 {
@@ -96,8 +100,8 @@ intptr_t locate(vorn_class_entry* ce, vorn_string* name, bool silent, void** cac
     }
     *typed = nullptr;
     vorn_property_info* info = find_property<asked::for_instance>(ce, name, silent);
-    if (info == VORN_WRONG_PROPERTY_INFO) return VORN_WRONG_PROPERTY_OFFSET;
-    intptr_t offset = VORN_DYNAMIC_PROPERTY_OFFSET;
+    if (info == VORN_WRONG_PROPERTY_INFO) return out_of_scope;
+    intptr_t offset = in_table;
     if (info && info->flags & VORN_ACC_STATIC) {
         /* Not cached: every such access is reported. */
         if (!silent) vorn_error(E_NOTICE, "Accessing static property %s::$%s as non static", ce->name->val, name->val);
@@ -212,7 +216,7 @@ qval* write_slot(vorn_object* object, intptr_t offset, const vorn_property_info*
         return value;
     }
     if (offset > 0) return write_slot(object, offset, typed, value);
-    if (offset == VORN_WRONG_PROPERTY_OFFSET) {
+    if (offset == out_of_scope) {
         vorn_get_property_info(ce, name, 0);
         return failed();
     }
@@ -337,7 +341,7 @@ qval* vorn_std_read_property(vorn_object* object, vorn_string* name, int mode, v
     } else if (executor_globals.exception) {
         return uninitialised();
     }
-    return read_missing(object, name, mode, buffer, typed, offset != VORN_WRONG_PROPERTY_OFFSET, magic);
+    return read_missing(object, name, mode, buffer, typed, offset != out_of_scope, magic);
 }
 
 qval* vorn_std_write_property(vorn_object* object, vorn_string* name, qval* value, void** cache)
@@ -372,7 +376,7 @@ qval* vorn_std_get_property_ptr_ptr(vorn_object* object, vorn_string* name, int 
     bool reads = mode == VORN_ACCESS_READ || mode == VORN_ACCESS_READ_WRITE;
     vorn_property_info* typed;
     intptr_t offset = locate(ce, name, ce->get, cache, &typed);
-    if (offset == VORN_WRONG_PROPERTY_OFFSET) return ce->get && !executor_globals.exception ? nullptr : failed();
+    if (offset == out_of_scope) return ce->get && !executor_globals.exception ? nullptr : failed();
 
     if (offset > 0) {
         qval* slot = vorn_property_slot(object, (uint32_t)offset);
@@ -480,7 +484,7 @@ void vorn_std_unset_property(vorn_object* object, vorn_string* name, void** cach
         vorn_object_hold(object);
         call_magic(object, ce->unset, VORN_GUARD_UNSET, name, nullptr, nullptr);
         vorn_object_release(object);
-    } else if (offset == VORN_WRONG_PROPERTY_OFFSET) {
+    } else if (offset == out_of_scope) {
         vorn_get_property_info(ce, name, 0);
     }
 }

@@ -10,8 +10,6 @@
 
 /* What the lookup answers for a name that the scope must not touch. */
 #define VORN_WRONG_PROPERTY_INFO ((vorn_property_info*)(intptr_t)-1)
-/* Offsets in a property cache below these: a dynamic property, and one found before at bucket distance -offset - 2. */
-enum { VORN_WRONG_PROPERTY_OFFSET = 0, VORN_DYNAMIC_PROPERTY_OFFSET = -1 };
 
 /* Bits of a guard word: which magic method runs for that name. */
 enum { VORN_GUARD_GET = 1, VORN_GUARD_SET = 2, VORN_GUARD_UNSET = 4, VORN_GUARD_ISSET = 8 };

@@ -97,10 +97,7 @@ bool object_answers_to(vorn_object* object, vorn_string* method)
     return counts;
 }
 
-vorn_class_entry* find_class(vorn_string* name, bool autoload)
-{
-    return vorn_lookup_class_ex(name, nullptr, autoload ? 0 : VORN_LOOKUP_NO_AUTOLOAD);
-}
+vorn_class_entry* find_class(vorn_string* name, bool autoload) { return vorn_lookup_class_ex(name, nullptr, autoload ? 0 : VORN_LOOKUP_NO_AUTOLOAD); }
 
 bool class_like_exists(vorn_string* name, bool autoload, uint32_t wanted, uint32_t unwanted)
 {
