@@ -196,7 +196,7 @@ void vorn_startup(const vorn_utility_functions* functions)
     vorn_interned_strings_init();
     vorn_register_core_module();
     vorn_register_standard_constants();
-    vorn_register_auto_global(vorn_string_init_interned("GLOBALS", 7, true), true, vorn_globals_auto_global);
+    vorn_register_auto_global(vorn_string_init_interned(VORN_LITERAL("GLOBALS"), true), true, vorn_globals_auto_global);
     vorn_init_rsrc_plist();
     make_special_instructions();
     vorn_ini_startup();

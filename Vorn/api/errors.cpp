@@ -223,7 +223,7 @@ void vorn_class_fetch_error(int fetch_flags, const char* format, ...)
     va_start(arguments, format);
     vorn_vspprintf(&message, 0, format, arguments);
     va_end(arguments);
-    if (fetch_flags & VORN_FETCH_CLASS_EXCEPTION)
+    if (fetch_flags & VORN_LOOKUP_EXCEPTION)
         vorn_throw_error(nullptr, "%s", message);
     else
         vorn_error(E_ERROR, "%s", message);

@@ -104,7 +104,7 @@ struct callable {
     /// False when the call failed or threw; the result is undefined then. The caller releases a result.
     bool call(qval* result, qval* arguments, uint32_t count);
     /// Takes over the arguments, in any case.
-    bool call_with(qval* result, qval* arguments, uint32_t count);
+    bool call_consuming(qval* result, qval* arguments, uint32_t count);
 };
 
 /// A variable of the caller. Setting it can run script code (the old value's destructor) and can throw, when typed

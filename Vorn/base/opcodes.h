@@ -22,6 +22,34 @@ enum {
 VORN_API const char* vorn_get_opcode_name(uint8_t opcode);
 VORN_API uint32_t vorn_get_opcode_flags(uint8_t opcode);
 
+/* --- What instructions say beside their operands */
+
+/* Where a variable named at run time is looked up: extended_value of FETCH_… and ISSET_ISEMPTY_VAR. */
+enum {
+    VORN_VARIABLE_GLOBAL = 2,
+    VORN_VARIABLE_LOCAL = 4,
+    VORN_VARIABLE_GLOBAL_LOCK = 8,
+    VORN_VARIABLE_WHOLE = 16, /* not as the container of an element or property */
+};
+/* The low bits of extended_value of property and static-property fetches for writing; the rest is the cache offset. */
+enum { VORN_PLACE_FOR_REFERENCE = 1, VORN_PLACE_FOR_ELEMENT = 2 };
+/* The low bit of extended_value of assignments by reference, YIELD and RETURN_BY_REF: the value comes from a call. */
+enum { VORN_VALUE_FROM_CALL = 1, VORN_VALUE_FROM_EXPRESSION = 2 };
+/* The low bit of extended_value of the ISSET_ISEMPTY_… instructions. */
+enum { VORN_TEST_EMPTY = 1 };
+/* The low bit of extended_value of CATCH: op2 is no jump to the next one. */
+enum { VORN_LAST_CATCH = 1 };
+/* extended_value of FREE and FE_FREE on the way out of a loop by `return`. */
+enum { VORN_FREE_ON_RETURN = 1 };
+
+/* Low bits of the offset in BIND_STATIC and BIND_LEXICAL. */
+enum { VORN_BIND_BY_REFERENCE = 1, VORN_BIND_IMPLICIT = 2 };
+
+/* An array key written as a decimal number is an integer literal; the string, which objects with array access get, is the literal behind
+   it. The spare word of the first one says so. */
+static inline void vorn_literal_mark_key(qval* literal) { literal->u2 = 1; }
+static inline qval* vorn_literal_key_as_written(qval* literal) { return literal->u2 == 1 ? literal + 1 : literal; }
+
 #ifdef __cplusplus
 #include <array>
 

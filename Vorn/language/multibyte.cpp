@@ -158,7 +158,7 @@ int vorn_multibyte_set_functions(const vorn_multibyte_functions* provider)
     previous_functions = functions;
     functions = *provider;
     /* The directive may name encodings that nobody knew until this moment. */
-    if (const char* setting = vorn_ini_string("vorn.script_encoding", sizeof("vorn.script_encoding") - 1, 0)) {
+    if (const char* setting = vorn_ini_string(VORN_LITERAL("vorn.script_encoding"), 0)) {
         vorn_multibyte_set_script_encoding_by_string(setting, strlen(setting));
     }
     return 0;

@@ -18,7 +18,7 @@ namespace {
 void constant(vorn_string* name, qval* result)
 {
     vorn_class_entry* scope = vorn_get_executed_scope();
-    const qval* value = vorn_get_constant_ex(name, scope, VORN_FETCH_CLASS_EXCEPTION);
+    const qval* value = vorn_get_constant_ex(name, scope, VORN_LOOKUP_EXCEPTION);
     if (!value) return;
     qval_copy_or_duplicate(result, value);
     if (result->type == QVAL_TYPE_CONSTANT_AST) qval_update_constant_ex(result, scope);

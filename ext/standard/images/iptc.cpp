@@ -92,11 +92,11 @@ void iptcembed(vorn_string* iptc_data, path filename, int64_t spool, qval* retur
         if (spool < 2) {
             qval_set_string(return_value, result);
         } else {
-            vorn_string_drop(result);
+            vorn_string_release_if_any(result);
             qval_set_bool(return_value, true);
         }
     }
-    vorn_string_drop(file);
+    vorn_string_release_if_any(file);
 }
 
 /// Data sets by "record#number"; each can occur more than once.

@@ -117,7 +117,7 @@ bool read_compressed_swf(qel_stream* stream, size* size)
         if (_qel_stream_seek(stream, 8, SEEK_SET) != 0) return false;
         vorn_string* whole = _qel_stream_copy_to_mem(stream, QEL_STREAM_COPY_ALL, 0);
         const bool is_good = whole && inflate_beginning(whole->val, whole->len, &body);
-        vorn_string_drop(whole);
+        vorn_string_release_if_any(whole);
         if (!is_good) return false;
     }
     take_rectangle(body, size);
@@ -271,7 +271,7 @@ bool keep_segment(qel_stream* stream, int marker, size_t length, vorn_array* seg
 {
     vorn_string* content = vorn_string_alloc(length, false);
     if (images::read_fully(stream, content->val, length) != length) {
-        vorn_string_drop(content);
+        vorn_string_release_if_any(content);
         return false;
     }
     content->val[length] = '\0';
@@ -279,7 +279,7 @@ bool keep_segment(qel_stream* stream, int marker, size_t length, vorn_array* seg
     const int name_length = snprintf(name, sizeof name, "APP%d", marker - application);
     qval cell;
     qval_set_string(&cell, content);
-    if (!vorn_hash_str_add(segments, name, size_t(name_length), &cell)) vorn_string_drop(content);
+    if (!vorn_hash_str_add(segments, name, size_t(name_length), &cell)) vorn_string_release_if_any(content);
     return true;
 }
 
