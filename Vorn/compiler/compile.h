@@ -5,7 +5,7 @@
    handed to literals belong to them from then on. */
 #pragma once
 
-#include "Vorn/compiler/expressions.h"
+#include "Vorn/compiler/compile_tree.h"
 #include "Vorn/compiler/op_array.h"
 #include "Vorn/language/scanner.h"
 

@@ -487,30 +487,7 @@ void vorn_short_circuiting_commit(uint32_t checkpoint, const znode* result, vorn
     }
 }
 
-bool vorn_is_smart_branch(const vorn_op* opline)
-{
-    switch (opline->opcode) {
-    case VORN_IS_IDENTICAL:
-    case VORN_IS_NOT_IDENTICAL:
-    case VORN_IS_EQUAL:
-    case VORN_IS_NOT_EQUAL:
-    case VORN_IS_SMALLER:
-    case VORN_IS_SMALLER_OR_EQUAL:
-    case VORN_CASE:
-    case VORN_ISSET_ISEMPTY_VAR:
-    case VORN_ISSET_ISEMPTY_DIM_OBJ:
-    case VORN_DEFINED:
-    case VORN_TYPE_CHECK:
-    case VORN_INSTANCEOF:
-    case VORN_ISSET_ISEMPTY_PROP_OBJ:
-    case VORN_ISSET_ISEMPTY_CV:
-    case VORN_ISSET_ISEMPTY_STATIC_PROP:
-    case VORN_IN_ARRAY:
-    case VORN_ARRAY_KEY_EXISTS:
-    case VORN_CASE_STRICT: return true;
-    default: return false;
-    }
-}
+bool vorn_is_smart_branch(const vorn_op* opline) { return vorn_is_test(opline->opcode); }
 
 vorn_op* vorn_compile_rope_add(vorn_op* opline, znode* result, uint32_t num, const znode* elem)
 {

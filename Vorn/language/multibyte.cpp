@@ -58,7 +58,7 @@ const vorn_encoding* utf8() { return vorn_multibyte_encoding_utf8; }
 
 bool contains_halt_compiler(const char* text, size_t length)
 {
-    using namespace characters;
+    using namespace source_bytes;
     constexpr char words[] = "__HALT_COMPILER";
     constexpr size_t words_length = sizeof words - 1;
     const char* end = text + length;

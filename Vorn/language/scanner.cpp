@@ -14,7 +14,7 @@
 
 vorn_language_scanner_globals language_scanner_globals;
 
-using namespace characters;
+using namespace source_bytes;
 using namespace scanning;
 
 /* --- Shared with the strings */

@@ -367,34 +367,9 @@ const vorn_op* find_block_or_end(vorn_execute_data* frame, uint32_t regions, uin
 }
 
 /* Tests have no result worth releasing, and none at all when they are fused with a jump. */
-bool is_test(uint8_t opcode)
-{
-    switch (opcode) {
-    case VORN_IS_IDENTICAL:
-    case VORN_IS_NOT_IDENTICAL:
-    case VORN_IS_EQUAL:
-    case VORN_IS_NOT_EQUAL:
-    case VORN_IS_SMALLER:
-    case VORN_IS_SMALLER_OR_EQUAL:
-    case VORN_CASE:
-    case VORN_CASE_STRICT:
-    case VORN_ISSET_ISEMPTY_CV:
-    case VORN_ISSET_ISEMPTY_VAR:
-    case VORN_ISSET_ISEMPTY_DIM_OBJ:
-    case VORN_ISSET_ISEMPTY_PROP_OBJ:
-    case VORN_ISSET_ISEMPTY_STATIC_PROP:
-    case VORN_INSTANCEOF:
-    case VORN_TYPE_CHECK:
-    case VORN_DEFINED:
-    case VORN_IN_ARRAY:
-    case VORN_ARRAY_KEY_EXISTS: return true;
-    default: return false;
-    }
-}
-
 bool result_is_a_value(const vorn_op* op)
 {
-    return result_is_used(op) && !builds_its_result(op->opcode) && !is_test(op->opcode) && op->opcode != VORN_FETCH_CLASS
+    return result_is_used(op) && !builds_its_result(op->opcode) && !vorn_is_test(op->opcode) && op->opcode != VORN_FETCH_CLASS
         && op->opcode != VORN_DECLARE_ANON_CLASS;
 }
 
