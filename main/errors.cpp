@@ -14,12 +14,12 @@
 #include <time.h>
 #include <unistd.h>
 
+#include "Vorn/api/backtrace.h"
 #include "Vorn/api/classes.h"
 #include "Vorn/api/engine.h"
 #include "Vorn/api/ini.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/hash.h"
-#include "Vorn/language/ast.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/store.h"
 #include "main/globals.h"
@@ -155,20 +155,6 @@ struct origin {
     bool is_function;
 };
 
-const char* include_name(const vorn_execute_data* frame)
-{
-    if (!frame || !frame->func || !vorn_frame_runs_user_code(frame) || !frame->opline || frame->opline->opcode != VORN_INCLUDE_OR_EVAL)
-        return nullptr;
-    switch (frame->opline->extended_value) {
-    case VORN_EVAL: return "eval";
-    case VORN_INCLUDE: return "include";
-    case VORN_INCLUDE_ONCE: return "include_once";
-    case VORN_REQUIRE: return "require";
-    case VORN_REQUIRE_ONCE: return "require_once";
-    default: return nullptr;
-    }
-}
-
 /// `name` and `class_name` are those of the manual's page.
 origin find_origin(const char* parameters, const char** class_name, const char** name)
 {
@@ -177,8 +163,9 @@ origin find_origin(const char* parameters, const char** class_name, const char**
     if (qel_during_module_startup()) return { vorn_string_from_text("QEL Startup"), false };
     if (qel_during_module_shutdown()) return { vorn_string_from_text("QEL Shutdown"), false };
     const char* separator = "";
-    *name = include_name(executor_globals.current_execute_data);
-    if (!*name) {
+    if (const vorn_string* include = vorn_include_name(executor_globals.current_execute_data)) {
+        *name = include->val;
+    } else {
         *name = get_active_function_name();
         if (*name && **name) *class_name = get_active_class_name(&separator);
     }
@@ -357,55 +344,6 @@ void qel_engine_message_handler(int64_t message, const void* data)
     case VORN_MESSAGE_FAILED_HIGHLIGHT: qel_error_docref(nullptr, E_WARNING, "Failed opening '%s' for highlighting", name); break;
     }
     _efree(name);
-}
-
-namespace {
-
-void display_value(vorn_ini_entry* entry, int kind)
-{
-    if (entry->displayer) {
-        entry->displayer(entry, kind);
-        return;
-    }
-    const vorn_string* value = kind == VORN_INI_DISPLAY_ORIG && entry->modified ? entry->saved_value : entry->value;
-    if (!value || !value->len)
-        qel_printf("%s", sapi_module.info_as_text ? "no value" : "<i>no value</i>");
-    else if (sapi_module.info_as_text)
-        qel_output_write(value->val, value->len);
-    else {
-        vorn_string* escaped = escape(value->val, value->len);
-        qel_output_write(escaped->val, escaped->len);
-        vorn_string_release(escaped);
-    }
-}
-
-void display_row(vorn_ini_entry* entry)
-{
-    const bool text = sapi_module.info_as_text;
-    qel_printf(text ? "%s => " : "<tr><td class=\"e\">%s</td><td class=\"v\">", entry->name->val);
-    display_value(entry, VORN_INI_DISPLAY_ACTIVE);
-    qel_printf("%s", text ? " => " : "</td><td class=\"v\">");
-    display_value(entry, VORN_INI_DISPLAY_ORIG);
-    qel_printf("%s", text ? "\n" : "</td></tr>\n");
-}
-
-} // namespace
-
-void display_ini_entries(vorn_module_entry* module)
-{
-    const int number = module ? module->module_number : 0;
-    bool open = false;
-    for (vorn_element bucket : elements(executor_globals.ini_directives)) {
-        auto* entry = static_cast<vorn_ini_entry*>(bucket.val.ptr);
-        if (entry->module_number != number) continue;
-        if (!open) {
-            qel_info_print_table_start();
-            qel_info_print_table_header(3, "Directive", "Local Value", "Master Value");
-            open = true;
-        }
-        display_row(entry);
-    }
-    if (open) qel_info_print_table_end();
 }
 
 void _qel_emit_fd_setsize_warning(int highest_descriptor)

@@ -6,6 +6,7 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/base/property_names.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/compiler/services.h"
@@ -99,8 +100,8 @@ vorn_class_entry* class_of_constant(vorn_string* class_name)
 {
     vorn_class_entry* active = compiler_globals.active_class_entry;
     uint32_t fetch_type = vorn_get_class_fetch_type(class_name);
-    if (fetch_type == VORN_FETCH_CLASS_SELF) return fixed_scope();
-    if (fetch_type != VORN_FETCH_CLASS_DEFAULT) return nullptr;
+    if (fetch_type == VORN_LOOKUP_SELF) return fixed_scope();
+    if (fetch_type != VORN_LOOKUP_DEFAULT) return nullptr;
     if (active && vorn_string_equals_ci(class_name, active->name)) return active;
     if (has_option(VORN_COMPILE_NO_CONSTANT_SUBSTITUTION)) return nullptr;
     return (vorn_class_entry*)vorn_hash_find_ptr_lc(compiler_globals.class_table, class_name);
@@ -165,12 +166,12 @@ bool vorn_try_compile_const_expr_resolve_class_name(qval* result, vorn_ast* clas
     uint32_t fetch_type = vorn_ast_get_qval(class_ast)->type == QVAL_TYPE_STRING ? vorn_get_class_fetch_type_ast(class_ast) : 0u;
     vorn_ensure_valid_class_fetch_type(fetch_type);
     switch (fetch_type) {
-    case VORN_FETCH_CLASS_DEFAULT: qval_set_string(result, vorn_resolve_class_name_ast(class_ast)); return true;
-    case VORN_FETCH_CLASS_SELF:
+    case VORN_LOOKUP_DEFAULT: qval_set_string(result, vorn_resolve_class_name_ast(class_ast)); return true;
+    case VORN_LOOKUP_SELF:
         if (!fixed_scope()) return false;
         set_name(result, fixed_scope()->name);
         return true;
-    case VORN_FETCH_CLASS_PARENT:
+    case VORN_LOOKUP_PARENT:
         if (!fixed_scope() || !fixed_scope()->parent_name) return false;
         set_name(result, fixed_scope()->parent_name);
         return true;
@@ -249,20 +250,16 @@ int vorn_compile_func_defined(znode* result, vorn_ast_list* args)
 {
     qval* argument = single_constant_argument(args);
     if (!argument) return -1;
-    vorn_string* name = qval_get_string(argument);
-    if (memchr(name->val, '\\', name->len) || memchr(name->val, ':', name->len)) {
-        vorn_string_release(name);
-        return -1;
-    }
+    string_ref name(qval_get_string(argument));
+    if (name.view().find_first_of("\\:") != std::string_view::npos) return -1;
     if (vorn_try_ct_eval_const(&result->u.constant, name, false)) {
         qval_release_plain(&result->u.constant);
-        vorn_string_release(name);
         result->op_type = VORN_OPERAND_CONST;
         qval_set_bool(&result->u.constant, true);
         return 0;
     }
     znode name_node;
-    emit::set_constant_string(&name_node, name);
+    emit::set_constant_string(&name_node, name.give_away());
     vorn_emit_op_tmp(result, VORN_DEFINED, &name_node, nullptr)->extended_value = emit::cache_slots(1);
     return 0;
 }

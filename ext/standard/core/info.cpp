@@ -15,9 +15,11 @@
 #include "Vorn/api/ini.h"
 #include "Vorn/api/modules.h"
 #include "Vorn/api/print.h"
+#include "Vorn/api/probes.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/compiler/auto_globals.h"
 #include "Vorn/compiler/extensions.h"
+#include "Vorn/language/highlight.h"
 #include "Vorn/language/multibyte.h"
 #include "main/errors.h"
 #include "main/format.h"
@@ -25,6 +27,8 @@
 #include "main/output.h"
 #include "main/streams/stream.h"
 #include "main/url.h"
+
+const char qel_build_date[] = __DATE__ " " __TIME__;
 
 namespace {
 
@@ -81,6 +85,27 @@ void write_heading(const char* element, const char* text)
         qel_info_print_table_end();
     } else
         qel_printf("<%s>%s</%s>\n", element, text, element);
+}
+
+void write_directive_value(vorn_ini_entry* entry, int kind)
+{
+    const vorn_string* value = kind == VORN_INI_DISPLAY_ORIG && entry->modified ? entry->saved_value : entry->value;
+    if (entry->displayer)
+        entry->displayer(entry, kind);
+    else if (!value || !value->len)
+        write(as_text() ? "no value" : "<i>no value</i>");
+    else
+        write_value(value->val);
+}
+
+void write_directive(vorn_ini_entry* entry)
+{
+    const bool text = as_text();
+    qel_printf(text ? "%s => " : "<tr><td class=\"e\">%s</td><td class=\"v\">", entry->name->val);
+    write_directive_value(entry, VORN_INI_DISPLAY_ACTIVE);
+    write(text ? " => " : "</td><td class=\"v\">");
+    write_directive_value(entry, VORN_INI_DISPLAY_ORIG);
+    write(text ? "\n" : "</td></tr>\n");
 }
 
 } // namespace
@@ -239,6 +264,23 @@ void qel_info_print_module(vorn_module_entry* module)
     display_ini_entries(module);
 }
 
+void display_ini_entries(vorn_module_entry* module)
+{
+    const int number = module ? module->module_number : 0;
+    bool open = false;
+    for (vorn_element bucket : elements(executor_globals.ini_directives)) {
+        auto* entry = static_cast<vorn_ini_entry*>(bucket.val.ptr);
+        if (entry->module_number != number) continue;
+        if (!open) {
+            qel_info_print_table_start();
+            qel_info_print_table_header(3, "Directive", "Local Value", "Master Value");
+            open = true;
+        }
+        write_directive(entry);
+    }
+    if (open) qel_info_print_table_end();
+}
+
 namespace {
 
 constexpr char qel_logo[]
@@ -308,7 +350,7 @@ void print_general()
     const auto or_none = [](const char* text) { return text ? text : "(none)"; };
     qel_info_print_table_start();
     qel_info_print_table_row(2, "System", system->val);
-    qel_info_print_table_row(2, "Build Date", __DATE__ " " __TIME__);
+    qel_info_print_table_row(2, "Build Date", qel_build_date);
     qel_info_print_table_row(2, "Build System", "Linux");
     if (sapi_module.pretty_name) qel_info_print_table_row(2, "Server API", sapi_module.pretty_name);
     qel_info_print_table_row(2, "Virtual Directory Support", "disabled");
@@ -435,7 +477,7 @@ void print_superglobal(const char* name)
         if (key)
             write_value(key->val);
         else
-            qel_printf("%lu", h);
+            qel_printf("%ld", int64_t(h));
         write(as_text() ? "'] => " : "']</td><td class=\"v\">");
         if (key && holds_password(key))
             write(hidden);
