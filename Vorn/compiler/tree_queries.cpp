@@ -88,11 +88,13 @@ bool vorn_is_assign_to_self(vorn_ast* var_ast, vorn_ast* expr_ast)
     qval* value_name = constant_variable_name(expr_ast);
     if (!value_name) return false;
     while (var_ast->kind >= VORN_AST_DIM && var_ast->kind <= VORN_AST_STATIC_PROP) var_ast = var_ast->child[0];
+    if (var_ast->kind != VORN_AST_VAR) return false;
     qval* base_name = constant_variable_name(var_ast);
-    if (!base_name) return false;
+    if (!base_name) return true; // `$$name` may be any variable
 
     vorn_string *first_copy, *second_copy;
-    bool same = vorn_string_equals(qval_get_tmp_string(value_name, &first_copy), qval_get_tmp_string(base_name, &second_copy));
+    vorn_string* base = qval_get_tmp_string(base_name, &second_copy);
+    bool same = vorn_string_equals(qval_get_tmp_string(value_name, &first_copy), base) || vorn_string_equals_literal(base, "GLOBALS");
     vorn_string_release_if_any(first_copy);
     vorn_string_release_if_any(second_copy);
     return same;

@@ -394,7 +394,7 @@ bool assign_existing_element(vorn_execute_data* frame, const vorn_op* op)
     vorn_array* array = op->op1_type == VORN_OPERAND_CV ? own_array<CV>(frame, op) : own_array<VAR>(frame, op);
     const qval *key = cell(frame, op, op->op2_type, op->op2), *source = cell(frame, data, data->op1_type, data->op1);
     if (!array || op->op2_type == VORN_OPERAND_UNUSED || (key->type != QVAL_TYPE_STRING && key->type != QVAL_TYPE_LONG)) return false;
-    if (source->type == QVAL_TYPE_UNDEF || source->type == QVAL_TYPE_REFERENCE || source->arr == array) return false;
+    if (source->type == QVAL_TYPE_UNDEF || source->type == QVAL_TYPE_REFERENCE) return false;
     qval* element = find_element(array, normalise_key(key));
     if (!element || element->type == QVAL_TYPE_REFERENCE) return false;
     qval old;
@@ -456,8 +456,7 @@ template <kind A, kind B> inline qval* find_plain_cell(vorn_execute_data* frame,
 template <kind A, kind B, kind D> vm_step assign_element(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval* source = read<D>(frame, op + 1, (op + 1)->op1);
-    const bool into_itself = A == VAR && D == CV && vorn_frame_slot(frame, op->op1.var)->indirect == source; // `$$name[] = $list`
-    if (is_special<D>(source) || into_itself) [[unlikely]]
+    if (is_special<D>(source)) [[unlikely]]
         VM_BECOME(assign_slow);
     qval* element = find_plain_cell<A, B>(frame, op);
     if (!element) VM_BECOME(assign_slow);
