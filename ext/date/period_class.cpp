@@ -134,14 +134,7 @@ struct period_iterator {
 };
 
 /// Can run a destructor.
-void forget_value(vorn_object_iterator* iterator)
-{
-    qval& value = period_iterator::from(iterator)->value;
-    qval old;
-    qval_copy_value(&old, &value);
-    qval_set_undef(&value);
-    qval_release(&old);
-}
+void forget_value(vorn_object_iterator* iterator) { qval_clear(&period_iterator::from(iterator)->value); }
 
 void advance(horlo_time* time, const period_object* period)
 {

@@ -69,33 +69,24 @@ void filter_option_error(const char* message);
 
 inline std::string_view text_of(const vorn_string* string) { return { string->val, string->len }; }
 /// Puts a new value, given away, in place of the old one.
-inline void filter_replace(qval* value, const qval& result)
-{
-    qval old;
-    qval_copy_value(&old, value);
-    qval_copy_value(value, &result);
-    qval_release(&old);
-}
+inline void filter_replace(qval* value, const qval& result) { qval_replace(value, &result); }
 inline void filter_replace(qval* value, vorn_string* string)
 {
-    qval old;
-    qval_copy_value(&old, value);
-    qval_set_string(value, string);
-    qval_release(&old);
+    qval result;
+    qval_set_string(&result, string);
+    qval_replace(value, &result);
 }
 inline void filter_replace(qval* value, bool answer)
 {
-    qval old;
-    qval_copy_value(&old, value);
-    qval_set_bool(value, answer);
-    qval_release(&old);
+    qval result;
+    qval_set_bool(&result, answer);
+    qval_replace(value, &result);
 }
 inline void filter_replace(qval* value, std::nullptr_t)
 {
-    qval old;
-    qval_copy_value(&old, value);
-    qval_set_null(value);
-    qval_release(&old);
+    qval result;
+    qval_set_null(&result);
+    qval_replace(value, &result);
 }
 /// The entry of a definition or of its options, references followed; null when there is none.
 inline qval* filter_option(qval* options, std::string_view name)

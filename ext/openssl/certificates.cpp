@@ -237,7 +237,7 @@ vorn_string* openssl_x509_fingerprint(qval* certificate, std::string_view digest
 {
     const crypto::certificate handle = need_certificate(certificate, 1);
     if (!handle) return nullptr;
-    const text name(vorn_string_init(digest_algo.data(), digest_algo.size(), false));
+    const string_ref name(vorn_string_init(digest_algo.data(), digest_algo.size(), false));
     return fingerprint(handle, name.c_str(), binary);
 }
 
@@ -248,7 +248,7 @@ using signed_key = owned<NETSCAPE_SPKI, NETSCAPE_SPKI_free>;
 /// The structure in the text, whose line ends do not count; null after warning with `complaint`.
 signed_key decode(std::string_view spki, const char* complaint)
 {
-    const text clean(vorn_string_alloc(spki.size(), false));
+    const string_ref clean(vorn_string_alloc(spki.size(), false));
     char *start = const_cast<char*>(clean.c_str()), *end = start;
     for (char c : spki.substr(0, spki.find('\0')))
         if (c != '\r' && c != '\n') *end++ = c;

@@ -107,21 +107,21 @@ bool set_up(EVP_CIPHER_CTX* context, const mode& mode, const operation& o)
 }
 
 /// The data through the cipher; null after reporting.
-text run(EVP_CIPHER_CTX* context, const mode& mode, const operation& o, std::string_view data)
+string_ref run(EVP_CIPHER_CTX* context, const mode& mode, const operation& o, std::string_view data)
 {
     int length = 0;
     const auto* bytes = reinterpret_cast<const uint8_t*>(data.data());
     if (mode.is_single_run && !EVP_CipherUpdate(context, nullptr, &length, nullptr, int(data.size())))
-        return failed("Setting of data length failed"), text();
+        return failed("Setting of data length failed"), string_ref();
     if (mode.is_aead && !EVP_CipherUpdate(context, nullptr, &length, reinterpret_cast<const uint8_t*>(o.aad.data()), int(o.aad.size())))
-        return failed("Setting of additional application data failed"), text();
-    text result(vorn_string_alloc(longest_output(o.cipher, data.size()), false));
+        return failed("Setting of additional application data failed"), string_ref();
+    string_ref result(vorn_string_alloc(longest_output(o.cipher, data.size()), false));
     auto* output = reinterpret_cast<uint8_t*>(const_cast<char*>(result.c_str()));
-    if (!EVP_CipherUpdate(context, output, &length, bytes, int(data.size()))) return failed(), text();
+    if (!EVP_CipherUpdate(context, output, &length, bytes, int(data.size()))) return failed(), string_ref();
     int rest = 0;
     const bool is_finished = mode.is_single_run && !o.encrypts; // with the tag checked
-    if (!is_finished && !EVP_CipherFinal_ex(context, output + length, &rest)) return failed(), text();
-    return text(vorn_string_resize(result.give_away(), size_t(length + rest)));
+    if (!is_finished && !EVP_CipherFinal_ex(context, output + length, &rest)) return failed(), string_ref();
+    return string_ref(vorn_string_resize(result.give_away(), size_t(length + rest)));
 }
 
 /// The cipher and a context for it; false after a warning.
@@ -162,7 +162,7 @@ vorn_string* qel_openssl_encrypt(const char* data, size_t data_length, const cha
     if (!prepare(method, &o, &context)) return nullptr;
     const mode mode(o.cipher);
     if (!set_up(context, mode, o)) return nullptr;
-    text result = run(context, mode, o, { data, data_length });
+    string_ref result = run(context, mode, o, { data, data_length });
     if (!result || !deliver_tag(context, mode, tag, tag_length)) return nullptr;
     if (options & RAW_DATA) return result.give_away();
     return qel_base64_encode(reinterpret_cast<const uint8_t*>(result.c_str()), result.view().size());
@@ -183,10 +183,10 @@ vorn_string* qel_openssl_decrypt(const char* data, size_t data_length, const cha
         .tag_length = int64_t(tag_length) };
     cipher_context context;
     if (!prepare(method, &o, &context)) return nullptr;
-    text decoded;
+    string_ref decoded;
     std::string_view input(data, data_length);
     if (!(options & RAW_DATA)) {
-        decoded = text(qel_base64_decode_ex(reinterpret_cast<const uint8_t*>(data), data_length, false));
+        decoded = string_ref(qel_base64_decode_ex(reinterpret_cast<const uint8_t*>(data), data_length, false));
         if (!decoded) return warn("Failed to base64 decode the input"), nullptr;
         input = decoded.view();
     }
@@ -203,7 +203,7 @@ int64_t qel_openssl_cipher_iv_length(const char* method)
 vorn_string* qel_openssl_random_pseudo_bytes(int64_t length)
 {
     if (length < 1 || length > INT_MAX) return vorn_argument_value_error(1, "must be greater than 0"), nullptr;
-    text bytes(vorn_string_alloc(size_t(length), false));
+    string_ref bytes(vorn_string_alloc(size_t(length), false));
     char* output = const_cast<char*>(bytes.c_str());
     const bool is_filled = RAND_bytes(reinterpret_cast<uint8_t*>(output), int(length)) > 0;
     drain_errors();

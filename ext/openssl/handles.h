@@ -27,6 +27,7 @@
 #include "Vorn/api/call.h"
 #include "Vorn/api/function.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/owned.h"
 #include "main/errors.h"
 #include "main/paths.h"
 
@@ -90,37 +91,11 @@ using bio = owned<BIO, BIO_free_all>;
 using number = owned<BIGNUM, BN_clear_free>;
 using configuration = owned<CONF, NCONF_free>;
 
-/// A counted string, or none.
-class text {
-public:
-    explicit text(vorn_string* string = nullptr)
-        : string(string)
-    {
-    }
-    text(text&& other)
-        : string(std::exchange(other.string, nullptr))
-    {
-    }
-    text& operator=(text&& other)
-    {
-        std::swap(string, other.string);
-        return *this;
-    }
-    ~text() { vorn_string_release_if_any(string); }
-    explicit operator bool() const { return string != nullptr; }
-    const char* c_str() const { return string ? string->val : nullptr; }
-    std::string_view view() const { return string ? std::string_view(string->val, string->len) : std::string_view(); }
-    vorn_string* give_away() { return std::exchange(string, nullptr); }
-
-private:
-    vorn_string* string;
-};
-
 /// A value as text; none with an exception pending. Runs script code.
-inline text text_of(qval* value)
+inline string_ref text_of(qval* value)
 {
     value = qval_deref(value);
-    return text(value->type == QVAL_TYPE_STRING ? vorn_string_hold(value->str) : qval_try_get_string_func(value));
+    return string_ref(value->type == QVAL_TYPE_STRING ? vorn_string_hold(value->str) : qval_try_get_string_func(value));
 }
 
 // --- Errors

@@ -321,7 +321,7 @@ vorn_string* derive(EVP_PKEY* own, EVP_PKEY* peer, size_t wanted)
     if (!context || EVP_PKEY_derive_init(context) <= 0 || EVP_PKEY_derive_set_peer(context, peer) <= 0
         || EVP_PKEY_derive(context, nullptr, &length) <= 0 || !length)
         return failed(), nullptr;
-    text secret(vorn_string_alloc(length, false));
+    string_ref secret(vorn_string_alloc(length, false));
     if (EVP_PKEY_derive(context, reinterpret_cast<uint8_t*>(const_cast<char*>(secret.c_str())), &length) < 1) return failed(), nullptr;
     return vorn_string_resize(secret.give_away(), wanted ? std::min(wanted, length) : length);
 }
@@ -353,10 +353,10 @@ vorn_string* openssl_pbkdf2(std::string_view password, std::string_view salt, in
     if (key_length != int(key_length)) return vorn_argument_value_error(3, "key is too long"), nullptr;
     if (iterations != int(iterations)) return vorn_argument_value_error(4, "iterations is too long"), nullptr;
     if (key_length < 1) return vorn_argument_value_error(3, "must be greater than 0"), nullptr;
-    const text name(vorn_string_init(digest_algo.data(), digest_algo.size(), false));
+    const string_ref name(vorn_string_init(digest_algo.data(), digest_algo.size(), false));
     const EVP_MD* digest = digest_algo.empty() ? EVP_sha1() : digest_by_name(name.c_str());
     if (!digest) return warn("Unknown digest algorithm"), nullptr;
-    text result(vorn_string_alloc(size_t(key_length), false));
+    string_ref result(vorn_string_alloc(size_t(key_length), false));
     char* output = const_cast<char*>(result.c_str());
     if (PKCS5_PBKDF2_HMAC(password.data(), int(password.size()), reinterpret_cast<const uint8_t*>(salt.data()), int(salt.size()), int(iterations),
             digest, int(key_length), reinterpret_cast<uint8_t*>(output))

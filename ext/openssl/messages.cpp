@@ -20,7 +20,7 @@ std::string_view name_of(path file) { return { file.string->val, file.string->le
 bool write_headers(BIO* output, vorn_array* headers)
 {
     for (vorn_element header : elements(headers ? headers : VORN_EMPTY_ARRAY)) {
-        const text value = text_of(&header.val);
+        const string_ref value = text_of(&header.val);
         if (!value) return false;
         const int result = header.key ? BIO_printf(output, "%s: %s\n", header.key->val, value.c_str()) : BIO_printf(output, "%s\n", value.c_str());
         if (result < 0) drain_errors();

@@ -39,7 +39,7 @@ bool add_entries(X509_NAME* subject, X509_REQ* request, vorn_array* entries, con
             warn("dn: %s is not a recognized name", entry.key->val);
             continue;
         }
-        const text value = text_of(&entry.val);
+        const string_ref value = text_of(&entry.val);
         if (!value) return false;
         const auto* bytes = reinterpret_cast<const uint8_t*>(value.c_str());
         const int length = value.view().size() > INT_MAX ? -1 : int(value.view().size());

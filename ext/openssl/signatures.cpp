@@ -10,7 +10,7 @@ using namespace crypto;
 
 namespace {
 
-using output = text;
+using output = string_ref;
 
 /// A string for the library to fill.
 output new_output(size_t length) { return output(vorn_string_alloc(length, false)); }

@@ -89,10 +89,10 @@ struct options {
         return value ? qval_get_long(value) : otherwise;
     }
     /// None when it is absent, null, or no text can be made of it.
-    crypto::text text(const char* name) const
+    string_ref text(const char* name) const
     {
         qval* value = find(name);
-        return value && value->type != QVAL_TYPE_NULL ? crypto::text_of(value) : crypto::text();
+        return value && value->type != QVAL_TYPE_NULL ? crypto::text_of(value) : string_ref();
     }
 };
 

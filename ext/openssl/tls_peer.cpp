@@ -12,7 +12,7 @@ bool equal(std::string_view a, std::string_view b) { return a.size() == b.size()
 
 bool has_fingerprint(X509* peer, const char* digest, const vorn_string* expected)
 {
-    const crypto::text found(crypto::fingerprint(peer, digest, false));
+    const string_ref found(crypto::fingerprint(peer, digest, false));
     return found && equal(found.view(), { expected->val, expected->len });
 }
 
@@ -131,7 +131,7 @@ bool verify_peer(qel_stream* stream, X509* peer)
         if (!match) return false;
     }
     if (!checks_name) return true;
-    const crypto::text given = options.text("peer_name");
+    const string_ref given = options.text("peer_name");
     const char* host = given ? given.c_str() : connection->is_client ? connection->url_host : nullptr;
     return host && (has_alternative_name(peer, host) || has_common_name(peer, host));
 }

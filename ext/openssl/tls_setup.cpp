@@ -11,7 +11,6 @@ namespace tls {
 
 namespace {
 
-using crypto::text;
 using crypto::warn;
 
 /// Where the library keeps the stream of a connection.
@@ -38,7 +37,7 @@ int check_chain(int is_fine, X509_STORE_CTX* store)
 
 int give_passphrase(char* buffer, int size, int, void* passphrase)
 {
-    const std::string_view given = passphrase ? static_cast<const text*>(passphrase)->view() : std::string_view();
+    const std::string_view given = passphrase ? static_cast<const string_ref*>(passphrase)->view() : std::string_view();
     if (int(given.size()) >= size - 1) return 0;
     given.copy(buffer, given.size());
     buffer[given.size()] = 0;
@@ -101,7 +100,7 @@ bool load_authorities_from_stream(SSL_CTX* context, const char* name)
     if (wrapper && wrapper->is_url) return vorn_error(E_WARNING, "remote cafile streams are disabled for security purposes"), false;
     qel_stream* stream = _qel_stream_open_wrapper_ex(name, "rb", 0, nullptr, nullptr);
     if (!stream) return vorn_error(E_WARNING, "failed loading cafile stream: `%s'", name), false;
-    const text contents(_qel_stream_copy_to_mem(stream, QEL_STREAM_COPY_ALL, 0));
+    const string_ref contents(_qel_stream_copy_to_mem(stream, QEL_STREAM_COPY_ALL, 0));
     _qel_stream_free(stream, QEL_STREAM_FREE_CLOSE);
     int count = 0;
     if (const crypto::bio source = contents ? crypto::read_from(contents.view()) : crypto::bio())
@@ -122,7 +121,7 @@ const char* directive(const char* name)
 
 bool set_authorities(SSL_CTX* context, const options& options, bool is_client)
 {
-    const text given_file = options.text("cafile"), given_folder = options.text("capath");
+    const string_ref given_file = options.text("cafile"), given_folder = options.text("capath");
     const char* file = given_file ? given_file.c_str() : directive("openssl.cafile");
     const char* folder = given_folder ? given_folder.c_str() : directive("openssl.capath");
     if (given_file && !is_client) {
@@ -146,14 +145,14 @@ bool set_authorities(SSL_CTX* context, const options& options, bool is_client)
 
 bool set_certificate(SSL_CTX* context, const options& options)
 {
-    const text file = options.text("local_cert");
+    const string_ref file = options.text("local_cert");
     char path[VORN_MAX_PATH], key_path[VORN_MAX_PATH];
     if (!file || !tsrm_realpath(file.c_str(), path)) return true;
     if (SSL_CTX_use_certificate_chain_file(context, path) != 1)
         return warn("Unable to set local cert chain file `%s'; Check that your cafile/capath settings include details of your certificate and its "
                     "issuer",
             file.c_str());
-    const text key_file = options.text("local_pk");
+    const string_ref key_file = options.text("local_pk");
     const char* key = key_file ? tsrm_realpath(key_file.c_str(), key_path) : path;
     if (key && SSL_CTX_use_PrivateKey_file(context, key, SSL_FILETYPE_PEM) != 1) return warn("Unable to set private key file `%s'", key);
     if (!SSL_CTX_check_private_key(context)) warn("Private key does not match certificate!");
@@ -165,12 +164,12 @@ bool find_file(vorn_array* entry, const char* member, const char* kind, char* pa
 {
     qval* value = vorn_hash_str_find(entry, member, strlen(member));
     if (!value) return warn("%s not present in the array", member);
-    const text file = crypto::text_of(value);
+    const string_ref file = crypto::text_of(value);
     return file && (tsrm_realpath(file.c_str(), path) || warn("Failed setting local %s file `%s'; file not found", kind, file.c_str()));
 }
 
 /// A context that holds a host's certificate; null after a warning.
-SSL_CTX* context_of_host(qval* entry, int security_level, text* passphrase)
+SSL_CTX* context_of_host(qval* entry, int security_level, string_ref* passphrase)
 {
     char path[VORN_MAX_PATH], key_path[VORN_MAX_PATH];
     const char* key = path;
@@ -179,7 +178,7 @@ SSL_CTX* context_of_host(qval* entry, int security_level, text* passphrase)
         key = key_path;
         if (!find_file(entry->arr, "local_cert", "cert chain", path) || !find_file(entry->arr, "local_pk", "private key", key_path)) return nullptr;
     } else {
-        const text file = crypto::text_of(entry);
+        const string_ref file = crypto::text_of(entry);
         if (!file) return nullptr;
         if (!tsrm_realpath(file.c_str(), path)) return warn("Failed setting local cert chain file `%s'; file not found", file.c_str()), nullptr;
     }
@@ -198,7 +197,7 @@ SSL_CTX* context_of_host(qval* entry, int security_level, text* passphrase)
     return context.give_away();
 }
 
-bool set_hosts(connection* connection, const options& options, bool persistent, text* passphrase)
+bool set_hosts(connection* connection, const options& options, bool persistent, string_ref* passphrase)
 {
     qval* hosts = options.is_true("SNI_enabled", true) ? options.find("SNI_server_certs") : nullptr;
     if (!hosts) return true;
@@ -221,14 +220,14 @@ bool set_hosts(connection* connection, const options& options, bool persistent, 
 // --- Everything else
 
 /// "a,bc" as the protocol writes it: each name behind its length. Null when that cannot be done.
-text protocol_list(std::string_view names)
+string_ref protocol_list(std::string_view names)
 {
-    if (names.size() >= UINT16_MAX) return text();
-    text result(vorn_string_concat2(",", 1, names.data(), names.size()));
+    if (names.size() >= UINT16_MAX) return string_ref();
+    string_ref result(vorn_string_concat2(",", 1, names.data(), names.size()));
     char* bytes = const_cast<char*>(result.c_str());
     for (size_t start = 0; start <= names.size();) {
         size_t end = std::min(names.find(',', start), names.size());
-        if (end - start > 255) return text();
+        if (end - start > 255) return string_ref();
         bytes[start] = char(end - start);
         start = end + 1;
     }
@@ -237,9 +236,9 @@ text protocol_list(std::string_view names)
 
 bool set_protocols(connection* connection, const options& options, bool persistent)
 {
-    const text names = options.text("alpn_protocols");
+    const string_ref names = options.text("alpn_protocols");
     if (!names) return true;
-    const text list = protocol_list(names.view());
+    const string_ref list = protocol_list(names.view());
     if (!list) return warn("Failed parsing comma-separated TLS ALPN protocol string");
     const auto* bytes = reinterpret_cast<const uint8_t*>(list.c_str());
     const auto length = uint32_t(list.view().size());
@@ -278,7 +277,7 @@ void set_versions(SSL_CTX* context, const options& options, int method)
 void set_server_options(SSL_CTX* context, const options& options)
 {
     if (options.find("rsa_key_size")) warn("rsa_key_size context option has been removed");
-    if (const text file = options.text("dh_param")) {
+    if (const string_ref file = options.text("dh_param")) {
         const crypto::bio source = BIO_new_file(file.c_str(), "r");
         if (!source) {
             warn("Invalid dh_param");
@@ -304,7 +303,7 @@ void limit_renegotiations(connection* connection, const options& options)
     if (rate.limit >= 0) SSL_set_info_callback(connection->ssl, count_handshakes);
 }
 
-bool set_context(qel_stream* stream, int method, text* passphrase)
+bool set_context(qel_stream* stream, int method, string_ref* passphrase)
 {
     const options options(stream);
     connection* connection = connection_of(stream);
@@ -322,7 +321,7 @@ bool set_context(qel_stream* stream, int method, text* passphrase)
         SSL_CTX_set_verify(context, SSL_VERIFY_NONE, nullptr);
     else if (!set_authorities(context, options, connection->is_client))
         return false;
-    const text ciphers = options.text("ciphers");
+    const string_ref ciphers = options.text("ciphers");
     if (SSL_CTX_set_cipher_list(context, ciphers ? ciphers.c_str() : default_ciphers) != 1) return false;
     if (options.find("security_level")) {
         const int64_t level = options.number("security_level", 0);
@@ -348,7 +347,7 @@ bool set_up(qel_stream* stream, int method, qel_stream* session)
     ERR_clear_error();
     connection->is_client = method & CLIENT;
     const options options(stream);
-    text passphrase = options.text("passphrase");
+    string_ref passphrase = options.text("passphrase");
     if (passphrase) crypto::allow_old_algorithms(); // the key may be locked with one
     const bool is_ready = set_context(stream, method, &passphrase);
     if (connection->context) SSL_CTX_set_default_passwd_cb_userdata(connection->context, nullptr);

@@ -113,7 +113,7 @@ int shake_hands(qel_stream* stream)
     data->allows_self_signed = options.is_true("allow_self_signed", false);
     data->deepest_chain = uint32_t(options.number("verify_depth", 9));
     if (data->is_client && options.is_true("SNI_enabled", true)) {
-        const crypto::text given = options.text("peer_name");
+        const string_ref given = options.text("peer_name");
         if (const char* name = given ? given.c_str() : data->url_host) SSL_set_tlsext_host_name(data->ssl, name);
     }
     if (!std::exchange(data->has_begun, true)) (data->is_client ? SSL_set_connect_state : SSL_set_accept_state)(data->ssl);

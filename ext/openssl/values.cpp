@@ -200,7 +200,7 @@ bool resolve_path(std::string_view name, path_buffer& result, const origin& from
     if (name.empty()) return true;
     if (is_url) name.remove_prefix(7);
     if (name.find('\0') != name.npos) return complain(from, true, "must not contain any null bytes"), false;
-    const text terminated(vorn_string_init(name.data(), name.size(), false));
+    const string_ref terminated(vorn_string_init(name.data(), name.size(), false));
     if (!expand_filepath(terminated.c_str(), result)) return complain(from, false, "must be a valid file path"), false;
     return qel_check_open_basedir(result) == 0;
 }
@@ -226,7 +226,7 @@ certificate certificate_from(qval* value, const origin& from)
         X509_up_ref(handle);
         return handle;
     }
-    const text pem = text_of(value);
+    const string_ref pem = text_of(value);
     return pem ? certificate_from(pem.view(), from) : certificate();
 }
 
@@ -253,7 +253,7 @@ signing_request request_from(qval* value)
 key key_from(qval* value, part wanted, std::optional<std::string_view> passphrase, uint32_t argument)
 {
     value = qval_deref(value);
-    text phrase;
+    string_ref phrase;
     if (value->type == QVAL_TYPE_ARRAY) {
         qval* first = vorn_hash_index_find(value->arr, 0);
         qval* second = vorn_hash_index_find(value->arr, 1);
@@ -271,7 +271,7 @@ key key_from(qval* value, part wanted, std::optional<std::string_view> passphras
         drain_errors();
         return wanted == part::public_key ? public_key_of(handle_object<X509>::from(value->obj)->handle) : key();
     }
-    const text pem = text_of(value);
+    const string_ref pem = text_of(value);
     return pem ? key_of_text(pem.view(), wanted, passphrase, argument) : key();
 }
 
@@ -371,7 +371,7 @@ certificate_store trusted_certificates(vorn_array* ca_info, uint32_t argument)
         return store;
     }
     for (vorn_element element : elements(ca_info)) {
-        const text name = text_of(&element.val);
+        const string_ref name = text_of(&element.val);
         if (!name) return {};
         path_buffer path;
         if (!resolve_path(name.view(), path, { .argument = argument, .in_array = true })) continue;

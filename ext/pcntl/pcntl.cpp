@@ -484,10 +484,7 @@ int end_request(int, int)
         script_handler& handler = state.handlers[signal];
         if (handler.value.type == QVAL_TYPE_UNDEF) continue;
         vorn_sigaction(signal, &handler.before, nullptr);
-        qval old;
-        qval_copy_value(&old, &handler.value);
-        qval_set_undef(&handler.value);
-        qval_release(&old);
+        qval_clear(&handler.value);
     }
     if (state.mask_changed) sigprocmask(SIG_SETMASK, &state.mask_before, nullptr);
     state.mask_changed = false;

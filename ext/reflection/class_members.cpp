@@ -217,16 +217,13 @@ void set_static_property_value(vorn_class_entry* ce, vorn_string* name, qval* va
         vorn_clear_exception();
         return reflection_throw("Class %s does not have a property named %s", ce->name->val, name->val);
     }
-    qval copy, old;
+    qval copy;
     qval_copy(&copy, value);
     const bool is_reference = variable->type == QVAL_TYPE_REFERENCE;
     if ((is_reference && !vorn_verify_ref_assignable_qval(variable->ref, &copy, false))
         || (vorn_type_is_set(info->type) && !vorn_verify_property_type(info, &copy, false)))
         return qval_release(&copy);
-    variable = qval_deref(variable);
-    qval_copy_value(&old, variable);
-    qval_copy_value(variable, &copy);
-    qval_release(&old);
+    qval_replace(qval_deref(variable), &copy);
 }
 
 // --- Methods

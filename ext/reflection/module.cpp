@@ -146,10 +146,9 @@ reflection_record* reflection_new(qval* result, vorn_class_entry* ce)
 
 void reflection_set_property(reflection_record* record, uint32_t slot, vorn_string* text)
 {
-    qval old, *property = record->std.properties_table + slot;
-    qval_copy_value(&old, property);
-    qval_set_string(property, text);
-    qval_release(&old);
+    qval value;
+    qval_set_string(&value, text);
+    qval_replace(record->std.properties_table + slot, &value);
 }
 
 void reflection_forget(reflection_record* record)

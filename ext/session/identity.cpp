@@ -120,10 +120,9 @@ void set_sid_constant()
     if (ps_globals.sid_constant_wanted)
         text = vorn_string_concat3(ps_globals.name, strlen(ps_globals.name), "=", 1, ps_globals.id->val, strlen(ps_globals.id->val));
     if (qval* constant = vorn_get_constant_str("SID", 3)) {
-        qval old;
-        qval_copy_value(&old, constant);
-        qval_set_string(constant, text);
-        qval_release(&old);
+        qval value;
+        qval_set_string(&value, text);
+        qval_replace(constant, &value);
         return;
     }
     vorn_constant constant = { {}, vorn_string_init("SID", 3, false) };

@@ -336,10 +336,7 @@ void sessions::session_globals_reset()
 
 void sessions::session_globals_release()
 {
-    qval variable;
-    qval_copy_value(&variable, &ps_globals.session_vars_ref);
-    qval_set_undef(&ps_globals.session_vars_ref);
-    qval_release(&variable);
+    qval_clear(&ps_globals.session_vars_ref);
     guarded(close_handler);
     // A script's handler can open the one behind it and forget to close it, which would keep the session locked beyond the request.
     if (ps_globals.handler_data && ps_globals.parent_handler_open && ps_globals.previous_handler)

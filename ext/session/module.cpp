@@ -78,10 +78,7 @@ int stop_request(int, int)
     guarded([] { qel_session_flush(1); });
     session_globals_release();
     for (qval& callback : ps_globals.user_callbacks) {
-        qval old;
-        qval_copy_value(&old, &callback);
-        qval_set_undef(&callback);
-        qval_release(&old);
+        qval_clear(&callback);
     }
     return 0;
 }

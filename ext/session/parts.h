@@ -4,6 +4,7 @@
 #include "Vorn/api/function.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/base/string.h"
 #include "ext/session/session.h"
 #include "main/errors.h"
@@ -12,16 +13,7 @@
 namespace sessions {
 
 /// Handlers and callbacks run script code, which can end the session: the id in use is held meanwhile.
-struct held_id {
-    vorn_string* string;
-    held_id()
-        : string(ps_globals.id ? vorn_string_hold(ps_globals.id) : vorn_empty_string)
-    {
-    }
-    held_id(const held_id&) = delete;
-    ~held_id() { vorn_string_release(string); }
-    operator vorn_string*() const { return string; }
-};
+inline string_ref held_id() { return string_ref(ps_globals.id ? vorn_string_hold(ps_globals.id) : vorn_empty_string); }
 
 /// Takes over the new string.
 inline void replace_string(vorn_string*& place, vorn_string* string)

@@ -160,13 +160,7 @@ const ps_module sessions::user_handler
 
 namespace {
 
-void set_callback(int slot, const qval* value)
-{
-    qval old;
-    qval_copy_value(&old, &ps_globals.user_callbacks[slot]);
-    qval_copy_value(&ps_globals.user_callbacks[slot], value);
-    qval_release(&old);
-}
+void set_callback(int slot, const qval* value) { qval_replace(&ps_globals.user_callbacks[slot], value); }
 
 void switch_to_user_handler()
 {

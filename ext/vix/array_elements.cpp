@@ -2,6 +2,7 @@
 
    Those methods, warnings and destructors run script code that can replace the table, so it is looked up again afterwards. */
 #include "Vorn/api/classes.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/objects/properties.h"
 #include "Vorn/vm/properties.h"
 #include "Vorn/vm/typed.h"
@@ -15,28 +16,27 @@ namespace {
 /// What an offset says: an element's name or index. Objects keep the names of properties as text, whatever they look like.
 class element_key {
 public:
-    vorn_string* name = nullptr; // null: an integer key
+    string_ref name; // none: an integer key
     uint64_t index = 0;
 
     element_key(const qval* offset, bool names_properties)
     {
         switch (offset->type) {
         case QVAL_TYPE_UNDEF:
-        case QVAL_TYPE_NULL: name = vorn_empty_string; return;
+        case QVAL_TYPE_NULL: name = string_ref(vorn_empty_string); return;
         case QVAL_TYPE_FALSE:
         case QVAL_TYPE_TRUE: index = offset->type == QVAL_TYPE_TRUE; break;
         case QVAL_TYPE_LONG: index = uint64_t(offset->lval); break;
         case QVAL_TYPE_DOUBLE: index = uint64_t(vorn_dval_to_lval(offset->dval)); break;
         case QVAL_TYPE_RESOURCE: index = uint64_t(offset->res->handle); break;
         case QVAL_TYPE_STRING:
-            if (names_properties || !vorn_is_numeric_key(offset->str->val, offset->str->len, &index)) name = held = vorn_string_hold(offset->str);
+            if (names_properties || !vorn_is_numeric_key(offset->str->val, offset->str->len, &index))
+                name = string_ref(vorn_string_hold(offset->str));
             return;
         default: return;
         }
-        if (names_properties) name = held = vorn_long_to_str(int64_t(index));
+        if (names_properties) name = string_ref(vorn_long_to_str(int64_t(index)));
     }
-    element_key(const element_key&) = delete;
-    ~element_key() { vorn_string_release_if_any(held); }
 
     qval* find_in(const vorn_array* table) const { return name ? vorn_hash_find(table, name) : vorn_hash_index_find(table, index); }
     qval* store_in(vorn_array* table, qval* value) const
@@ -50,9 +50,6 @@ public:
         else
             vorn_error(E_WARNING, "Undefined array key %ld", long(index));
     }
-
-private:
-    vorn_string* held = nullptr;
 };
 
 bool is_usable(const qval* offset) { return offset->type != QVAL_TYPE_ARRAY && offset->type != QVAL_TYPE_OBJECT; }

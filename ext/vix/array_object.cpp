@@ -80,7 +80,7 @@ void free(vorn_object* object)
     array_object* self = array_object::from(object);
     drop_cursors(self);
     vorn_object_std_dtor(object);
-    clear(&self->storage);
+    qval_clear(&self->storage);
 }
 
 vorn_object* clone(vorn_object* object)

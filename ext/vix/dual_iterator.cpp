@@ -33,7 +33,7 @@ void free(vorn_object* object)
     dual_iterator* self = dual_iterator::from(object);
     unwrap(self);
     vorn_object_std_dtor(object);
-    for (qval* cell : { &self->value, &self->key, &self->text, &self->children, &self->cache, &self->iterators }) clear(cell);
+    for (qval* cell : { &self->value, &self->key, &self->text, &self->children, &self->cache, &self->iterators }) qval_clear(cell);
     if (self->callback) {
         qval_release(&self->callback.info.function_name);
         if (vorn_object* target = self->callback.cache.object) vorn_object_release(target);
@@ -301,7 +301,7 @@ void vix::unwrap(dual_iterator* self)
     self->iterator = nullptr;
     self->inner_class = nullptr;
     if (iterator) vorn_iterator_dtor(iterator);
-    clear(&self->inner);
+    qval_clear(&self->inner);
 }
 
 // --- The steps
@@ -309,7 +309,7 @@ void vix::unwrap(dual_iterator* self)
 void vix::forget(dual_iterator* self)
 {
     if (self->iterator && self->iterator->funcs->invalidate_current) iterator_hold(self->iterator)->invalidate_current(self->iterator);
-    for (qval* cell : { &self->value, &self->key, &self->text, &self->children }) clear(cell);
+    for (qval* cell : { &self->value, &self->key, &self->text, &self->children }) qval_clear(cell);
 }
 
 bool vix::inner_valid(dual_iterator* self) { return self->iterator && iterator_hold(self->iterator)->valid(self->iterator) == 0; }
@@ -350,7 +350,7 @@ bool vix::fetch(dual_iterator* self, bool checks_validity)
         iterator->get_current_key(iterator.iterator, &key);
     replace(&self->value, value);
     replace(&self->key, key);
-    if (executor_globals.exception) clear(&self->key);
+    if (executor_globals.exception) qval_clear(&self->key);
     return !executor_globals.exception;
 }
 

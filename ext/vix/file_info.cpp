@@ -176,7 +176,7 @@ void open_as_file(file_object* self, std::string_view mode, bool use_include_pat
             file_object* file = file_object::from(return_value->obj);
             const std::string_view path = folder(self);
             put(&file->path, vorn_string_init_fast(path.data(), path.size()));
-            if (!open_file(file, name, mode, use_include_path, context)) clear(return_value);
+            if (!open_file(file, name, mode, use_include_path, context)) qval_clear(return_value);
         } else {
             qval arguments[2];
             qval_set_string(&arguments[0], name);
@@ -256,7 +256,7 @@ void free(vorn_object* object)
     if (self->kind == VIX_FILE) {
         put(&self->file.mode, nullptr);
         put(&self->file.line, nullptr);
-        clear(&self->file.value);
+        qval_clear(&self->file.value);
     }
 }
 

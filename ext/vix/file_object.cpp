@@ -73,7 +73,7 @@ bool holds_element(const file_object* self) { return self->file.line || self->fi
 void drop_element(file_object* self)
 {
     put(&self->file.line, nullptr);
-    clear(&self->file.value);
+    qval_clear(&self->file.value);
 }
 
 /// Cuts a line feed off the end, and the carriage return before it. Takes the line over.

@@ -135,7 +135,7 @@ void vix::has_children(dual_iterator* self, qval* result)
 qval vix::take_children(dual_iterator* self)
 {
     qval children = call("getchildren", self->inner.obj);
-    if (executor_globals.exception) clear(&children);
+    if (executor_globals.exception) qval_clear(&children);
     return children;
 }
 

@@ -4,6 +4,7 @@
    storage: so an element's values are held while they are in use. */
 #include "ext/vix/object_storage.h"
 
+#include "Vorn/base/owned.h"
 #include "ext/vix/stored_text.h"
 
 using namespace vix;
@@ -36,17 +37,13 @@ public:
         qval hash = call(self->get_hash, &self->std, &held);
         usable = hash.type == QVAL_TYPE_STRING;
         if (usable)
-            name = hash.str;
+            name = string_ref(hash.str);
         else if (!executor_globals.exception)
             throw_exception(vix_ce_RuntimeException, "Hash needs to be a string");
         if (!usable) qval_release(&hash);
     }
     element_key(const element_key&) = delete;
-    ~element_key()
-    {
-        vorn_string_release_if_any(name);
-        qval_release(&held);
-    }
+    ~element_key() { qval_release(&held); }
 
     stored_object* find_in(const vorn_array* table) const
     {
@@ -63,7 +60,7 @@ public:
 
 private:
     uint64_t handle;
-    vorn_string* name = nullptr;
+    string_ref name;
     qval held = undefined(); // the object, which getHash() could make the script drop
 };
 

@@ -101,16 +101,7 @@ inline int64_t take_number(qval result)
 }
 
 /// Replaces a cell's value by one that the cell takes over. Can run a destructor.
-inline void replace(qval* cell, qval value)
-{
-    qval old;
-    qval_copy_value(&old, cell);
-    qval_copy_value(cell, &value);
-    qval_release(&old);
-}
-
-/// Gives up a cell's value and leaves it undefined. Can run a destructor.
-inline void clear(qval* cell) { replace(cell, undefined()); }
+inline void replace(qval* cell, qval value) { qval_replace(cell, &value); }
 
 inline void throw_exception(vorn_class_entry* ce, const char* message) { vorn_throw_exception(ce, message, 0); }
 
@@ -155,7 +146,7 @@ struct own_methods_iterator {
 private:
     static Record* record(vorn_object_iterator* iterator) { return Record::from(iterator->data.obj); }
     static qval* value(vorn_object_iterator* iterator) { return &reinterpret_cast<own_methods_iterator*>(iterator)->current; }
-    static void forget(vorn_object_iterator* iterator) { clear(value(iterator)); }
+    static void forget(vorn_object_iterator* iterator) { qval_clear(value(iterator)); }
     static qval* fetch(vorn_object_iterator* iterator)
     {
         qval* element = value(iterator);

@@ -6,6 +6,7 @@
 #include "Vorn/api/constants.h"
 #include "Vorn/base/decimal.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/base/owned.h"
 #include "ext/standard/arrays/arrays.h"
 #include "ext/standard/arrays/ranks.h"
 #include "ext/standard/strings/strings.h"
@@ -30,9 +31,9 @@ int numeric_value(vorn_bucket* a, vorn_bucket* b) { return numeric_compare_funct
 // --- As text
 
 /// A value or a key as text. Integers need no string.
-class text {
+class text_form {
     char digits[21];
-    vorn_string* held = nullptr;
+    string_ref held;
 
     void print(int64_t number)
     {
@@ -51,35 +52,34 @@ public:
     size_t length;
 
     /// A string behind a reference is held: turning the other value into text can run script code, which may assign to the variable.
-    explicit text(qval* value)
+    explicit text_form(qval* value)
     {
         if (value->type == QVAL_TYPE_STRING)
             show(value->str);
         else if (value = qval_deref(value); value->type == QVAL_TYPE_LONG)
             print(value->lval);
         else
-            show(held = qval_get_string(value));
+            show(held = string_ref(qval_get_string(value)));
     }
-    explicit text(const vorn_bucket* keyed)
+    explicit text_form(const vorn_bucket* keyed)
     {
         if (keyed->key)
             show(keyed->key);
         else
             print(int64_t(keyed->h));
     }
-    text(const text&) = delete;
-    ~text() { vorn_string_release_if_any(held); }
+    text_form(const text_form&) = delete;
 };
 
 using compare_bytes = int (*)(const char*, size_t, const char*, size_t);
 template <compare_bytes Compare> int text_of_value(vorn_bucket* a, vorn_bucket* b)
 {
-    const text first(value_of(a)), second(value_of(b));
+    const text_form first(value_of(a)), second(value_of(b));
     return Compare(first.bytes, first.length, second.bytes, second.length);
 }
 template <compare_bytes Compare> int text_of_key(vorn_bucket* a, vorn_bucket* b)
 {
-    const text first(a), second(b);
+    const text_form first(a), second(b);
     return Compare(first.bytes, first.length, second.bytes, second.length);
 }
 int collate(const char* a, size_t, const char* b, size_t) { return strcoll(a, b); }

@@ -10,6 +10,7 @@
 #include "Vorn/base/errors.h"
 #include "Vorn/base/frame.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/objects/properties.h"
 
 /// Puts a copy of `source` into a cell of another array.
@@ -82,7 +83,7 @@ inline void copy_key(qval* target, uint64_t h, vorn_string* key)
 /// The key that a value gives: an integer, also one written as text, or the text. Not usable after throwing; can run script code.
 struct text_key {
     vorn_string* name = nullptr; // null: an integer key
-    vorn_string* held = nullptr;
+    string_ref held;
     uint64_t index = 0;
     bool usable = true;
 
@@ -93,12 +94,12 @@ struct text_key {
             index = uint64_t(value->lval);
             return;
         }
-        name = qval_try_get_tmp_string(value, &held);
+        vorn_string* made;
+        name = qval_try_get_tmp_string(value, &made);
+        held = string_ref(made);
         usable = name;
         if (usable && vorn_is_numeric_key(name->val, name->len, &index)) name = nullptr;
     }
-    text_key(const text_key&) = delete;
-    ~text_key() { vorn_string_release_if_any(held); }
     bool operator==(const text_key& other) const
     {
         if (!usable || !other.usable || !name != !other.name) return false;

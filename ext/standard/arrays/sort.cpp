@@ -11,10 +11,9 @@ namespace {
 
 void replace_array(qval* variable, vorn_array* array)
 {
-    qval old;
-    qval_copy_value(&old, variable);
-    qval_set_array(variable, array);
-    qval_release(&old);
+    qval value;
+    qval_set_array(&value, array);
+    qval_replace(variable, &value);
 }
 
 void sort_values(qval* variable, int64_t flags, bool reverse, bool renumber)

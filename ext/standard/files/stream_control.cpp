@@ -40,12 +40,7 @@ void call_user_notifier(
     qval_release(&callable);
 }
 
-void release_callable(qel_stream_notifier* notifier)
-{
-    qval callable = notifier->ptr;
-    qval_set_undef(&notifier->ptr);
-    qval_release(&callable);
-}
+void release_callable(qel_stream_notifier* notifier) { qval_clear(&notifier->ptr); }
 
 /// [wrapper => [option => value]]; false after throwing. What stands before the fault is kept.
 bool apply_options(qel_stream_context* context, vorn_array* options)

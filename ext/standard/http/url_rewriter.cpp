@@ -12,6 +12,7 @@
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/base/smart_str.h"
 #include "ext/standard/core/core.h"
 #include "ext/standard/strings/html.h"
@@ -24,7 +25,6 @@ namespace {
 using std::string_view;
 
 string_view view(const smart_str& text) { return text.s ? string_view(text.s->val, text.s->len) : string_view(); }
-string_view view(const vorn_string* text) { return text ? string_view(text->val, text->len) : string_view(); }
 void append(smart_str* to, string_view text)
 {
     if (!text.empty()) smart_str_appendl(to, text.data(), text.size());
@@ -146,20 +146,14 @@ string_view requested_host()
 
 /// What a name or value is in a URL and in an attribute.
 struct encoded {
-    vorn_string *for_url, *for_html;
+    string_ref for_url, for_html;
     encoded(string_view text, bool encode)
-    {
-        for_url = encode ? qel_raw_url_encode(text.data(), text.size()) : vorn_string_init(text.data(), text.size(), false);
-        for_html = encode ? qel_escape_html_entities_ex(
+        : for_url(encode ? qel_raw_url_encode(text.data(), text.size()) : vorn_string_init(text.data(), text.size(), false))
+        , for_html(encode ? qel_escape_html_entities_ex(
                        reinterpret_cast<const unsigned char*>(text.data()), text.size(), 0, ENT_QUOTES | ENT_SUBSTITUTE, nullptr, false, true)
-                          : vorn_string_hold(for_url);
-    }
-    ~encoded()
+                          : vorn_string_hold(for_url))
     {
-        vorn_string_release(for_url);
-        vorn_string_release(for_html);
     }
-    encoded(const encoded&) = delete;
 };
 
 constexpr string_view field_start = "<input type=\"hidden\" name=\"", field_middle = "\" value=\"", field_end = "\" />";

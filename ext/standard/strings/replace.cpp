@@ -7,6 +7,7 @@
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/function.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/base/smart_str.h"
 #include "ext/standard/strings/characters.h"
 #include "ext/standard/strings/strings.h"
@@ -15,8 +16,6 @@
 namespace {
 
 using text = std::string_view;
-
-text view(const vorn_string* string) { return { string->val, string->len }; }
 
 /// `searched` is the subject, or the subject in lower case. The needle is not empty.
 vorn_string* replace_all(vorn_string* subject, const char* searched, text needle, text replacement, int64_t* count)

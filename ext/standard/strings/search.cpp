@@ -3,6 +3,7 @@
 #include "Vorn/api/function.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/base/owned.h"
 #include "ext/standard/strings/characters.h"
 #include "ext/standard/strings/strings.h"
 
@@ -20,20 +21,13 @@ const char* find(const char* start, const char* end, text needle)
 
 /// Both strings in lower case, for as long as this lives on a normal way out.
 struct lower_case_pair {
-    vorn_string *haystack, *needle;
+    string_ref haystack, needle;
     lower_case_pair(vorn_string* haystack, vorn_string* needle)
         : haystack(qel_string_tolower(haystack))
         , needle(qel_string_tolower(needle))
     {
     }
-    ~lower_case_pair()
-    {
-        vorn_string_release(haystack);
-        vorn_string_release(needle);
-    }
 };
-
-text view(const vorn_string* string) { return { string->val, string->len }; }
 
 // --- strstr and its kin
 

@@ -26,11 +26,10 @@ constexpr class_description assertion_error_class = { .name = "AssertionError", 
 
 void set_callback(qval* value)
 {
-    qval old;
-    qval_copy_value(&old, &assert_globals.callback);
-    qval_set_undef(&assert_globals.callback);
-    if (value && value->type != QVAL_TYPE_NULL) qval_copy(&assert_globals.callback, value);
-    qval_release(&old);
+    qval callback;
+    qval_set_undef(&callback);
+    if (value && value->type != QVAL_TYPE_NULL) qval_copy(&callback, value);
+    qval_replace(&assert_globals.callback, &callback);
 }
 
 void call_callback(vorn_string* description)

@@ -283,10 +283,7 @@ bool finish_property(reader* from, container* members, qval* place, bool read)
     vorn_property_info* typed = members->typed;
     if (!typed) return read;
     if (read && !vorn_verify_prop_assignable_by_ref(typed, place, true)) {
-        qval refused;
-        qval_copy_value(&refused, place);
-        qval_set_undef(place);
-        qval_release(&refused);
+        qval_clear(place);
         return false;
     }
     if (place->type == QVAL_TYPE_REFERENCE)
