@@ -165,7 +165,7 @@ vorn_string* with_origin(const char* headers)
 /// Nothing between opening and closing the pipe can raise an error.
 int send(const char* command, const char* to, const char* subject, const char* headers, const char* message)
 {
-    FILE* pipe = popen(command, "w");
+    FILE* pipe = qel_popen(command, "w");
     if (!pipe) return -1;
     fprintf(pipe, "To: %s\r\nSubject: %s\r\n", to, subject);
     if (*headers) fprintf(pipe, "%s\r\n", headers);
