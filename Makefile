@@ -18,11 +18,12 @@ check: setup
 	@cmake --build --preset check
 	@tests/run --qel build/check/qel
 
-# Only clang refuses a handler that does not end in a jump.
+# Another compiler finds other mistakes; only clang refuses a handler that does not end in a jump.
 clang:
 	@tools/setup clang
 	@cmake --preset clang >/dev/null
 	@cmake --build --preset clang
+	@tests/run --qel build/clang/qel
 
 bench: all
 	@tools/setup libjson-xs-perl lua5.4 luajit ruby nodejs

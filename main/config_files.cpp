@@ -381,7 +381,7 @@ int qel_parse_user_ini_file(const char* directory, const char* filename, vorn_ar
 
 void qel_ini_activate_config(vorn_array* table, int modify_level, int stage)
 {
-    for (vorn_bucket& entry : elements(table))
+    for (vorn_element entry : elements(table))
         if (entry.key && entry.val.type == QVAL_TYPE_STRING) vorn_alter_ini_entry_ex(entry.key, entry.val.str, modify_level, stage, false);
 }
 

@@ -395,7 +395,7 @@ void display_ini_entries(vorn_module_entry* module)
 {
     const int number = module ? module->module_number : 0;
     bool open = false;
-    for (vorn_bucket& bucket : elements(executor_globals.ini_directives)) {
+    for (vorn_element bucket : elements(executor_globals.ini_directives)) {
         auto* entry = static_cast<vorn_ini_entry*>(bucket.val.ptr);
         if (entry->module_number != number) continue;
         if (!open) {

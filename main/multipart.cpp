@@ -457,7 +457,7 @@ void destroy_uploaded_files_hash()
     close_open_file();
     if (!sapi_globals.rfc1867_uploaded_files) return;
     if (received_by == getpid())
-        for (vorn_bucket& bucket : elements(sapi_globals.rfc1867_uploaded_files)) unlink(bucket.key->val);
+        for (vorn_element bucket : elements(sapi_globals.rfc1867_uploaded_files)) unlink(bucket.key->val);
     vorn_array_release(sapi_globals.rfc1867_uploaded_files);
     sapi_globals.rfc1867_uploaded_files = nullptr;
 }

@@ -670,7 +670,7 @@ int qel_output_handler_start(qel_output_handler* handler)
     void* conflict = vorn_hash_find_ptr(&conflicts, handler->name);
     if (conflict && refuses(conflict)) return -1;
     if (auto* list = static_cast<vorn_array*>(vorn_hash_find_ptr(&reverse_conflicts, handler->name)))
-        for (vorn_bucket& check : elements(list))
+        for (vorn_element check : elements(list))
             if (refuses(check.val.ptr)) return -1;
     handler->level = vorn_stack_push(&output_globals.handlers, &handler);
     output_globals.active = handler;

@@ -18,17 +18,6 @@
 
 namespace {
 
-bool is_call_instruction(const vorn_op* op)
-{
-    switch (op->opcode) {
-    case VORN_DO_FCALL:
-    case VORN_DO_ICALL:
-    case VORN_DO_UCALL:
-    case VORN_DO_FCALL_BY_NAME: return true;
-    default: return false;
-    }
-}
-
 /// Stands for the native caller where the current frame does not show one: an include, a magic method, or no frame at all.
 struct placeholder_frame {
     vorn_execute_data frame;
@@ -37,7 +26,7 @@ struct placeholder_frame {
     void install()
     {
         vorn_execute_data* current = executor_globals.current_execute_data;
-        installed = !current || (vorn_frame_runs_user_code(current) && !is_call_instruction(current->opline));
+        installed = !current || (vorn_frame_runs_user_code(current) && !vorn_runs_call(current->opline->opcode));
         if (!installed) return;
         if (current)
             frame = *current;
@@ -189,13 +178,6 @@ void run_native_function(vorn_execute_data* call, qval* result)
     }
 }
 
-void heed_interrupt()
-{
-    executor_globals.vm_interrupt = false;
-    if (executor_globals.timed_out) vorn_timeout();
-    if (vorn_interrupt_function) vorn_interrupt_function(executor_globals.current_execute_data);
-}
-
 /// An exception that native code leaves behind must reach the machine, or be reported when nobody can catch it.
 void hand_over_exception()
 {
@@ -291,7 +273,7 @@ template <arguments Arguments> int call_function(vorn_fcall_info* info, vorn_fca
     executor_globals.fake_scope = fake_scope;
     vorn_vm_stack_free_call_frame(call);
     if (through_trampoline) cache->function_handler = nullptr; // it was for this one call
-    if (native && executor_globals.vm_interrupt) heed_interrupt();
+    if (native && executor_globals.vm_interrupt) vorn_heed_interrupt();
     return finish(0);
 }
 

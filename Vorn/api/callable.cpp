@@ -415,7 +415,7 @@ int vorn_fcall_info_args_ex(vorn_fcall_info* info, vorn_function* function, qval
     info->params = static_cast<qval*>(_erealloc(info->params, count * sizeof(qval)));
     info->param_count = count;
     uint32_t number = 0;
-    for (vorn_bucket& element : elements(arguments->arr)) {
+    for (vorn_element element : elements(arguments->arr)) {
         qval* param = &info->params[number++];
         qval_copy(param, &element.val);
         if (function && param->type != QVAL_TYPE_REFERENCE && vorn_arg_send_mode(function, number)) make_reference(param);

@@ -159,7 +159,7 @@ void resolve_class(vorn_type& type)
 
 void resolve_property_types(vorn_class_entry* ce)
 {
-    for (vorn_bucket& bucket : elements(&ce->properties_info)) {
+    for (vorn_element bucket : elements(&ce->properties_info)) {
         auto* info = static_cast<vorn_property_info*>(bucket.val.ptr);
         if (info->type.type_mask & VORN_TYPE_LIST) {
             auto* list = static_cast<vorn_type_list*>(info->type.ptr);
@@ -204,7 +204,7 @@ void vorn_startup(const vorn_utility_functions* functions)
 
 int vorn_post_startup()
 {
-    for (vorn_bucket& bucket : elements(compiler_globals.class_table)) {
+    for (vorn_element bucket : elements(compiler_globals.class_table)) {
         vorn_class_entry* ce = bucket.val.ce;
         if (ce->type == VORN_INTERNAL_CLASS && ce->ce_flags & VORN_CLASS_HAS_TYPED_PROPERTIES) resolve_property_types(ce);
     }

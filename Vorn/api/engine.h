@@ -1,6 +1,7 @@
 /* The engine's life: started once a process, activated and deactivated for each request. And its hooks to the outside world.
 
-   The engine itself opens no file and writes no byte: all of that goes through the callbacks given to vorn_startup. */
+   The engine opens files and writes through the callbacks given to vorn_startup. Where none is set it opens scripts itself; messages of last
+   resort go to standard error. */
 #pragma once
 
 #include <stdio.h>
@@ -61,6 +62,9 @@ VORN_API void vorn_set_timeout(int64_t seconds, bool install_handler);
 VORN_API void vorn_unset_timeout(void);
 /* Raises the fatal error of a limit that has passed. */
 VORN_API __attribute__((noreturn)) void vorn_timeout(void);
+/* For native loops of any length, after each step that finds executor_globals.vm_interrupt set: does what the machine does then. Runs script
+   code. */
+VORN_API void vorn_heed_interrupt(void);
 
 /* --- Slots that immutable functions and classes keep per request */
 VORN_API void vorn_map_ptr_extend(size_t last);

@@ -612,9 +612,10 @@ template <typename T, argument_rule Rule, bool Required, unsigned Index>
                 return reference{ nullptr };
             else if constexpr (is_optional<T> && !Rule.has_literal)
                 return std::nullopt;
-            else if constexpr (std::is_same_v<T, std::string_view> || std::is_same_v<T, std::optional<std::string_view>>)
-                return std::string_view(Rule.bytes, Rule.length);
-            else if constexpr (std::is_pointer_v<T> && !Rule.has_literal)
+            else if constexpr (std::is_same_v<T, std::string_view> || std::is_same_v<T, std::optional<std::string_view>>) {
+                static constexpr argument_rule rule = Rule; // clang misplaces what lies inside of a template argument
+                return std::string_view(rule.bytes, rule.length);
+            } else if constexpr (std::is_pointer_v<T> && !Rule.has_literal)
                 return nullptr;
             else if constexpr (!Required)
                 return received<T>::from_literal(Rule.literal);
@@ -690,6 +691,7 @@ template <auto Function, auto Rules, bool HasSelf, typename Shape> struct handle
 template <auto Function, auto Rules, bool HasSelf, typename Result, typename... Parameters>
 struct handler<Function, Rules, HasSelf, Result(Parameters...)> {
     static constexpr unsigned count = Rules.counts.declared + Rules.counts.variadic;
+    static constexpr auto rules = Rules; // with an address of its own: clang misplaces what lies inside of a template argument
 
     template <size_t Position, typename T> [[gnu::always_inline]] static T value(vorn_execute_data* frame, qval* result, callable* callables)
     {
@@ -742,10 +744,10 @@ struct handler<Function, Rules, HasSelf, Result(Parameters...)> {
         }
         if constexpr (callable_count) {
             callable callables[callable_count];
-            if (prepare_arguments(frame, Rules.counts, Rules.list, classes, callables)) call(frame, result, callables, positions);
+            if (prepare_arguments(frame, rules.counts, rules.list, classes, callables)) call(frame, result, callables, positions);
         } else {
             if (!ready(frame, classes, std::make_index_sequence<Rules.counts.declared>())) [[unlikely]]
-                if (!prepare_arguments(frame, Rules.counts, Rules.list, classes, nullptr)) return;
+                if (!prepare_arguments(frame, rules.counts, rules.list, classes, nullptr)) return;
             call(frame, result, nullptr, positions);
         }
     }

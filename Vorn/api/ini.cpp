@@ -226,7 +226,7 @@ void vorn_ini_deactivate()
 {
     vorn_array* modified = executor_globals.modified_ini_directives;
     if (!modified) return;
-    for (vorn_bucket& bucket : elements(modified)) restore(static_cast<vorn_ini_entry*>(bucket.val.ptr), VORN_INI_STAGE_DEACTIVATE);
+    for (vorn_element bucket : elements(modified)) restore(static_cast<vorn_ini_entry*>(bucket.val.ptr), VORN_INI_STAGE_DEACTIVATE);
     vorn_hash_destroy(modified);
     _efree(modified);
     executor_globals.modified_ini_directives = nullptr;

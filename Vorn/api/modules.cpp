@@ -29,7 +29,7 @@ int highest_number;
 vorn_module_entry **request_startup, **request_shutdown, **post_deactivate;
 vorn_class_entry** classes_with_statics;
 
-vorn_module_entry* module_of(const vorn_bucket& bucket) { return static_cast<vorn_module_entry*>(bucket.val.ptr); }
+vorn_module_entry* module_of(const qval& slot) { return static_cast<vorn_module_entry*>(slot.ptr); }
 
 vorn_module_entry* find_module(const char* name)
 {
@@ -54,12 +54,12 @@ template <typename Visit> void for_each_dependency(const vorn_module_entry* modu
 /// The position behind `position` of a module that the one there depends on; 0: none.
 size_t later_dependency(const vorn_bucket* modules, size_t count, size_t position)
 {
-    const vorn_module_entry* module = module_of(modules[position]);
+    const vorn_module_entry* module = module_of(modules[position].val);
     if (module->module_started) return 0;
     for (const vorn_module_dep* dependency = module->deps; dependency && dependency->name; dependency++) {
         if (dependency->type != VORN_MODULE_REQUIRED && dependency->type != VORN_MODULE_OPTIONAL) continue;
         for (size_t later = position + 1; later < count; later++)
-            if (strcasecmp(dependency->name, module_of(modules[later])->name) == 0) return later;
+            if (strcasecmp(dependency->name, module_of(modules[later].val)->name) == 0) return later;
     }
     return 0;
 }
@@ -69,14 +69,14 @@ void vorn_sort_modules(void* base, size_t count, size_t, vorn_compare_func, vorn
 {
     auto* modules = static_cast<vorn_bucket*>(base);
     for (size_t position = 0; position < count; position++) {
-        const vorn_module_entry* first = module_of(modules[position]);
+        const vorn_module_entry* first = module_of(modules[position].val);
         for (size_t swaps = 0; swaps < count; swaps++) {
             const size_t later = later_dependency(modules, count, position);
             if (!later) break;
             vorn_bucket moved = modules[position];
             modules[position] = modules[later];
             modules[later] = moved;
-            if (module_of(modules[position]) == first) break; // once round
+            if (module_of(modules[position].val) == first) break; // once round
         }
     }
 }
@@ -84,7 +84,7 @@ void vorn_sort_modules(void* base, size_t count, size_t, vorn_compare_func, vorn
 template <typename Hook> size_t count_hooks(Hook vorn_module_entry::*hook)
 {
     size_t count = 0;
-    for (vorn_bucket& bucket : elements(&module_registry)) count += module_of(bucket)->*hook != nullptr;
+    for (vorn_element bucket : elements(&module_registry)) count += module_of(bucket.val)->*hook != nullptr;
     return count;
 }
 
@@ -93,9 +93,9 @@ template <typename Hook> vorn_module_entry** fill(vorn_module_entry** list, Hook
 {
     const size_t count = count_hooks(hook);
     size_t place = 0;
-    for (vorn_bucket& bucket : elements(&module_registry))
-        if (module_of(bucket)->*hook) {
-            list[reverse ? count - 1 - place : place] = module_of(bucket);
+    for (vorn_element bucket : elements(&module_registry))
+        if (module_of(bucket.val)->*hook) {
+            list[reverse ? count - 1 - place : place] = module_of(bucket.val);
             place++;
         }
     list[count] = nullptr;
@@ -104,15 +104,15 @@ template <typename Hook> vorn_module_entry** fill(vorn_module_entry** list, Hook
 
 void collect_classes()
 {
-    auto wanted = [](const vorn_bucket& bucket) {
-        return bucket.val.type == QVAL_TYPE_PTR && bucket.val.ce->type == VORN_INTERNAL_CLASS && bucket.val.ce->default_static_members_count > 0;
+    auto wanted = [](const qval& slot) {
+        return slot.type == QVAL_TYPE_PTR && slot.ce->type == VORN_INTERNAL_CLASS && slot.ce->default_static_members_count > 0;
     };
     size_t count = 0;
-    for (vorn_bucket& bucket : elements(compiler_globals.class_table)) count += wanted(bucket);
+    for (vorn_element bucket : elements(compiler_globals.class_table)) count += wanted(bucket.val);
     classes_with_statics = static_cast<vorn_class_entry**>(__vorn_malloc((count + 1) * sizeof(vorn_class_entry*)));
     classes_with_statics[count] = nullptr;
-    for (vorn_bucket& bucket : elements(compiler_globals.class_table))
-        if (wanted(bucket)) classes_with_statics[--count] = bucket.val.ce;
+    for (vorn_element bucket : elements(compiler_globals.class_table))
+        if (wanted(bucket.val)) classes_with_statics[--count] = bucket.val.ce;
 }
 
 void call_request_shutdown(vorn_module_entry* module)
@@ -262,7 +262,7 @@ void vorn_deactivate_modules()
     if (executor_globals.full_tables_cleanup) { // modules loaded by the request are on no list
         for (uint32_t position = module_registry.used; position-- > 0;) {
             const vorn_bucket& bucket = module_registry.buckets[position];
-            if (bucket.val.type != QVAL_TYPE_UNDEF && module_of(bucket)->request_shutdown_func) call_request_shutdown(module_of(bucket));
+            if (bucket.val.type != QVAL_TYPE_UNDEF && module_of(bucket.val)->request_shutdown_func) call_request_shutdown(module_of(bucket.val));
         }
         return;
     }
@@ -275,8 +275,8 @@ void vorn_post_deactivate_modules()
         for (vorn_module_entry** entry = post_deactivate; entry && *entry; entry++) (*entry)->post_deactivate_func();
         return;
     }
-    for (vorn_bucket& bucket : elements(&module_registry))
-        if (module_of(bucket)->post_deactivate_func) module_of(bucket)->post_deactivate_func();
+    for (vorn_element bucket : elements(&module_registry))
+        if (module_of(bucket.val)->post_deactivate_func) module_of(bucket.val)->post_deactivate_func();
     vorn_hash_reverse_apply(&module_registry, [](qval* slot) -> int {
         return static_cast<vorn_module_entry*>(slot->ptr)->type == VORN_MODULE_TEMPORARY ? VORN_HASH_APPLY_REMOVE : VORN_HASH_APPLY_STOP;
     });

@@ -34,7 +34,7 @@ bool evaluate_default(qval* value, const vorn_property_info* info, vorn_class_en
 
 bool evaluate_constants(vorn_class_entry* ce)
 {
-    for (vorn_bucket& bucket : elements(&ce->constants_table)) {
+    for (vorn_element bucket : elements(&ce->constants_table)) {
         auto* constant = static_cast<vorn_class_constant*>(bucket.val.ptr);
         if (constant->value.type == QVAL_TYPE_CONSTANT_AST && qval_update_constant_ex(&constant->value, constant->ce) != 0) return false;
     }
@@ -49,7 +49,7 @@ bool evaluate_properties(vorn_class_entry* ce)
     }
     qval* statics = ce->static_members_ptr ? vorn_map_ptr_get(ce->static_members_ptr) : nullptr;
     if (!statics) return true;
-    for (vorn_bucket& bucket : elements(&ce->properties_info)) {
+    for (vorn_element bucket : elements(&ce->properties_info)) {
         auto* info = static_cast<vorn_property_info*>(bucket.val.ptr);
         if (!(info->flags & VORN_ACC_STATIC)) continue;
         if (!evaluate_default(qval_deref(qval_follow_indirect(&statics[info->offset])), info, ce)) return false;
@@ -124,7 +124,7 @@ void object_properties_init_ex(vorn_object* object, vorn_array* properties)
 {
     object->properties = properties;
     if (!object->ce->default_properties_count) return;
-    for (vorn_bucket& bucket : elements(properties)) {
+    for (vorn_element bucket : elements(properties)) {
         if (!bucket.key) continue;
         vorn_property_info* info = vorn_get_property_info(object->ce, bucket.key, true);
         if (!info || info == VORN_WRONG_PROPERTY_INFO || info->flags & VORN_ACC_STATIC) continue;
@@ -138,6 +138,7 @@ void object_properties_init_ex(vorn_object* object, vorn_array* properties)
 
 void object_properties_load(vorn_object* object, vorn_array* properties)
 {
+    vorn_separate_object_properties(object);
     for (auto [index, key, source] : followed_elements(properties)) {
         qval value;
         qval_copy(&value, source);
@@ -157,10 +158,9 @@ void object_properties_load(vorn_object* object, vorn_array* properties)
             continue;
         }
         if (!object->properties) rebuild_object_properties(object);
-        if (key)
-            vorn_hash_update(object->properties, key, &value);
-        else
-            vorn_hash_index_update(object->properties, index, &value);
+        vorn_string* name = key ? vorn_string_hold(key) : vorn_long_to_str(int64_t(index));
+        vorn_hash_update(object->properties, name, &value);
+        vorn_string_release(name);
     }
 }
 

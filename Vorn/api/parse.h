@@ -25,7 +25,8 @@ VORN_API int vorn_parse_parameter(int flags, uint32_t number, qval* argument, co
 VORN_API int _vorn_get_parameters_array_ex(uint32_t count, qval* arguments);
 VORN_API int vorn_copy_parameters_array(uint32_t count, qval* array);
 
-/* --- Conversions: false when the value is refused; nothing is reported. The slow ones refuse when the caller is strict. */
+/* --- Conversions: false when the value is refused; nothing is reported. Each needs a place for its result. The slow ones refuse when
+   the caller of the native function at work is strict, so they are not for the handlers of opcodes. */
 VORN_API bool vorn_parse_arg_bool_slow(qval* argument, bool* result);
 VORN_API bool vorn_parse_arg_long_slow(qval* argument, int64_t* result);
 VORN_API bool vorn_parse_arg_double_slow(qval* argument, double* result);

@@ -71,7 +71,7 @@ void release_statics()
         vorn_class_entry* ce = bucket->val.ce;
         if (ce->default_static_members_count) vorn_cleanup_internal_class_data(ce);
         if (ce->ce_flags & VORN_CLASS_HAS_STATIC_IN_METHODS)
-            for (vorn_bucket& method : elements(&ce->function_table))
+            for (vorn_element method : elements(&ce->function_table))
                 if (method.val.func->type != VORN_INTERNAL_FUNCTION) release_static_variables(method.val.func->op_array);
         return true;
     });

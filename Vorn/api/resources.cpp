@@ -75,7 +75,7 @@ int vorn_register_list_destructors_ex(vorn_rsrc_dtor dtor, vorn_rsrc_dtor persis
 
 int vorn_fetch_list_dtor_id(const char* type_name)
 {
-    for (vorn_bucket& bucket : elements(&list_destructors)) {
+    for (vorn_element bucket : elements(&list_destructors)) {
         auto* entry = static_cast<vorn_rsrc_list_dtors_entry*>(bucket.val.ptr);
         if (entry->type_name && strcmp(entry->type_name, type_name) == 0) return entry->resource_id;
     }
@@ -163,7 +163,7 @@ void vorn_close_rsrc_list(vorn_array* list)
 {
     for (uint32_t position = list->used; position-- > 0;) {
         if (position >= list->used) continue;
-        qval* cell = &list->buckets[position].val;
+        const qval* cell = vorn_hash_value_at(list, position);
         if (cell->type != QVAL_TYPE_UNDEF && cell->res->type >= 0) close_resource(cell->res);
     }
 }
@@ -182,9 +182,9 @@ void vorn_destroy_rsrc_list_dtors() { vorn_hash_destroy(&list_destructors); }
 void vorn_clean_module_rsrc_dtors(int module_number)
 {
     for (uint32_t position = 0; position < list_destructors.used; position++) {
-        vorn_bucket& bucket = list_destructors.buckets[position];
-        if (bucket.val.type == QVAL_TYPE_UNDEF) continue;
-        auto* entry = static_cast<vorn_rsrc_list_dtors_entry*>(bucket.val.ptr);
+        const qval* slot = vorn_hash_value_at(&list_destructors, position);
+        if (slot->type == QVAL_TYPE_UNDEF) continue;
+        auto* entry = static_cast<vorn_rsrc_list_dtors_entry*>(slot->ptr);
         if (entry->module_number != module_number) continue;
         int type = entry->resource_id;
         vorn_hash_apply_with_argument(

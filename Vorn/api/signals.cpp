@@ -170,7 +170,8 @@ void vorn_signal_activate()
             struct sigaction action;
             if (is_known(signal_number) || (sigaction(signal_number, nullptr, &action) == 0 && is_ours(action))) continue;
             vorn_signal_globals.handlers[signal_number - 1] = { action.sa_flags, handler_of(action) };
-            if (install(signal_number, 0) != 0) vorn_error(E_ERROR, "Error installing signal handler for %d", signal_number);
+            if (install(signal_number, action.sa_flags & SA_RESTART) != 0)
+                vorn_error(E_ERROR, "Error installing signal handler for %d", signal_number);
         }
     vorn_signal_globals.active = true;
     vorn_signal_globals.depth = 0;

@@ -69,3 +69,10 @@ void vorn_timeout()
     vorn_set_timeout_ex(0, true);
     vorn_error_noreturn(E_ERROR, "Maximum execution time of %ld second%s exceeded", seconds, seconds == 1 ? "" : "s");
 }
+
+void vorn_heed_interrupt()
+{
+    executor_globals.vm_interrupt = false;
+    if (executor_globals.timed_out) vorn_timeout();
+    if (vorn_interrupt_function) vorn_interrupt_function(executor_globals.current_execute_data);
+}

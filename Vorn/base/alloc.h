@@ -41,6 +41,8 @@ struct vorn_mm_heap {
     void (*custom_free)(void* pointer);
     void* (*custom_realloc)(void* pointer, size_t size);
     void* tracked; /* vorn_array of the tracking allocator: address >> 3 to size */
+    char* spare; /* kept pages of freed huge blocks (heap_system.cpp) */
+    size_t spare_size;
 };
 
 /* Where a heap may take its chunks from instead of the system. */

@@ -61,8 +61,6 @@ typedef struct vorn_compiler_globals {
     uint8_t multibyte;
     uint8_t detect_unicode;
     uint8_t skip_shebang; /* the next file opened for scanning may begin with "#!" */
-    uint8_t variable_width_locale;
-    uint8_t ascii_compatible_locale;
     vorn_llist open_files;
     uint32_t compiler_options;
     vorn_op_array_context context;

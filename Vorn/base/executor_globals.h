@@ -63,7 +63,6 @@ typedef struct vorn_executor_globals {
     vorn_class_entry* exception_class;
 
     int64_t timeout_seconds;
-    int32_t lambda_count;
     vorn_array* ini_directives;
     vorn_array* modified_ini_directives;
     vorn_ini_entry* error_reporting_ini_entry;

@@ -19,5 +19,7 @@
 /* A function whose arguments from `first` on are checked against its format. The engine's own conversions (%H, %Z) are
    unknown to the compiler, so this is only for functions whose callers keep to the common ones. */
 #define VORN_FORMAT(position, first) __attribute__((__format__(__printf__, position, first)))
+/* A literal and its length, for functions that take both: vorn_hash_str_find(table, VORN_LITERAL("name")). */
+#define VORN_LITERAL(text) "" text, sizeof(text) - 1
 #define VORN_LIKELY(condition) __builtin_expect(!!(condition), 1)
 #define VORN_UNLIKELY(condition) __builtin_expect(!!(condition), 0)

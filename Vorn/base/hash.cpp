@@ -1,6 +1,6 @@
-/* The ordered hash table: storage, the two forms, storing, finding, deleting.
+/* The ordered hash table: storage, the forms, storing, finding, deleting.
 
-   One body serves all kinds of keys: a key type knows its hash, whether a bucket carries it, and how it becomes a bucket's key.
+   One body serves all kinds of keys of hashed tables: a key type knows its hash, whether a bucket carries it, and how it becomes a bucket's key.
    A new bucket is the head of its chain, so chains run from high positions to low ones. Deleting marks the position; only rehashing
    compacts. While a value's destructor runs, the table is complete and no longer shows that value. */
 #include "Vorn/base/hash.h"
@@ -11,10 +11,12 @@
 
 namespace {
 
-constexpr uint32_t no_position = UINT32_MAX, packed_mask = (uint32_t)-2, smallest_size = 8, largest_size = 0x80000000u;
+constexpr uint32_t no_position = UINT32_MAX, packed_mask = (uint32_t)-2, usual_size = 8, smallest_size = 2, largest_size = 0x80000000u;
 constexpr uint32_t empty_slots[2] = { no_position, no_position };
 
-uint32_t& slot(const vorn_array* table, uint64_t h) { return ((uint32_t*)table->buckets)[(int32_t)((uint32_t)h | table->table_mask)]; }
+/* Where a chain begins. */
+uint32_t& slot(const vorn_array* table, uint64_t hash) { return ((uint32_t*)table->buckets)[(int32_t)((uint32_t)hash | table->table_mask)]; }
+uint32_t& slot(const vorn_array* table, const vorn_bucket& bucket) { return slot(table, bucket.key ? bucket.h : vorn_hash_of_index(bucket.h)); }
 
 bool is_persistent(const vorn_array* table) { return (table->header.type_info & VORN_PERSISTENT) != 0; }
 bool is_uninitialised(const vorn_array* table) { return (table->flags & VORN_ARRAY_UNINITIALIZED) != 0; }
@@ -24,73 +26,123 @@ bool has_counted_keys(const vorn_array* table) { return !(table->flags & (VORN_A
 {
     vorn_error_noreturn(E_ERROR, "Possible integer overflow in memory allocation (%u * %zu + %zu)", size, element, sizeof(vorn_bucket));
 }
-uint32_t sized(uint32_t request)
+
+/* --- Sizes. An uninitialised table keeps what was asked for: a list gets just that, a hashed table the next power of two. */
+
+uint32_t asked_size(uint32_t request)
 {
-    if (request <= smallest_size) return smallest_size;
+    if (request == 0) return usual_size;
     if (VORN_UNLIKELY(request >= largest_size)) too_large(request, sizeof(vorn_bucket));
+    return request < smallest_size ? smallest_size : request;
+}
+uint32_t hashed_size(uint32_t request)
+{
+    request = asked_size(request);
     return 2u << (31 - __builtin_clz(request - 1));
 }
-
-/* --- Storage blocks: the slots, then the buckets */
-
-size_t slot_bytes(uint32_t mask) { return (size_t)(uint32_t) - (int32_t)mask * sizeof(uint32_t); }
-size_t block_bytes(uint32_t mask, uint32_t size) { return slot_bytes(mask) + (size_t)size * sizeof(vorn_bucket); }
-void* block(const vorn_array* table) { return (char*)table->buckets - slot_bytes(table->table_mask); }
-
-vorn_bucket* new_block(uint32_t mask, uint32_t size, bool persistent)
+/* Long lists grow by half: their elements take 24 bytes at most. */
+uint32_t next_list_size(uint32_t size)
 {
-    void* memory = size == smallest_size && !persistent ? _emalloc(320) : vorn_pemalloc(block_bytes(mask, size), persistent);
-    return (vorn_bucket*)((char*)memory + slot_bytes(mask));
+    if (VORN_UNLIKELY(size >= largest_size)) too_large(size * 2, sizeof(vorn_bucket));
+    return size < 4096 ? size * 2 : size + size / 2 < largest_size ? size + size / 2 : largest_size;
+}
+
+/* --- Storage blocks. A hashed one is the slots, then the buckets.
+   A list has one more cell in front, its head. In place of a type that holds two empty slots: looking for a string finds nothing there and
+   need not ask for the form. Its value is the number of cells before it that the list has given up, because array_shift() lets the list begin
+   one cell later. `table_size` counts from where it begins. */
+
+size_t slot_bytes(uint32_t size) { return (size_t)size * 2 * sizeof(uint32_t); }
+size_t hashed_bytes(uint32_t size) { return slot_bytes(size) + (size_t)size * sizeof(vorn_bucket); }
+size_t list_bytes(uint32_t size) { return sizeof(qval) + (size_t)size * sizeof(qval); }
+
+uint32_t given_up(const vorn_array* list) { return (uint32_t)list->cells[-1].value; }
+void write_head(qval* cells, uint32_t given_up) { cells[-1] = { .value = given_up, .type_info = no_position, .u2 = no_position }; }
+
+char* block(const vorn_array* table)
+{
+    if (vorn_hash_is_packed(table)) return (char*)(table->cells - 1 - given_up(table));
+    return (char*)table->buckets - slot_bytes(table->table_size);
+}
+void* new_block(size_t bytes, bool persistent)
+{
+    if (persistent) return __vorn_malloc(bytes);
+    return bytes <= VORN_MM_MAX_SMALL ? vorn_emalloc_inline(bytes) : _emalloc(bytes);
+}
+qval* new_cells(uint32_t size, bool persistent)
+{
+    qval* cells = (qval*)new_block(list_bytes(size), persistent) + 1;
+    write_head(cells, 0);
+    return cells;
+}
+vorn_bucket* new_buckets(uint32_t size, bool persistent)
+{
+    return (vorn_bucket*)((char*)new_block(hashed_bytes(size), persistent) + slot_bytes(size));
 }
 void free_block(vorn_array* table)
 {
-    if (table->table_size == smallest_size && !is_persistent(table))
-        vorn_efree_size(block(table), 320);
+    const size_t bytes = vorn_hash_is_packed(table) ? list_bytes(table->table_size + given_up(table)) : hashed_bytes(table->table_size);
+    if (bytes <= VORN_MM_MAX_SMALL && !is_persistent(table))
+        vorn_efree_size(block(table), bytes);
     else
         vorn_pefree(block(table), is_persistent(table));
 }
-void clear_slots(const vorn_array* table) { memset(block(table), 0xFF, slot_bytes(table->table_mask)); }
+void clear_slots(const vorn_array* table) { memset(block(table), 0xFF, slot_bytes(table->table_size)); }
 
 void init_packed(vorn_array* table)
 {
-    table->buckets = new_block(packed_mask, table->table_size, is_persistent(table));
-    table->table_mask = packed_mask;
+    table->cells = new_cells(table->table_size, is_persistent(table));
     table->flags = VORN_ARRAY_PACKED | VORN_ARRAY_STATIC_KEYS;
-    clear_slots(table);
 }
 void init_hashed(vorn_array* table)
 {
+    table->table_size = hashed_size(table->table_size);
     table->table_mask = -2 * table->table_size;
-    table->buckets = new_block(table->table_mask, table->table_size, is_persistent(table));
+    table->buckets = new_buckets(table->table_size, is_persistent(table));
     table->flags = VORN_ARRAY_STATIC_KEYS;
     clear_slots(table);
 }
 
-/* Moves the buckets into a fresh hashed block of the given size. */
+/* Moves the elements into a fresh hashed block of the given size. */
 void move_to_hashed(vorn_array* table, uint32_t size)
 {
-    uint32_t mask = -2 * size;
-    vorn_bucket* buckets = new_block(mask, size, is_persistent(table));
-    memcpy(buckets, table->buckets, (size_t)table->used * sizeof(vorn_bucket));
+    vorn_bucket* buckets = new_buckets(size, is_persistent(table));
+    if (vorn_hash_is_packed(table))
+        for (uint32_t position = 0; position < table->used; position++) buckets[position] = { table->cells[position], position, nullptr };
+    else
+        memcpy(buckets, table->buckets, (size_t)table->used * sizeof(vorn_bucket));
     free_block(table);
     table->buckets = buckets;
-    table->table_mask = mask;
+    table->table_mask = -2 * size;
     table->table_size = size;
     table->flags &= (uint8_t)~VORN_ARRAY_PACKED;
     vorn_hash_rehash(table);
 }
-
-void resize_packed(vorn_array* table, uint32_t size)
+/* Gives a hashed table other cells, those of a packed one. */
+void become_packed(vorn_array* table, qval* cells)
 {
-    size_t bytes = block_bytes(packed_mask, size), in_use = block_bytes(packed_mask, table->used);
-    void* memory = is_persistent(table) ? __vorn_realloc(block(table), bytes) : _erealloc2(block(table), bytes, in_use);
-    table->buckets = (vorn_bucket*)((char*)memory + slot_bytes(packed_mask));
-    table->table_size = size;
+    free_block(table);
+    table->cells = cells;
+    table->table_mask = packed_mask;
+    table->flags |= VORN_ARRAY_PACKED | VORN_ARRAY_STATIC_KEYS;
 }
-[[gnu::noinline]] void grow_packed(vorn_array* table)
+
+/* Room for `least` elements. A list that has given up many cells goes back there: a queue stays in its block. */
+[[gnu::noinline]] void grow_list(vorn_array* table, uint32_t least)
 {
-    if (VORN_UNLIKELY(table->table_size >= largest_size)) too_large(table->table_size * 2, sizeof(vorn_bucket));
-    resize_packed(table, table->table_size * 2);
+    if (const uint32_t before = given_up(table)) {
+        memmove(table->cells - before, table->cells, table->used * sizeof(qval));
+        table->cells -= before;
+        table->table_size += before;
+        write_head(table->cells, 0);
+        if (before > table->used / 2 && least <= table->table_size) return;
+    }
+    uint32_t size = next_list_size(table->table_size);
+    if (size < least) size = least;
+    const size_t bytes = list_bytes(size);
+    void* memory = is_persistent(table) ? __vorn_realloc(block(table), bytes) : _erealloc2(block(table), bytes, list_bytes(table->used));
+    table->cells = (qval*)memory + 1;
+    table->table_size = size;
 }
 /* Makes room in a full hashed table: compacts it when more than a 32nd of the positions is deleted, else doubles it. */
 [[gnu::noinline]] void grow_hashed(vorn_array* table)
@@ -113,6 +165,7 @@ struct string_key {
         , h(vorn_string_hash(key))
     {
     }
+    uint64_t hash() const { return h; }
     bool is(const vorn_bucket* bucket) const
     {
         return bucket->key == string
@@ -138,6 +191,7 @@ struct bytes_key {
         , h(vorn_hash_func(key, key_length))
     {
     }
+    uint64_t hash() const { return h; }
     bool is(const vorn_bucket* bucket) const { return bucket->h == h && bucket->key && vorn_string_equals_bytes(bucket->key, bytes, length); }
     vorn_string* take(vorn_array* table) const
     {
@@ -150,6 +204,7 @@ struct bytes_key {
 
 struct integer_key {
     uint64_t h;
+    uint64_t hash() const { return vorn_hash_of_index(h); }
     bool is(const vorn_bucket* bucket) const { return bucket->h == h && !bucket->key; }
     vorn_string* take(vorn_array* table) const
     {
@@ -162,7 +217,7 @@ struct integer_key {
 template <class Key> vorn_bucket* find(const vorn_array* table, const Key& key, uint32_t** link = nullptr)
 {
     vorn_bucket* buckets = table->buckets;
-    uint32_t* from = &slot(table, key.h);
+    uint32_t* from = &slot(table, key.hash());
     while (*from != no_position) {
         vorn_bucket* bucket = buckets + *from;
         if (key.is(bucket)) {
@@ -173,6 +228,14 @@ template <class Key> vorn_bucket* find(const vorn_array* table, const Key& key, 
     }
     return nullptr;
 }
+
+/* The value under a key, whatever the form. */
+template <class Key> qval* look_up(const vorn_array* table, const Key& key)
+{
+    vorn_bucket* bucket = find(table, key);
+    return bucket ? &bucket->val : nullptr;
+}
+qval* look_up(const vorn_array* table, const integer_key& key) { return vorn_hash_index_find_inline(table, key.h); }
 
 /* --- Storing */
 
@@ -187,21 +250,32 @@ void destroy_value(const vorn_array* table, qval* value)
 }
 
 /* Puts a value into a cell of the table. The old one is destroyed last: script code that this runs finds the new value, and what it does to
-   the table cannot hurt the store. */
-template <class Key> qval* replace(vorn_array* table, vorn_bucket* bucket, const Key& key, bool follow, const qval* value)
+   the table cannot hurt the store. False: the cell may be elsewhere by now. */
+bool exchange(const vorn_array* table, qval* cell, const qval* value)
 {
-    qval* cell = follow ? qval_follow_indirect(&bucket->val) : &bucket->val;
     qval old;
     qval_copy_value(&old, cell);
     qval_copy_value(cell, value);
-    if (!table->destructor || (!qval_is_counted(&old) && table->destructor == qval_ptr_dtor)) return cell;
-    bool own_cell = cell == &bucket->val;
-    uint32_t position = (uint32_t)(bucket - table->buckets);
+    if (!table->destructor || (!qval_is_counted(&old) && table->destructor == qval_ptr_dtor)) return true;
     destroy_value(table, &old);
-    if (!own_cell) return cell;
-    bucket = table->buckets + position;
-    if (VORN_UNLIKELY(position >= table->used) || bucket->val.type == QVAL_TYPE_UNDEF || !key.is(bucket)) bucket = find(table, key);
-    return bucket ? &bucket->val : nullptr;
+    return false;
+}
+template <class Key> qval* replace(vorn_array* table, vorn_bucket* bucket, const Key& key, bool follow, const qval* value)
+{
+    qval* cell = follow ? qval_follow_indirect(&bucket->val) : &bucket->val;
+    const bool own_cell = cell == &bucket->val;
+    const uint32_t position = (uint32_t)(bucket - table->buckets);
+    if (exchange(table, cell, value) || !own_cell) return cell;
+    if (VORN_LIKELY(!vorn_hash_is_packed(table)) && VORN_LIKELY(position < table->used)) {
+        bucket = table->buckets + position;
+        if (bucket->val.type != QVAL_TYPE_UNDEF && key.is(bucket)) return &bucket->val;
+    }
+    return look_up(table, key);
+}
+qval* replace_in_list(vorn_array* table, uint64_t key, const qval* value)
+{
+    qval* cell = table->cells + key;
+    return exchange(table, cell, value) ? cell : vorn_hash_index_find_inline(table, key);
 }
 
 template <class Key> qval* append_bucket(vorn_array* table, const Key& key, const qval* value)
@@ -211,7 +285,7 @@ template <class Key> qval* append_bucket(vorn_array* table, const Key& key, cons
     vorn_bucket* bucket = table->buckets + position;
     bucket->h = key.h;
     bucket->key = key.take(table);
-    uint32_t& head = slot(table, key.h);
+    uint32_t& head = slot(table, key.hash());
     bucket->val.next = head;
     head = position;
     qval_copy_value(&bucket->val, value);
@@ -238,8 +312,7 @@ template <store mode, class Key> qval* store_hashed(vorn_array* table, const Key
         init_hashed(table);
         return;
     }
-    vorn_hash_packed_to_hash(table);
-    if (table->used >= table->table_size) grow_hashed(table);
+    move_to_hashed(table, hashed_size(table->used < table->table_size ? table->table_size : table->used + 1));
 }
 
 template <store mode, class Key> qval* store_string(vorn_array* table, const Key& key, const qval* value)
@@ -255,24 +328,20 @@ template <store mode, class Key> qval* store_string(vorn_array* table, const Key
 /* Stores behind the last position of a packed table; those in between become holes. */
 qval* store_packed(vorn_array* table, uint64_t key, const qval* value)
 {
-    vorn_bucket* bucket = table->buckets + key;
-    for (vorn_bucket* hole = table->buckets + table->used; hole < bucket; hole++) hole->val.type_info = QVAL_TYPE_UNDEF;
-    bucket->h = key;
-    bucket->key = nullptr;
-    qval_copy_value(&bucket->val, value);
+    qval* cell = table->cells + key;
+    for (qval* hole = table->cells + table->used; hole < cell; hole++) hole->type_info = QVAL_TYPE_UNDEF;
+    qval_copy_value(cell, value);
     table->used = (uint32_t)key + 1;
     table->next_free_key = (int64_t)key + 1;
     table->element_count++;
-    return &bucket->val;
+    return cell;
 }
 
 template <store mode> qval* store_index(vorn_array* table, uint64_t key, const qval* value)
 {
     if (vorn_hash_is_packed(table)) {
         if (key < table->used) {
-            vorn_bucket* bucket = table->buckets + key;
-            if (bucket->val.type != QVAL_TYPE_UNDEF)
-                return mode == store::update ? replace(table, bucket, integer_key{ key }, false, value) : nullptr;
+            if (table->cells[key].type != QVAL_TYPE_UNDEF) return mode == store::update ? replace_in_list(table, key, value) : nullptr;
             qval copy = *value;
             become_hashed(table);
             return append_bucket(table, integer_key{ key }, &copy);
@@ -280,11 +349,10 @@ template <store mode> qval* store_index(vorn_array* table, uint64_t key, const q
         if (VORN_LIKELY(key < table->table_size)) return store_packed(table, key, value);
         qval copy = *value;
         if (key >> 1 < table->table_size && table->table_size >> 1 < table->element_count) {
-            grow_packed(table);
+            grow_list(table, (uint32_t)key + 1);
             return store_packed(table, key, &copy);
         }
-        if (table->used >= table->table_size) grow_packed(table);
-        vorn_hash_packed_to_hash(table);
+        become_hashed(table);
         return append_bucket(table, integer_key{ key }, &copy);
     }
     if (VORN_UNLIKELY(is_uninitialised(table))) {
@@ -303,27 +371,26 @@ uint64_t free_key(const vorn_array* table) { return table->next_free_key == INT6
 /* --- Deleting */
 
 /* Deletes the element at a position that has already left its chain. Can run script code. */
-void remove(vorn_array* table, vorn_bucket* bucket)
+void remove(vorn_array* table, uint32_t position)
 {
-    uint32_t position = (uint32_t)(bucket - table->buckets);
     table->element_count--;
     if (table->internal_pointer == position || VORN_UNLIKELY(vorn_hash_has_iterators(table))) {
         uint32_t next = position + 1;
-        while (next < table->used && table->buckets[next].val.type == QVAL_TYPE_UNDEF) next++;
+        while (next < table->used && !vorn_hash_is_live(table, next)) next++;
         if (table->internal_pointer == position) table->internal_pointer = next;
         vorn_hash_iterators_update(table, position, next);
     }
     if (table->used - 1 == position) {
         do table->used--;
-        while (table->used > 0 && table->buckets[table->used - 1].val.type == QVAL_TYPE_UNDEF);
+        while (table->used > 0 && !vorn_hash_is_live(table, table->used - 1));
         if (table->internal_pointer > table->used) table->internal_pointer = table->used;
         if (table->used == 0) table->leading_gap = 0;
         if (VORN_UNLIKELY(vorn_hash_has_iterators(table))) vorn_hash_iterators_clamp(table);
     }
-    if (bucket->key) vorn_string_release(bucket->key);
-    qval value;
-    qval_copy_value(&value, &bucket->val);
-    bucket->val.type_info = QVAL_TYPE_UNDEF;
+    if (vorn_string* key = vorn_hash_key_at(table, position).key) vorn_string_release(key);
+    qval value, *cell = vorn_hash_value_at(table, position);
+    qval_copy_value(&value, cell);
+    cell->type_info = QVAL_TYPE_UNDEF;
     destroy_value(table, &value);
 }
 
@@ -333,7 +400,7 @@ template <class Key> int del(vorn_array* table, const Key& key)
     vorn_bucket* bucket = find(table, key, &link);
     if (!bucket) return -1;
     *link = bucket->val.next;
-    remove(table, bucket);
+    remove(table, (uint32_t)(bucket - table->buckets));
     return 0;
 }
 
@@ -353,23 +420,26 @@ template <class Key> int del_indirect(vorn_array* table, const Key& key)
 }
 
 #ifdef QEL_CHECKED
-/* Every live element is counted and is found in the chain of its hash, behind the heads of higher positions only. */
+/* Every live element is counted; in a hashed table it is found in the chain of its hash, behind the heads of higher positions only. */
 void check(const vorn_array* table)
 {
+    auto demand = [](bool condition) {
+        if (!condition) __builtin_trap();
+    };
     uint32_t live = 0;
     for (uint32_t position = 0; position < table->used; position++) {
-        const vorn_bucket* bucket = table->buckets + position;
-        if (bucket->val.type == QVAL_TYPE_UNDEF) continue;
-        if (live++ == 0 && position < vorn_hash_leading_gap(table)) __builtin_trap();
-        bool sound = bucket->h == position && !bucket->key;
-        if (!vorn_hash_is_packed(table)) {
-            uint32_t link = slot(table, bucket->h);
-            while (link != no_position && link > position) link = table->buckets[link].val.next;
-            sound = link == position;
-        }
-        if (!sound) __builtin_trap();
+        if (!vorn_hash_is_live(table, position)) continue;
+        demand(live++ > 0 || position >= vorn_hash_leading_gap(table));
+        if (vorn_hash_is_packed(table)) continue;
+        uint32_t link = slot(table, table->buckets[position]);
+        while (link != no_position && link > position) link = table->buckets[link].val.next;
+        demand(link == position);
     }
-    if (live != table->element_count || table->used > table->table_size) __builtin_trap();
+    demand(live == table->element_count && table->used <= table->table_size);
+    if (vorn_hash_is_packed(table) || is_uninitialised(table))
+        demand(table->table_mask == packed_mask && memcmp((uint32_t*)table->cells - 2, empty_slots, sizeof empty_slots) == 0);
+    else
+        demand(table->table_mask == -2 * table->table_size && !(table->table_size & (table->table_size - 1)));
 }
 #else
 void check(const vorn_array*) { }
@@ -379,28 +449,26 @@ void check(const vorn_array*) { }
 void destroy_elements(vorn_array* table)
 {
     check(table);
-    bool counted_keys = has_counted_keys(table);
-    vorn_bucket *bucket = table->buckets, *end = bucket + table->used;
-    if (table->destructor == qval_ptr_dtor) {
-        for (; bucket < end; bucket++) {
-            if (bucket->val.type == QVAL_TYPE_UNDEF) continue;
-            qval_release(&bucket->val);
-            if (counted_keys && bucket->key) vorn_string_release(bucket->key);
-        }
-    } else if (table->destructor || counted_keys) {
-        for (; bucket < end; bucket++) {
-            if (bucket->val.type == QVAL_TYPE_UNDEF) continue;
-            if (table->destructor) table->destructor(&bucket->val);
-            if (counted_keys && bucket->key) vorn_string_release(bucket->key);
-        }
+    if (vorn_hash_is_packed(table)) {
+        if (!table->destructor) return;
+        for (qval *cell = table->cells, *end = cell + table->used; cell < end; cell++)
+            if (cell->type != QVAL_TYPE_UNDEF) destroy_value(table, cell);
+        return;
+    }
+    const bool counted_keys = has_counted_keys(table);
+    if (!table->destructor && !counted_keys) return;
+    for (vorn_bucket *bucket = table->buckets, *end = bucket + table->used; bucket < end; bucket++) {
+        if (bucket->val.type == QVAL_TYPE_UNDEF) continue;
+        destroy_value(table, &bucket->val);
+        if (counted_keys && bucket->key) vorn_string_release(bucket->key);
     }
 }
 
-void unlink(vorn_array* table, vorn_bucket* bucket)
+/* Takes a bucket out of its chain. */
+void unlink(vorn_array* table, const vorn_bucket* bucket)
 {
-    if (vorn_hash_is_packed(table)) return;
     uint32_t position = (uint32_t)(bucket - table->buckets);
-    uint32_t* link = &slot(table, bucket->h);
+    uint32_t* link = &slot(table, *bucket);
     while (*link != position) link = &table->buckets[*link].val.next;
     *link = bucket->val.next;
 }
@@ -415,7 +483,7 @@ extern "C" const vorn_array vorn_empty_array = {
     .buckets = (vorn_bucket*)(empty_slots + 2),
     .used = 0,
     .element_count = 0,
-    .table_size = smallest_size,
+    .table_size = usual_size,
     .internal_pointer = 0,
     .next_free_key = 0,
     .destructor = qval_ptr_dtor,
@@ -434,13 +502,13 @@ void _vorn_hash_init(vorn_array* table, uint32_t size, vorn_destructor destructo
         .buckets = (vorn_bucket*)(empty_slots + 2),
         .used = 0,
         .element_count = 0,
-        .table_size = sized(size),
+        .table_size = asked_size(size),
         .internal_pointer = 0,
         .next_free_key = INT64_MIN,
         .destructor = destructor,
     };
 }
-vorn_array* _vorn_new_array_0(void) { return _vorn_new_array(smallest_size); }
+vorn_array* _vorn_new_array_0(void) { return _vorn_new_array(usual_size); }
 vorn_array* _vorn_new_array(uint32_t size)
 {
     vorn_array* array = (vorn_array*)_emalloc(sizeof(vorn_array));
@@ -458,55 +526,45 @@ vorn_array* vorn_new_pair(qval* first, qval* second)
 void vorn_hash_real_init(vorn_array* table, bool packed) { packed ? init_packed(table) : init_hashed(table); }
 void vorn_hash_real_init_packed(vorn_array* table) { init_packed(table); }
 void vorn_hash_real_init_mixed(vorn_array* table) { init_hashed(table); }
-void vorn_hash_packed_to_hash(vorn_array* table) { move_to_hashed(table, table->table_size); }
+void vorn_hash_packed_to_hash(vorn_array* table) { move_to_hashed(table, hashed_size(table->table_size)); }
 
 void vorn_hash_to_packed(vorn_array* table)
 {
-    vorn_bucket* buckets = new_block(packed_mask, table->table_size, is_persistent(table));
-    memcpy(buckets, table->buckets, (size_t)table->used * sizeof(vorn_bucket));
-    free_block(table);
-    table->buckets = buckets;
-    table->table_mask = packed_mask;
-    table->flags |= VORN_ARRAY_PACKED | VORN_ARRAY_STATIC_KEYS;
-    clear_slots(table);
+    qval* cells = new_cells(table->table_size, is_persistent(table));
+    for (uint32_t position = 0; position < table->used; position++) cells[position] = table->buckets[position].val;
+    become_packed(table, cells);
 }
 
 void vorn_hash_extend(vorn_array* table, uint32_t size, bool packed)
 {
     if (size == 0) return;
     if (is_uninitialised(table)) {
-        if (size > table->table_size) table->table_size = sized(size);
+        if (size > table->table_size) table->table_size = asked_size(size);
         vorn_hash_real_init(table, packed);
     } else if (size > table->table_size) {
         if (vorn_hash_is_packed(table))
-            resize_packed(table, sized(size));
+            grow_list(table, asked_size(size));
         else
-            move_to_hashed(table, sized(size));
+            move_to_hashed(table, hashed_size(size));
     }
 }
 
-void vorn_hash_rehash(vorn_array* table)
+/* Moves the elements together. Each is given to place(from, to), also when it stays. Iterators follow the element they stand on; one on a
+   deleted position goes to the next live element. */
+template <class Element, class Place> static void close_gaps(vorn_array* table, const Element* elements, Place place)
 {
-    if (is_uninitialised(table)) return;
-    clear_slots(table);
-    vorn_bucket* buckets = table->buckets;
-    uint32_t used = table->used, to = 0;
-    auto link = [&](uint32_t position) {
-        uint32_t& head = slot(table, buckets[position].h);
-        buckets[position].val.next = head;
-        head = position;
-    };
-    while (to < used && buckets[to].val.type != QVAL_TYPE_UNDEF) link(to++);
+    auto is_live = [=](uint32_t position) { return ((const qval*)(elements + position))->type != QVAL_TYPE_UNDEF; };
+    const uint32_t used = table->used;
+    uint32_t to = 0;
+    for (; to < used && is_live(to); to++) place(to, to);
     if (to == used) return;
     table->leading_gap = 0;
 
-    /* Iterators follow the element they stand on; one on a deleted position goes to the next live element. */
-    bool has_iterators = vorn_hash_has_iterators(table);
+    const bool has_iterators = vorn_hash_has_iterators(table);
     uint32_t iterator = has_iterators ? vorn_hash_iterators_lower_pos(table, to) : used;
     for (uint32_t from = to + 1; from < used; from++) {
-        if (buckets[from].val.type == QVAL_TYPE_UNDEF) continue;
-        buckets[to] = buckets[from];
-        link(to);
+        if (!is_live(from)) continue;
+        place(from, to);
         if (table->internal_pointer == from) table->internal_pointer = to;
         for (; iterator <= from && iterator < used; iterator = vorn_hash_iterators_lower_pos(table, iterator + 1))
             _vorn_hash_iterators_update(table, iterator, to);
@@ -517,13 +575,55 @@ void vorn_hash_rehash(vorn_array* table)
     if (has_iterators) _vorn_hash_iterators_update(table, used, to);
 }
 
+void vorn_hash_rehash(vorn_array* table)
+{
+    if (table->flags & (VORN_ARRAY_UNINITIALIZED | VORN_ARRAY_PACKED)) return;
+    clear_slots(table);
+    vorn_bucket* buckets = table->buckets;
+    close_gaps(table, buckets, [=](uint32_t from, uint32_t to) {
+        if (from != to) buckets[to] = buckets[from];
+        uint32_t& head = slot(table, buckets[to]);
+        buckets[to].val.next = head;
+        head = to;
+    });
+}
+
+void vorn_hash_make_list(vorn_array* table)
+{
+    if (vorn_hash_is_packed(table)) {
+        qval* cells = table->cells;
+        if (table->used != table->element_count) close_gaps(table, cells, [=](uint32_t from, uint32_t to) { cells[to] = cells[from]; });
+    } else if (!is_uninitialised(table)) {
+        qval* cells = new_cells(table->table_size, is_persistent(table));
+        close_gaps(table, table->buckets, [=](uint32_t from, uint32_t to) {
+            vorn_bucket& bucket = table->buckets[from];
+            cells[to] = bucket.val;
+            if (bucket.key) vorn_string_release(bucket.key);
+        });
+        become_packed(table, cells);
+    }
+    table->next_free_key = table->used;
+}
+
+void vorn_hash_drop_first(vorn_array* list)
+{
+    const uint32_t before = given_up(list);
+    list->used--;
+    list->next_free_key = list->used;
+    list->cells++;
+    list->table_size--;
+    write_head(list->cells, before + 1);
+}
+
 void vorn_hash_discard(vorn_array* table, uint32_t used)
 {
     while (table->used > used) {
-        vorn_bucket* bucket = table->buckets + --table->used;
-        if (bucket->val.type == QVAL_TYPE_UNDEF) continue;
+        table->used--;
+        if (!vorn_hash_is_live(table, table->used)) continue;
         table->element_count--;
-        slot(table, bucket->h) = bucket->val.next;
+        if (vorn_hash_is_packed(table)) continue;
+        const vorn_bucket& bucket = table->buckets[table->used];
+        slot(table, bucket) = bucket.val.next;
     }
     table->leading_gap = 0;
 }
@@ -547,6 +647,18 @@ static inline bool copy_element(const vorn_array* source, qval* target, const qv
     return true;
 }
 
+static void duplicate_list(vorn_array* source, vorn_array* target)
+{
+    const qval *from = source->cells, *end = from + source->used;
+    qval* to = target->cells = new_cells(target->table_size, false);
+    if (vorn_array_is_immutable(source)) {
+        memcpy(to, from, source->used * sizeof(qval));
+        return;
+    }
+    for (; from < end; from++, to++)
+        if (!copy_element(source, to, from)) to->type_info = QVAL_TYPE_UNDEF;
+}
+
 /* `squeeze`: what is missing leaves no hole. */
 template <bool squeeze> static vorn_array* duplicate(vorn_array* source)
 {
@@ -565,23 +677,20 @@ template <bool squeeze> static vorn_array* duplicate(vorn_array* source)
     target->used = used;
     target->element_count = source->element_count;
     target->internal_pointer = source->internal_pointer < used ? source->internal_pointer : 0;
-    target->buckets = new_block(target->table_mask, target->table_size, false);
-    if (vorn_array_is_immutable(source)) {
-        memcpy(block(target), block(source), block_bytes(target->table_mask, used));
-        return target;
-    }
-    memcpy(block(target), block(source), slot_bytes(target->table_mask));
-    const vorn_bucket* from = source->buckets;
-    vorn_bucket *to = target->buckets, *end = to + used;
     if (vorn_hash_is_packed(source)) {
-        for (; to < end; to++, from++) {
-            to->h = from->h;
-            to->key = nullptr;
-            if (!copy_element(source, &to->val, &from->val)) to->val.type_info = QVAL_TYPE_UNDEF;
-        }
+        duplicate_list(source, target);
         vorn_hash_iterators_copy(source, target);
         return target;
     }
+    target->buckets = new_buckets(target->table_size, false);
+    const size_t heads = slot_bytes(target->table_size);
+    if (vorn_array_is_immutable(source)) {
+        memcpy(block(target), block(source), heads + used * sizeof(vorn_bucket));
+        return target;
+    }
+    memcpy(block(target), block(source), heads);
+    const vorn_bucket* from = source->buckets;
+    vorn_bucket *to = target->buckets, *end = to + used;
     /* Position for position first; what is missing then goes in one sweep. */
     uint32_t copied = 0;
     bool counted_keys = has_counted_keys(source);
@@ -682,7 +791,7 @@ vorn_bucket* vorn_hash_set_bucket_key(vorn_array* table, vorn_bucket* bucket, vo
     bucket->h = new_key.h;
     vorn_string_release(old_key);
     uint32_t position = (uint32_t)(bucket - table->buckets);
-    uint32_t* link = &slot(table, bucket->h);
+    uint32_t* link = &slot(table, *bucket);
     while (*link != no_position && *link > position) link = &table->buckets[*link].val.next;
     bucket->val.next = *link;
     *link = position;
@@ -691,13 +800,11 @@ vorn_bucket* vorn_hash_set_bucket_key(vorn_array* table, vorn_bucket* bucket, vo
 
 /* --- Finding */
 
-static qval* value_of(vorn_bucket* bucket) { return bucket ? &bucket->val : nullptr; }
-
-qval* vorn_hash_find(const vorn_array* table, vorn_string* key) { return value_of(find(table, string_key(key))); }
-qval* _vorn_hash_find_known_hash(const vorn_array* table, const vorn_string* key) { return value_of(find(table, string_key((vorn_string*)key))); }
-qval* vorn_hash_str_find(const vorn_array* table, const char* key, size_t length) { return value_of(find(table, bytes_key(key, length))); }
+qval* vorn_hash_find(const vorn_array* table, vorn_string* key) { return look_up(table, string_key(key)); }
+qval* _vorn_hash_find_known_hash(const vorn_array* table, const vorn_string* key) { return look_up(table, string_key((vorn_string*)key)); }
+qval* vorn_hash_str_find(const vorn_array* table, const char* key, size_t length) { return look_up(table, bytes_key(key, length)); }
 qval* vorn_hash_index_find(const vorn_array* table, uint64_t key) { return vorn_hash_index_find_inline(table, key); }
-qval* _vorn_hash_index_find(const vorn_array* table, uint64_t key) { return value_of(find(table, integer_key{ key })); }
+qval* _vorn_hash_index_find(const vorn_array* table, uint64_t key) { return vorn_hash_index_find_inline(table, key); }
 
 void* vorn_hash_find_ptr_lc(const vorn_array* table, vorn_string* key)
 {
@@ -723,15 +830,16 @@ int vorn_hash_str_del_ind(vorn_array* table, const char* key, size_t length) { r
 int vorn_hash_index_del(vorn_array* table, uint64_t key)
 {
     if (!vorn_hash_is_packed(table)) return del(table, integer_key{ key });
-    if (key >= table->used || table->buckets[key].val.type == QVAL_TYPE_UNDEF) return -1;
-    remove(table, table->buckets + key);
+    if (key >= table->used || table->cells[key].type == QVAL_TYPE_UNDEF) return -1;
+    remove(table, (uint32_t)key);
     return 0;
 }
-void vorn_hash_del_bucket(vorn_array* table, vorn_bucket* bucket)
+void vorn_hash_del_at(vorn_array* table, uint32_t position)
 {
-    unlink(table, bucket);
-    remove(table, bucket);
+    if (!vorn_hash_is_packed(table)) unlink(table, table->buckets + position);
+    remove(table, position);
 }
+void vorn_hash_del_bucket(vorn_array* table, vorn_bucket* bucket) { vorn_hash_del_at(table, (uint32_t)(bucket - table->buckets)); }
 
 /* --- Destroying */
 
@@ -764,13 +872,13 @@ void vorn_symtable_clean(vorn_array* table) { vorn_hash_clean(table); }
 void vorn_hash_graceful_destroy(vorn_array* table)
 {
     for (uint32_t position = 0; position < table->used; position++)
-        if (table->buckets[position].val.type != QVAL_TYPE_UNDEF) vorn_hash_del_bucket(table, table->buckets + position);
+        if (vorn_hash_is_live(table, position)) vorn_hash_del_at(table, position);
     if (!is_uninitialised(table)) free_block(table);
 }
 void vorn_hash_graceful_reverse_destroy(vorn_array* table)
 {
     for (uint32_t position = table->used; position-- > 0;)
-        if (position < table->used && table->buckets[position].val.type != QVAL_TYPE_UNDEF) vorn_hash_del_bucket(table, table->buckets + position);
+        if (position < table->used && vorn_hash_is_live(table, position)) vorn_hash_del_at(table, position);
     if (!is_uninitialised(table)) free_block(table);
 }
 

@@ -1,10 +1,23 @@
 /* The ordered hash table behind every array, symbol table and registry.
 
-   Three states: uninitialised; packed (integer keys only, element k at position k, no hash slots); hashed (buckets in insertion
-   order behind 2 * table_size slots that hold the heads of the chains, addressed by negative indices). A deleted position has type 0.
+   Three forms:
+   - uninitialised: nothing stored yet.
+   - packed, the lists of scripts: `cells`, and nothing else. Element k lies at position k; there are no string keys.
+   - hashed: `buckets` in insertion order, each a cell with its key. In front of them lie 2 * table_size slots with the heads of the chains,
+     addressed by negative indices.
+   In both, `used` positions are taken, and a deleted one has type 0.
+
+   Who reads `cells` has asked vorn_hash_is_packed. Who reads `buckets` knows that the table is hashed: registries, variables and properties
+   have string keys only, and vorn_hash_real_init_mixed settles it. Everybody else, loadable modules too, takes elements as they come:
+
+       for (vorn_element element : elements(table)) use(element.key, element.h, element.val);      C++
+
+       for (uint32_t position = 0; position < table->used; position++)                             C
+           if (vorn_hash_is_live(table, position)) use(vorn_hash_key_at(table, position), vorn_hash_value_at(table, position));
+
    Storing takes over the caller's reference to the value; string keys are counted by the table itself.
    A cell of type INDIRECT stands for the cell it points to (symbol and property tables that reach into frames and objects).
-   Traps: any insertion can move the buckets; replacing or deleting a value can run script code. An array shared by two holders
+   Traps: any insertion can move the elements; replacing or deleting a value can run script code. An array shared by two holders
    (immutable ones always count as such) is separated before it is written: vorn_array_separate. */
 #pragma once
 
@@ -81,7 +94,7 @@ VORN_API qval* vorn_hash_find(const vorn_array* table, vorn_string* key);
 VORN_API qval* _vorn_hash_find_known_hash(const vorn_array* table, const vorn_string* key);
 VORN_API qval* vorn_hash_str_find(const vorn_array* table, const char* key, size_t length);
 VORN_API qval* vorn_hash_index_find(const vorn_array* table, uint64_t key);
-VORN_API qval* _vorn_hash_index_find(const vorn_array* table, uint64_t key); /* hashed tables only */
+VORN_API qval* _vorn_hash_index_find(const vorn_array* table, uint64_t key);
 VORN_API void* vorn_hash_find_ptr_lc(const vorn_array* table, vorn_string* key);
 VORN_API void* vorn_hash_str_find_ptr_lc(const vorn_array* table, const char* key, size_t length);
 
@@ -91,6 +104,7 @@ VORN_API int vorn_hash_del_ind(vorn_array* table, vorn_string* key);
 VORN_API int vorn_hash_str_del(vorn_array* table, const char* key, size_t length);
 VORN_API int vorn_hash_str_del_ind(vorn_array* table, const char* key, size_t length);
 VORN_API int vorn_hash_index_del(vorn_array* table, uint64_t key);
+VORN_API void vorn_hash_del_at(vorn_array* table, uint32_t position); /* where a live element is */
 VORN_API void vorn_hash_del_bucket(vorn_array* table, vorn_bucket* bucket);
 
 /* --- Destroying. Can run script code. */
@@ -159,10 +173,11 @@ VORN_API void vorn_hash_merge_ex(
 VORN_API vorn_array* vorn_symtable_to_proptable(vorn_array* table);
 VORN_API vorn_array* vorn_proptable_to_symtable(vorn_array* table, bool always_copy);
 
-/* Moves the elements together; iterators go along. Keys and chains are out of date then, so the caller renumbers or rehashes. */
-void vorn_hash_close_gaps(vorn_array* table);
-/* Gives the elements of a table without gaps the keys 0, 1, 2, … */
-void vorn_hash_renumber(vorn_array* table);
+/* Moves the elements together and gives them the keys 0, 1, 2, … Iterators go along. */
+void vorn_hash_make_list(vorn_array* table);
+/* For a packed table whose first position is empty, and only that one: the others move up, in constant time. */
+void vorn_hash_drop_first(vorn_array* list);
+/* With `renumber` the table becomes a list first, and `sort` gets its cells: a comparison then sees values only. Else it gets buckets. */
 VORN_API void vorn_hash_sort_ex(vorn_array* table, vorn_sort_func sort, vorn_bucket_compare compare, bool renumber);
 VORN_API void vorn_hash_bucket_swap(vorn_bucket* a, vorn_bucket* b);
 VORN_API void vorn_hash_bucket_packed_swap(vorn_bucket* a, vorn_bucket* b);
@@ -217,9 +232,28 @@ VORN_API qval* vorn_ts_hash_str_add(vorn_ts_hash* table, const char* key, size_t
 static inline bool vorn_hash_is_packed(const vorn_array* table) { return (table->flags & VORN_ARRAY_PACKED) != 0; }
 /* No live element lies before this position, which is a number of 11 bits, shifted left by up to 31. */
 static inline uint32_t vorn_hash_leading_gap(const vorn_array* table) { return (uint32_t)(table->leading_gap & 0x7FF) << (table->leading_gap >> 11); }
+/* The element at a position below `used`, whatever the form. */
+static inline qval* vorn_hash_value_at(const vorn_array* table, uint32_t position)
+{
+    return vorn_hash_is_packed(table) ? table->cells + position : &table->buckets[position].val;
+}
+static inline bool vorn_hash_is_live(const vorn_array* table, uint32_t position)
+{
+    return vorn_hash_value_at(table, position)->type != QVAL_TYPE_UNDEF;
+}
+static inline vorn_hash_key vorn_hash_key_at(const vorn_array* table, uint32_t position)
+{
+    vorn_hash_key key = { position, 0 };
+    if (!vorn_hash_is_packed(table)) {
+        key.h = table->buckets[position].h;
+        key.key = table->buckets[position].key;
+    }
+    return key;
+}
 static inline qval* qval_follow_indirect(qval* cell) { return cell->type == QVAL_TYPE_INDIRECT ? cell->indirect : cell; }
 
-static inline vorn_array* vorn_new_array(uint32_t size) { return size <= 8 ? _vorn_new_array_0() : _vorn_new_array(size); }
+/* For a known number of elements; 0: unknown. */
+static inline vorn_array* vorn_new_array(uint32_t size) { return _vorn_new_array(size); }
 static inline void qval_set_empty_array(qval* cell)
 {
     cell->arr = VORN_EMPTY_ARRAY;
@@ -236,6 +270,13 @@ static inline void vorn_array_release(vorn_array* array)
     if (!vorn_array_is_immutable(array) && --array->header.refcount == 0) rc_dtor_func(&array->header);
 }
 
+/* What an integer key has in place of a hash. Sixteen neighbours lie together, so that walking through them stays in the cache.
+   One multiplication would be too few: it leaves some regular distances regular. */
+static inline uint64_t vorn_hash_of_index(uint64_t key)
+{
+    return vorn_hash_fold(vorn_hash_fold(key >> 4, vorn_hash_secret[1]) ^ vorn_hash_secret[0], vorn_hash_secret[1]) ^ (key & 15);
+}
+
 /* --- Finding, for the hottest callers */
 
 /* The element under an integer key, whatever the form. Negative keys fail the packed test by the unsigned comparison. */
@@ -243,10 +284,10 @@ static inline qval* vorn_hash_index_find_inline(const vorn_array* table, uint64_
 {
     if (vorn_hash_is_packed(table)) {
         if (key >= table->used) return 0;
-        qval* value = &table->buckets[key].val;
+        qval* value = table->cells + key;
         return value->type != QVAL_TYPE_UNDEF ? value : 0;
     }
-    uint32_t position = ((const uint32_t*)table->buckets)[(int32_t)((uint32_t)key | table->table_mask)];
+    uint32_t position = ((const uint32_t*)table->buckets)[(int32_t)((uint32_t)vorn_hash_of_index(key) | table->table_mask)];
     while (position != UINT32_MAX) {
         vorn_bucket* bucket = table->buckets + position;
         if (bucket->h == key && !bucket->key) return &bucket->val;
@@ -360,12 +401,13 @@ static inline vorn_array* vorn_array_separate(qval* cell)
    array = vorn_new_packed_array(n), then n times vorn_packed_next. */
 static inline qval* vorn_packed_next(vorn_array* array)
 {
-    vorn_bucket* bucket = array->buckets + array->used;
-    bucket->h = array->used;
-    bucket->key = 0;
+#ifdef QEL_CHECKED
+    if (array->used >= array->table_size) __builtin_trap();
+#endif
+    qval* cell = array->cells + array->used;
     array->element_count++;
     array->next_free_key = ++array->used;
-    return &bucket->val;
+    return cell;
 }
 static inline vorn_array* vorn_new_packed_array(uint32_t size)
 {
@@ -384,7 +426,18 @@ static inline bool vorn_array_append(vorn_array* array, qval* value)
 }
 
 #ifdef __cplusplus
-/* for (vorn_bucket& bucket : elements(array)) visits the live elements in order. The position is an index that is looked up afresh at each
+struct vorn_element {
+    qval& val;
+    uint64_t h; /* the integer key, or the string key's hash */
+    vorn_string* key; /* null for an integer key */
+};
+inline vorn_element element_at(const vorn_array* table, uint32_t position)
+{
+    const auto [h, key] = vorn_hash_key_at(table, position);
+    return { *vorn_hash_value_at(table, position), h, key };
+}
+
+/* for (vorn_element element : elements(array)) visits the live elements in order. The position is an index that is looked up afresh at each
    step, so the table may grow or lose elements meanwhile (it must not compact or die). */
 struct vorn_element_end { };
 struct vorn_element_walker {
@@ -392,9 +445,9 @@ struct vorn_element_walker {
     uint32_t position;
     void skip()
     {
-        while (position < table->used && table->buckets[position].val.type == QVAL_TYPE_UNDEF) position++;
+        while (position < table->used && !vorn_hash_is_live(table, position)) position++;
     }
-    vorn_bucket& operator*() const { return table->buckets[position]; }
+    vorn_element operator*() const { return element_at(table, position); }
     void operator++()
     {
         position++;
@@ -423,12 +476,16 @@ struct vorn_followed_element {
 struct vorn_followed_walker {
     const vorn_array* table;
     uint32_t position;
-    qval* value() const { return qval_follow_indirect(&table->buckets[position].val); }
+    qval* value() const { return qval_follow_indirect(vorn_hash_value_at(table, position)); }
     void skip()
     {
         while (position < table->used && value()->type == QVAL_TYPE_UNDEF) position++;
     }
-    vorn_followed_element operator*() const { return { table->buckets[position].h, table->buckets[position].key, value() }; }
+    vorn_followed_element operator*() const
+    {
+        const auto [h, key] = vorn_hash_key_at(table, position);
+        return { h, key, value() };
+    }
     void operator++()
     {
         position++;

@@ -9,16 +9,10 @@
 
 namespace {
 
-bool is_live(const vorn_array* table, uint32_t position) { return table->buckets[position].val.type != QVAL_TYPE_UNDEF; }
 uint32_t live_from(const vorn_array* table, uint32_t position)
 {
-    while (position < table->used && !is_live(table, position)) position++;
+    while (position < table->used && !vorn_hash_is_live(table, position)) position++;
     return position;
-}
-const vorn_bucket* bucket_at(const vorn_array* table, uint32_t position)
-{
-    position = live_from(table, position);
-    return position < table->used ? table->buckets + position : nullptr;
 }
 }
 
@@ -38,7 +32,7 @@ void vorn_hash_internal_pointer_reset_ex(vorn_array* table, uint32_t* position) 
 void vorn_hash_internal_pointer_end_ex(vorn_array* table, uint32_t* position)
 {
     for (uint32_t last = table->used; last-- > 0;) {
-        if (!is_live(table, last)) continue;
+        if (!vorn_hash_is_live(table, last)) continue;
         *position = last;
         return;
     }
@@ -57,7 +51,7 @@ int vorn_hash_move_backwards_ex(vorn_array* table, uint32_t* position)
     if (*position >= table->used) return -1;
     uint32_t current = *position;
     while (current > 0)
-        if (is_live(table, --current)) {
+        if (vorn_hash_is_live(table, --current)) {
             *position = current;
             return 0;
         }
@@ -67,34 +61,36 @@ int vorn_hash_move_backwards_ex(vorn_array* table, uint32_t* position)
 
 int vorn_hash_get_current_key_ex(const vorn_array* table, vorn_string** string_key, uint64_t* integer_key, const uint32_t* position)
 {
-    const vorn_bucket* bucket = bucket_at(table, *position);
-    if (!bucket) return VORN_HASH_KEY_NON_EXISTENT;
-    if (bucket->key) {
-        *string_key = bucket->key;
+    const uint32_t current = live_from(table, *position);
+    if (current >= table->used) return VORN_HASH_KEY_NON_EXISTENT;
+    const auto [h, key] = vorn_hash_key_at(table, current);
+    if (key) {
+        *string_key = key;
         return VORN_HASH_KEY_IS_STRING;
     }
-    *integer_key = bucket->h;
+    *integer_key = h;
     return VORN_HASH_KEY_IS_LONG;
 }
 void vorn_hash_get_current_key_qval_ex(const vorn_array* table, qval* key, const uint32_t* position)
 {
-    const vorn_bucket* bucket = bucket_at(table, *position);
-    if (!bucket)
-        qval_set_null(key);
-    else if (bucket->key)
-        qval_set_string(key, vorn_string_hold(bucket->key));
-    else
-        qval_set_int(key, (int64_t)bucket->h);
+    vorn_string* name;
+    uint64_t h;
+    switch (vorn_hash_get_current_key_ex(table, &name, &h, position)) {
+    case VORN_HASH_KEY_IS_STRING: qval_set_string(key, vorn_string_hold(name)); break;
+    case VORN_HASH_KEY_IS_LONG: qval_set_int(key, (int64_t)h); break;
+    default: qval_set_null(key);
+    }
 }
 int vorn_hash_get_current_key_type_ex(vorn_array* table, uint32_t* position)
 {
-    const vorn_bucket* bucket = bucket_at(table, *position);
-    return !bucket ? VORN_HASH_KEY_NON_EXISTENT : bucket->key ? VORN_HASH_KEY_IS_STRING : VORN_HASH_KEY_IS_LONG;
+    vorn_string* name;
+    uint64_t h;
+    return vorn_hash_get_current_key_ex(table, &name, &h, position);
 }
 qval* vorn_hash_get_current_data_ex(vorn_array* table, uint32_t* position)
 {
-    const vorn_bucket* bucket = bucket_at(table, *position);
-    return bucket ? (qval*)&bucket->val : nullptr;
+    const uint32_t current = live_from(table, *position);
+    return current < table->used ? vorn_hash_value_at(table, current) : nullptr;
 }
 
 /* --- Iterators. A slot is free (null), bound to a table, or bound to one that has been destroyed. A table's count stays at 255 once it got
@@ -246,30 +242,30 @@ void vorn_hash_iterators_remove(vorn_array* table)
 /* Deletes the element when the callback asked for it; true ends the walk. */
 static bool obey(vorn_array* table, uint32_t position, int answer)
 {
-    if (answer & VORN_HASH_APPLY_REMOVE && position < table->used && is_live(table, position)) vorn_hash_del_bucket(table, table->buckets + position);
+    if (answer & VORN_HASH_APPLY_REMOVE && position < table->used && vorn_hash_is_live(table, position)) vorn_hash_del_at(table, position);
     return answer & VORN_HASH_APPLY_STOP;
 }
 template <class Call> static void apply(vorn_array* table, Call call)
 {
     for (uint32_t position = 0; position < table->used; position++)
-        if (is_live(table, position) && obey(table, position, call(table->buckets + position))) return;
+        if (vorn_hash_is_live(table, position) && obey(table, position, call(element_at(table, position)))) return;
 }
 
 void vorn_hash_apply(vorn_array* table, vorn_apply_func function)
 {
-    apply(table, [&](vorn_bucket* bucket) { return function(&bucket->val); });
+    apply(table, [&](vorn_element element) { return function(&element.val); });
 }
 void vorn_hash_apply_with_argument(vorn_array* table, vorn_apply_func_arg function, void* argument)
 {
-    apply(table, [&](vorn_bucket* bucket) { return function(&bucket->val, argument); });
+    apply(table, [&](vorn_element element) { return function(&element.val, argument); });
 }
 static void apply_with_list(vorn_array* table, vorn_apply_func_args function, int count, va_list arguments)
 {
-    apply(table, [&](vorn_bucket* bucket) {
-        vorn_hash_key key = { bucket->h, bucket->key };
+    apply(table, [&](vorn_element element) {
+        vorn_hash_key key = { element.h, element.key };
         va_list fresh;
         va_copy(fresh, arguments);
-        int answer = function(&bucket->val, count, fresh, &key);
+        int answer = function(&element.val, count, fresh, &key);
         va_end(fresh);
         return answer;
     });
@@ -284,7 +280,8 @@ void vorn_hash_apply_with_arguments(vorn_array* table, vorn_apply_func_args func
 void vorn_hash_reverse_apply(vorn_array* table, vorn_apply_func function)
 {
     for (uint32_t position = table->used; position-- > 0;)
-        if (position < table->used && is_live(table, position) && obey(table, position, function(&table->buckets[position].val))) return;
+        if (position < table->used && vorn_hash_is_live(table, position) && obey(table, position, function(vorn_hash_value_at(table, position))))
+            return;
 }
 
 /* --- Copying and merging. The copy constructor is what adds references. */
@@ -319,10 +316,10 @@ void vorn_hash_merge(vorn_array* target, vorn_array* source, vorn_copy_ctor copy
 }
 void vorn_hash_merge_ex(vorn_array* target, vorn_array* source, vorn_copy_ctor copy_constructor, vorn_merge_checker checker, void* parameter)
 {
-    for (vorn_bucket& bucket : elements(source)) {
-        vorn_hash_key key = { bucket.h, bucket.key };
-        if (!checker(target, &bucket.val, &key, parameter)) continue;
-        qval* stored = vorn_hash_update(target, bucket.key, &bucket.val);
+    for (vorn_element element : elements(source)) {
+        vorn_hash_key key = { element.h, element.key };
+        if (!checker(target, &element.val, &key, parameter)) continue;
+        qval* stored = vorn_hash_update(target, element.key, &element.val);
         if (copy_constructor) copy_constructor(stored);
     }
 }
@@ -342,21 +339,21 @@ vorn_array* vorn_symtable_to_proptable(vorn_array* table)
 {
     bool has_integers = vorn_hash_is_packed(table) && table->element_count > 0;
     if (!has_integers)
-        for (vorn_bucket& bucket : elements(table))
-            if (!bucket.key) {
+        for (vorn_element element : elements(table))
+            if (!element.key) {
                 has_integers = true;
                 break;
             }
     if (!has_integers && !vorn_hash_is_packed(table)) return vorn_array_hold(table);
 
     vorn_array* result = vorn_new_array(table->element_count);
-    for (vorn_bucket& bucket : elements(table)) {
-        qval value = unshared_copy(&bucket.val);
-        if (bucket.key) {
-            vorn_hash_update(result, bucket.key, &value);
+    for (vorn_element element : elements(table)) {
+        qval value = unshared_copy(&element.val);
+        if (element.key) {
+            vorn_hash_update(result, element.key, &value);
             continue;
         }
-        vorn_string* name = vorn_long_to_str((int64_t)bucket.h);
+        vorn_string* name = vorn_long_to_str((int64_t)element.h);
         vorn_hash_update(result, name, &value);
         vorn_string_release(name);
     }
@@ -367,7 +364,7 @@ vorn_array* vorn_proptable_to_symtable(vorn_array* table, bool always_copy)
 {
     uint64_t index;
     bool has_numbers = false;
-    for (vorn_bucket& bucket : elements(table)) has_numbers |= bucket.key && vorn_is_numeric_key(bucket.key->val, bucket.key->len, &index);
+    for (vorn_element element : elements(table)) has_numbers |= element.key && vorn_is_numeric_key(element.key->val, element.key->len, &index);
     if (!has_numbers) return always_copy ? vorn_array_dup(table) : vorn_array_hold(table);
 
     vorn_array* result = vorn_new_array(table->element_count);
@@ -403,81 +400,53 @@ void vorn_hash_bucket_renum_swap(vorn_bucket* a, vorn_bucket* b)
     b->val = value;
 }
 
-void vorn_hash_close_gaps(vorn_array* table)
-{
-    if (table->used == table->element_count) return;
-    table->leading_gap = 0;
-    uint32_t to = 0;
-    for (uint32_t from = 0; from < table->used; from++) {
-        if (!is_live(table, from)) continue;
-        if (from != to) {
-            table->buckets[to] = table->buckets[from];
-            vorn_hash_iterators_update(table, from, to);
-        }
-        to++;
-    }
-    table->used = to;
-}
-
-void vorn_hash_renumber(vorn_array* table)
-{
-    for (uint32_t position = 0; position < table->used; position++) {
-        vorn_bucket& bucket = table->buckets[position];
-        bucket.h = position;
-        if (bucket.key) vorn_string_release(bucket.key);
-        bucket.key = nullptr;
-    }
-    table->next_free_key = table->used;
-    if (!vorn_hash_is_packed(table)) vorn_hash_to_packed(table);
-}
-
 void vorn_hash_sort_ex(vorn_array* table, vorn_sort_func sort, vorn_bucket_compare compare, bool renumber)
 {
     if (table->element_count == 0 || (table->element_count == 1 && !renumber)) return;
-    vorn_hash_close_gaps(table);
+    if (renumber)
+        vorn_hash_make_list(table);
+    else if (vorn_hash_is_packed(table))
+        vorn_hash_packed_to_hash(table);
+    else if (table->used != table->element_count)
+        vorn_hash_rehash(table);
     /* Each value carries its ordinal, so that comparison functions can keep equal ones in order. */
-    for (uint32_t position = 0; position < table->used; position++) table->buckets[position].val.u2 = position;
-    bool packed = vorn_hash_is_packed(table);
-    auto swap = renumber ? vorn_hash_bucket_renum_swap : packed ? vorn_hash_bucket_packed_swap : vorn_hash_bucket_swap;
-    sort(table->buckets, table->used, sizeof(vorn_bucket), (vorn_compare_func)compare, (vorn_swap_func)swap);
+    for (uint32_t position = 0; position < table->used; position++) vorn_hash_value_at(table, position)->u2 = position;
     table->internal_pointer = 0;
-    if (!renumber) {
-        if (packed)
-            vorn_hash_packed_to_hash(table);
-        else
-            vorn_hash_rehash(table);
-        return;
+    if (renumber) {
+        sort(table->cells, table->used, sizeof(qval), (vorn_compare_func)compare, (vorn_swap_func)vorn_hash_bucket_renum_swap);
+    } else {
+        sort(table->buckets, table->used, sizeof(vorn_bucket), (vorn_compare_func)compare, (vorn_swap_func)vorn_hash_bucket_swap);
+        vorn_hash_rehash(table);
     }
-    vorn_hash_renumber(table);
 }
 
 /* --- Comparing */
 
-static int compare_keys(const vorn_bucket* first, const vorn_bucket* second)
+static int compare_keys(const vorn_hash_key& first, const vorn_hash_key& second)
 {
-    if (!first->key && !second->key) return first->h == second->h ? 0 : first->h > second->h ? 1 : -1;
-    if (!first->key || !second->key) return first->key ? 1 : -1;
-    if (first->key->len != second->key->len) return first->key->len > second->key->len ? 1 : -1;
-    return first->key == second->key ? 0 : memcmp(first->key->val, second->key->val, first->key->len);
+    if (!first.key && !second.key) return first.h == second.h ? 0 : first.h > second.h ? 1 : -1;
+    if (!first.key || !second.key) return first.key ? 1 : -1;
+    if (first.key->len != second.key->len) return first.key->len > second.key->len ? 1 : -1;
+    return first.key == second.key ? 0 : memcmp(first.key->val, second.key->val, first.key->len);
 }
 
 static int compare_elements(const vorn_array* first, const vorn_array* second, vorn_value_compare compare, bool ordered)
 {
     uint32_t other = 0;
     for (uint32_t position = 0; position < first->used; position++) {
-        if (!is_live(first, position)) continue;
-        vorn_bucket* bucket = first->buckets + position;
+        if (!vorn_hash_is_live(first, position)) continue;
+        const vorn_hash_key key = vorn_hash_key_at(first, position);
         qval* second_value;
         if (ordered) {
             other = live_from(second, other);
             if (other >= second->used) return 1;
-            if (int result = compare_keys(bucket, second->buckets + other)) return result;
-            second_value = &second->buckets[other++].val;
+            if (int result = compare_keys(key, vorn_hash_key_at(second, other))) return result;
+            second_value = vorn_hash_value_at(second, other++);
         } else {
-            second_value = bucket->key ? vorn_hash_find(second, bucket->key) : vorn_hash_index_find(second, bucket->h);
+            second_value = key.key ? vorn_hash_find(second, key.key) : vorn_hash_index_find(second, key.h);
             if (!second_value) return 1;
         }
-        qval* first_value = qval_follow_indirect(&bucket->val);
+        qval* first_value = qval_follow_indirect(vorn_hash_value_at(first, position));
         second_value = qval_follow_indirect(second_value);
         if (first_value->type == QVAL_TYPE_UNDEF || second_value->type == QVAL_TYPE_UNDEF) {
             if (first_value->type != second_value->type) return first_value->type == QVAL_TYPE_UNDEF ? -1 : 1;
@@ -526,12 +495,16 @@ int vorn_hash_compare(vorn_array* first, vorn_array* second, vorn_value_compare 
 
 qval* vorn_hash_minmax(const vorn_array* table, vorn_bucket_compare compare, uint32_t maximum)
 {
-    vorn_bucket* best = nullptr;
-    for (vorn_bucket& bucket : elements(table)) {
-        int result = best ? compare(best, &bucket) : 0;
-        if (!best || (maximum ? result < 0 : result > 0)) best = &bucket;
+    qval* best_value = nullptr;
+    vorn_bucket best;
+    for (vorn_element element : elements(table)) {
+        vorn_bucket candidate = { element.val, element.h, element.key };
+        const int result = best_value ? compare(&best, &candidate) : 0;
+        if (best_value && (maximum ? result >= 0 : result <= 0)) continue;
+        best = candidate;
+        best_value = &element.val;
     }
-    return best ? &best->val : nullptr;
+    return best_value;
 }
 
 /* --- Counting */
@@ -539,7 +512,7 @@ qval* vorn_hash_minmax(const vorn_array* table, vorn_bucket_compare compare, uin
 uint32_t vorn_array_recount(vorn_array* table)
 {
     uint32_t count = table->element_count;
-    for (vorn_bucket& bucket : elements(table)) count -= bucket.val.type == QVAL_TYPE_INDIRECT && bucket.val.indirect->type == QVAL_TYPE_UNDEF;
+    for (vorn_element element : elements(table)) count -= element.val.type == QVAL_TYPE_INDIRECT && element.val.indirect->type == QVAL_TYPE_UNDEF;
     return count;
 }
 uint32_t vorn_array_count(vorn_array* table)

@@ -100,15 +100,66 @@ static void check_limit(vorn_mm_heap* heap, size_t more, size_t asked)
     if (!heap->overflow) exhausted(heap, limit_reached, heap->limit, asked);
 }
 
-void* alloc_huge(vorn_mm_heap* heap, size_t size)
+/* The spare is one stretch of pages that freed huge blocks have left. The next huge block begins there, and one that ends there grows into it:
+   a script that makes long lists again and again waits for their pages once. The spare counts as mapped. */
+
+constexpr size_t largest_spare = (size_t)32 << 20;
+
+static size_t drop_spare(vorn_mm_heap* heap)
 {
-    size_t mapped = whole_pages(size);
-    check_limit(heap, mapped, size);
+    const size_t size = std::exchange(heap->spare_size, 0);
+    if (size) unmap_pages(heap->spare, size);
+    heap->mapped -= size;
+    return size;
+}
+
+/* Keeps the pages of a freed block, unless what is there is more. */
+static void keep_pages(vorn_mm_heap* heap, char* address, size_t size)
+{
+    size_t surplus = heap->storage ? size : 0;
+    if (address + size == heap->spare)
+        size += std::exchange(heap->spare_size, 0);
+    else if (size <= heap->spare_size)
+        surplus = size;
+    if (!surplus) {
+        drop_spare(heap);
+        if (size > largest_spare) surplus = size - largest_spare;
+        heap->spare = address;
+        heap->spare_size = size - surplus;
+    }
+    if (surplus) unmap(heap, address + size - surplus, surplus);
+    heap->mapped -= surplus;
+}
+
+/* Makes a block that ends where the spare begins larger, beyond the spare if need be. The caller counts the new pages as mapped. */
+static bool grow_into_spare(vorn_mm_heap* heap, char* block, size_t old_size, size_t size)
+{
+    if (!heap->spare_size || block + old_size != heap->spare) return false;
+    const size_t taken = std::min(size - old_size, heap->spare_size), beyond = size - old_size - taken;
+    if (beyond && (beyond > heap->limit - heap->mapped || mremap(block, old_size + taken, size, 0) == MAP_FAILED)) return false;
+    heap->spare += taken;
+    heap->spare_size -= taken;
+    heap->mapped -= taken;
+    return true;
+}
+
+static void* map_huge(vorn_mm_heap* heap, size_t mapped, size_t asked)
+{
+    char* spare = heap->spare;
+    if (!offset_in_chunk(spare) && grow_into_spare(heap, spare, 0, mapped)) return spare;
+    check_limit(heap, mapped, asked);
     void* address = map(heap, mapped);
     if (VORN_UNLIKELY(!address)) {
         if (vorn_mm_gc(heap)) address = map(heap, mapped);
-        if (!address) exhausted(heap, out_of_memory, heap->mapped, size);
+        if (!address) exhausted(heap, out_of_memory, heap->mapped, asked);
     }
+    return address;
+}
+
+void* alloc_huge(vorn_mm_heap* heap, size_t size)
+{
+    size_t mapped = whole_pages(size);
+    void* address = map_huge(heap, mapped, size);
     mapped_more(heap, mapped);
     vorn_mm_huge* node = (vorn_mm_huge*)alloc_small(heap, vorn_mm_bin_of(sizeof(vorn_mm_huge)));
     *node = { address, mapped, heap->huge_blocks };
@@ -134,8 +185,7 @@ void free_huge(vorn_mm_heap* heap, void* pointer)
     size_t size = node->size;
     *link = node->next;
     free_small(heap, node, vorn_mm_bin_of(sizeof(vorn_mm_huge)));
-    unmap(heap, pointer, size);
-    heap->mapped -= size;
+    keep_pages(heap, (char*)pointer, size);
     heap->size -= size;
 }
 
@@ -168,9 +218,13 @@ void* realloc_huge(vorn_mm_heap* heap, void* pointer, size_t size, size_t copy_s
     size_t old_size = node->size;
     if (size > VORN_MM_MAX_LARGE) {
         size_t mapped = whole_pages(size);
-        if (mapped > old_size) check_limit(heap, mapped - old_size, size);
-        bool done = mapped == old_size
-            || (mapped < old_size ? truncate_in_place(heap, pointer, old_size, mapped) : extend_in_place(heap, pointer, old_size, mapped));
+        bool done = mapped == old_size || (mapped > old_size && grow_into_spare(heap, (char*)pointer, old_size, mapped));
+        if (!done && mapped < old_size) {
+            done = truncate_in_place(heap, pointer, old_size, mapped);
+        } else if (!done) {
+            check_limit(heap, mapped - old_size, size);
+            done = extend_in_place(heap, pointer, old_size, mapped);
+        }
         if (!done && !heap->storage) {
             if (void* moved = move_pages(pointer, old_size, mapped)) {
                 node->address = pointer = moved;
@@ -271,13 +325,14 @@ size_t vorn_mm_gc(vorn_mm_heap* heap)
         }
     }
     size_t freed = 0;
+    const size_t spare = drop_spare(heap);
     vorn_mm_chunk* chunk = heap->main_chunk;
     do {
         vorn_mm_chunk* next = chunk->next;
         freed += free_whole_runs(heap, chunk);
         chunk = next;
     } while (chunk != heap->main_chunk);
-    return freed * VORN_MM_PAGE;
+    return freed * VORN_MM_PAGE + spare;
 }
 
 /* --- Limit and statistics */
@@ -297,6 +352,7 @@ int vorn_set_memory_limit_ex(size_t limit)
 {
     vorn_mm_heap* heap = vorn_mm_current_heap;
     limit = std::max(limit, (size_t)VORN_MM_CHUNK);
+    if (limit < heap->mapped) drop_spare(heap);
     if (limit < heap->mapped - (size_t)heap->cached_count * VORN_MM_CHUNK) return -1;
     while (heap->mapped > limit) drop_cached_chunk(heap);
     heap->limit = limit;
@@ -397,6 +453,7 @@ void vorn_mm_shutdown(vorn_mm_heap* heap, bool full, bool silent)
         if (full && !heap->main_chunk) ::free(heap); /* a built-in heap under custom functions lies in its own chunk */
         return;
     }
+    drop_spare(heap);
     for (vorn_mm_huge* block = heap->huge_blocks; block; block = block->next) unmap(heap, block->address, block->size);
     heap->huge_blocks = nullptr;
     vorn_mm_chunk* main = heap->main_chunk;

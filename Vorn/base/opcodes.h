@@ -29,7 +29,10 @@ namespace opcode_slots {
 
 enum rule : uint32_t {
     none = 0,
-    shared = 0x1, /* uses the run of the opcode before it; never part of a specification word */
+    shared = 0x1, /* uses the run of the opcode before it */
+    prepares_call = 0x2,
+    runs_call = 0x4,
+    marks = shared | prepares_call | runs_call, /* never part of a specification word */
     op1_kind = 0x10000, /* 5: CONST, TMP, VAR, UNUSED, CV */
     op2_kind = 0x20000, /* 5 */
     data_kind = 0x40000, /* 5: op1 of the OP_DATA instruction that follows */
@@ -55,9 +58,17 @@ constexpr std::array<uint32_t, VORN_OPCODE_COUNT> rules = {
 #undef OP
 };
 
-constexpr uint32_t generic_slots = 2547; /* from here on: variants for known value types */
-constexpr uint32_t null_slot = 3450; /* the handler of everything that is no valid instruction */
-constexpr uint32_t total_slots = 3451;
+constexpr uint32_t count_generic_slots()
+{
+    uint32_t count = 0;
+    for (uint32_t rule : rules)
+        if (rule != shared) count += slot_count(rule);
+    return count;
+}
+constexpr uint32_t generic_slots = count_generic_slots();
+constexpr uint32_t typed_slots = 903; /* behind them: variants for known value types, listed in vm/table.cpp */
+constexpr uint32_t null_slot = generic_slots + typed_slots; /* the handler of everything that is no valid instruction */
+constexpr uint32_t total_slots = null_slot + 1;
 
 /* One word an opcode, the first slot of its run in the low half and its rules above; the last word names the null handler. */
 constexpr std::array<uint32_t, VORN_OPCODE_COUNT + 1> specification_words()
@@ -65,17 +76,20 @@ constexpr std::array<uint32_t, VORN_OPCODE_COUNT + 1> specification_words()
     std::array<uint32_t, VORN_OPCODE_COUNT + 1> words{};
     uint32_t next = 0;
     for (uint32_t opcode = 0; opcode < VORN_OPCODE_COUNT; opcode++) {
-        if (rules[opcode] == shared) {
+        if (rules[opcode] & shared) {
             words[opcode] = words[opcode - 1];
             continue;
         }
-        words[opcode] = next | rules[opcode];
+        words[opcode] = next | (rules[opcode] & ~marks);
         next += slot_count(rules[opcode]);
     }
-    words[VORN_OPCODE_COUNT] = next == generic_slots ? null_slot : 0;
+    words[VORN_OPCODE_COUNT] = null_slot;
     return words;
 }
-static_assert(specification_words()[VORN_OPCODE_COUNT] == null_slot, "the runs must end where the type-specialised slots begin");
 
 } // namespace opcode_slots
+
+/* Whether the instruction pushes a frame for a call, and whether it runs the one pushed last. */
+constexpr bool vorn_prepares_call(uint8_t opcode) { return opcode < VORN_OPCODE_COUNT && opcode_slots::rules[opcode] & opcode_slots::prepares_call; }
+constexpr bool vorn_runs_call(uint8_t opcode) { return opcode < VORN_OPCODE_COUNT && opcode_slots::rules[opcode] & opcode_slots::runs_call; }
 #endif

@@ -75,8 +75,6 @@ static inline bool instanceof_function(const vorn_class_entry* ce, const vorn_cl
     return ce == target || instanceof_function_slow(ce, target);
 }
 
-static inline bool qval_fast_equals_strings(vorn_string* first, vorn_string* second) { return first == second || vorni_smart_streq(first, second); }
-
 #ifdef __cplusplus
 /* What the operators do to plain numbers. `integers` is false when the exact result is no integer; the result is then that of `doubles`. */
 namespace operators {

@@ -4,26 +4,47 @@
 #include "Vorn/base/string.h"
 
 #include <stdlib.h>
+#include <sys/auxv.h>
 
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/heap.h"
 
-/* h * 33 + byte for every byte (signed), from 5381; eight at a time the multiplications do not wait for each other. */
+uint64_t vorn_hash_secret[2];
+
+/* The system gives each process 16 random bytes; others use them, too, so they are not taken as they are. Strings may be hashed while objects
+   of the program are still being made. */
+[[gnu::constructor(101)]] static void choose_secret()
+{
+    uint64_t random[2];
+    memcpy(random, (const void*)getauxval(AT_RANDOM), sizeof random);
+    vorn_hash_secret[0] = vorn_hash_fold(random[0] ^ 0x9E3779B97F4A7C15, random[1] ^ 0xC2B2AE3D27D4EB4F);
+    vorn_hash_secret[1] = vorn_hash_fold(random[1] ^ 0x9E3779B97F4A7C15, vorn_hash_secret[0]) | 1ull << 63 | 1;
+}
+
+template <class Word> static uint64_t word_at(const char* bytes)
+{
+    Word word;
+    memcpy(&word, bytes, sizeof word);
+    return word;
+}
+
+/* Sixteen bytes a step, the last ones as two words that may overlap. */
 uint64_t vorn_hash_func(const char* bytes, size_t length)
 {
-    constexpr uint64_t p2 = 33 * 33, p3 = p2 * 33, p4 = p3 * 33, p5 = p4 * 33, p6 = p5 * 33, p7 = p6 * 33, p8 = p7 * 33;
-    const signed char* b = (const signed char*)bytes;
-    uint64_t h = 5381;
-    for (; length >= 8; length -= 8, b += 8)
-        h = h * p8 + b[0] * p7 + b[1] * p6 + b[2] * p5 + b[3] * p4 + b[4] * p3 + b[5] * p2 + b[6] * (uint64_t)33 + (uint64_t)b[7];
-    if (length >= 4) {
-        h = h * p4 + b[0] * p3 + b[1] * p2 + b[2] * (uint64_t)33 + (uint64_t)b[3];
-        length -= 4;
-        b += 4;
+    uint64_t h = vorn_hash_secret[0], first = 0, last = 0;
+    const char* end = bytes + length;
+    if (length >= 8) {
+        for (; end - bytes > 16; bytes += 16) h = vorn_hash_fold(word_at<uint64_t>(bytes) ^ vorn_hash_secret[1], word_at<uint64_t>(bytes + 8) ^ h);
+        first = word_at<uint64_t>(length > 16 ? end - 16 : bytes);
+        last = word_at<uint64_t>(end - 8);
+    } else if (length >= 4) {
+        first = word_at<uint32_t>(bytes);
+        last = word_at<uint32_t>(end - 4);
+    } else if (length) {
+        first = word_at<uint8_t>(bytes) | word_at<uint8_t>(bytes + length / 2) << 8 | word_at<uint8_t>(end - 1) << 16;
     }
-    while (length--) h = h * 33 + (uint64_t)*b++;
-    return h | 1ull << 63;
+    return (vorn_hash_fold(first ^ vorn_hash_secret[1], last ^ h) ^ length) | 1ull << 63;
 }
 
 uint64_t vorn_string_hash_func(vorn_string* string) { return string->h = vorn_hash_func(string->val, string->len); }

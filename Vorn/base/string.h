@@ -13,7 +13,14 @@
 enum { VORN_STRING_HEAD = offsetof(vorn_string, val) };
 #define VORN_STRING_MAX_LENGTH (SIZE_MAX - 32)
 
-/* --- Hashing and comparing */
+/* --- Hashing and comparing. All hashes depend on random numbers of the process, so that nobody can send it keys that meet in one place. */
+VORN_API uint64_t vorn_hash_secret[2];
+/* Both halves of the product. */
+static inline uint64_t vorn_hash_fold(uint64_t a, uint64_t b)
+{
+    __extension__ const unsigned __int128 product = (unsigned __int128)a * b;
+    return (uint64_t)product ^ (uint64_t)(product >> 64);
+}
 VORN_API uint64_t vorn_hash_func(const char* bytes, size_t length);
 VORN_API uint64_t vorn_string_hash_func(vorn_string* string);
 VORN_API bool vorn_string_equal_val(const vorn_string* a, const vorn_string* b); /* the lengths are known to be equal */

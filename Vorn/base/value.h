@@ -134,6 +134,7 @@ VORN_ASSERT_LAYOUT(offsetof(vorn_string, val) == 24);
 
 typedef void (*vorn_destructor)(qval*);
 
+/* An element of a hashed table. Those of a packed one are plain cells. */
 typedef struct vorn_bucket {
     qval val;
     uint64_t h; /* the integer key, or the string key's hash */
@@ -154,7 +155,10 @@ struct vorn_array {
     uint8_t iterators_count;
     uint16_t leading_gap; /* see vorn_hash_leading_gap */
     uint32_t table_mask;
-    vorn_bucket* buckets;
+    union { /* who may read which: Vorn/base/hash.h */
+        vorn_bucket* buckets;
+        qval* cells;
+    };
     uint32_t used;
     uint32_t element_count;
     uint32_t table_size;
@@ -313,6 +317,14 @@ static inline void qval_replace(qval* cell, const qval* value)
     qval old;
     qval_copy_value(&old, cell);
     qval_copy_value(cell, value);
+    qval_release(&old);
+}
+/* Takes the value out of the cell, which is undefined from then on, and drops it. Can run script code. */
+static inline void qval_clear(qval* cell)
+{
+    qval old;
+    qval_copy_value(&old, cell);
+    qval_set_undef(cell);
     qval_release(&old);
 }
 /* For temporaries that cannot be the last way into a cycle: no offer to the collector. Can run script code. */

@@ -32,7 +32,7 @@ int vorn_register_auto_global(vorn_string* name, bool jit, vorn_auto_global_call
 
 void vorn_activate_auto_globals(void)
 {
-    for (auto& bucket : elements(compiler_globals.auto_globals)) {
+    for (vorn_element bucket : elements(compiler_globals.auto_globals)) {
         auto* variable = (vorn_auto_global*)bucket.val.ptr;
         if (variable->jit)
             variable->armed = true;

@@ -13,7 +13,7 @@ namespace {
 /* References that leave the static properties of `ce` stop obeying their types. */
 void forget_static_type_sources(vorn_class_entry* ce, qval* members)
 {
-    for (auto& bucket : elements(&ce->properties_info)) {
+    for (vorn_element bucket : elements(&ce->properties_info)) {
         auto* info = (vorn_property_info*)bucket.val.ptr;
         if (info->ce != ce || !(info->flags & VORN_ACC_STATIC) || !vorn_type_is_set(info->type)) continue;
         qval* member = &members[info->offset];
@@ -23,7 +23,7 @@ void forget_static_type_sources(vorn_class_entry* ce, qval* members)
 
 void release_constants(vorn_class_entry* ce, bool persistent)
 {
-    for (auto& bucket : elements(&ce->constants_table)) {
+    for (vorn_element bucket : elements(&ce->constants_table)) {
         auto* constant = (vorn_class_constant*)bucket.val.ptr;
         if (constant->ce != ce) continue;
         if (persistent)
@@ -77,7 +77,7 @@ void destroy_user_class(vorn_class_entry* ce)
         for (int32_t i = 0; i < ce->default_static_members_count; i++) qval_release(&ce->default_static_members_table[i]);
         _efree(ce->default_static_members_table);
     }
-    for (auto& bucket : elements(&ce->properties_info)) {
+    for (vorn_element bucket : elements(&ce->properties_info)) {
         auto* info = (vorn_property_info*)bucket.val.ptr;
         if (info->ce != ce) continue;
         vorn_string_release(info->name);
@@ -113,7 +113,7 @@ void destroy_internal_class(vorn_class_entry* ce)
     }
     vorn_hash_destroy(&ce->properties_info);
     vorn_string_release(ce->name);
-    for (auto& bucket : elements(&ce->function_table)) {
+    for (vorn_element bucket : elements(&ce->function_table)) {
         vorn_function* method = bucket.val.func;
         if (method->common.scope != ce) continue;
         vorn_free_internal_arg_info(&method->internal_function);
@@ -159,7 +159,7 @@ void destroy_vorn_class(qval* slot)
         // The class stays for the next request; only what this one put into it goes.
         if (ce->default_static_members_count) vorn_cleanup_internal_class_data(ce);
         if (ce->ce_flags & VORN_CLASS_HAS_STATIC_IN_METHODS) {
-            for (auto& bucket : elements(&ce->function_table))
+            for (vorn_element bucket : elements(&ce->function_table))
                 if (bucket.val.func->type != VORN_INTERNAL_FUNCTION) destroy_op_array(&bucket.val.func->op_array);
         }
         return;

@@ -231,7 +231,7 @@ bool append_copy(vorn_array* array, const qval* value)
 bool append_unpacked(vorn_array* array, const qval* source)
 {
     if (source->type != QVAL_TYPE_ARRAY) vorn_error_noreturn(E_COMPILE_ERROR, "Only arrays and Traversables can be unpacked");
-    for (vorn_bucket& bucket : elements(source->arr)) {
+    for (vorn_element bucket : elements(source->arr)) {
         if (bucket.key) vorn_error_noreturn(E_COMPILE_ERROR, "Cannot unpack array with string keys");
         if (!append_copy(array, &bucket.val)) return false;
     }

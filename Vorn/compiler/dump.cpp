@@ -102,7 +102,7 @@ struct printer {
             fprintf(stderr, "  (%d)", (int)opline->extended_value);
         fputc('\n', stderr);
         if (!is_jump_table(opline)) return;
-        for (auto& bucket : elements(vorn_op_literal(opline, opline->op2)->arr)) {
+        for (vorn_element bucket : elements(vorn_op_literal(opline, opline->op2)->arr)) {
             fputs("                ", stderr);
             bucket.key ? print_text(bucket.key) : (void)fprintf(stderr, "%ld", (long)bucket.h);
             print_jump(opline, bucket.val.lval);
@@ -181,7 +181,7 @@ struct checker {
             if (jumps & jump_in_op2) check_jump(opline, opline->op2.offset);
             if (jumps & jump_in_extended) check_jump(opline, opline->extended_value);
             if (is_jump_table(opline))
-                for (auto& bucket : elements(vorn_op_literal(opline, opline->op2)->arr)) check_jump(opline, bucket.val.lval);
+                for (vorn_element bucket : elements(vorn_op_literal(opline, opline->op2)->arr)) check_jump(opline, bucket.val.lval);
         }
         for (int32_t i = 0; i < op_array->last_live_range; i++) {
             const vorn_live_range& range = op_array->live_range[i];

@@ -287,7 +287,7 @@ void vorn_emit_static_var(vorn_string* name, qval* value, uint32_t by_ref_flags)
     if (vorn_string_equals_literal(name, "this")) vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use $this as static variable");
     if (!op_array->static_variables) {
         if (op_array->scope) op_array->scope->ce_flags |= VORN_CLASS_HAS_STATIC_IN_METHODS;
-        op_array->static_variables = vorn_new_array(8);
+        op_array->static_variables = vorn_new_array(1);
     }
     value = vorn_hash_update(op_array->static_variables, name, value);
 

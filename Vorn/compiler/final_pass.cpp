@@ -159,7 +159,7 @@ private:
         case VORN_MATCH:
         case VORN_SWITCH_LONG:
         case VORN_SWITCH_STRING:
-            for (auto& bucket : elements(op_array->literals[opline->op2.constant].arr)) bucket.val.lval = distance(opline, bucket.val.lval);
+            for (vorn_element bucket : elements(op_array->literals[opline->op2.constant].arr)) bucket.val.lval = distance(opline, bucket.val.lval);
             [[fallthrough]];
         case VORN_FE_FETCH_R:
         case VORN_FE_FETCH_RW: opline->extended_value = distance(opline, opline->extended_value); break;

@@ -186,7 +186,7 @@ void assign_promoted_properties(vorn_op_array* op_array, vorn_ast* params)
 
 uint32_t add_static_slot(vorn_op_array* op_array, vorn_string* name, bool* is_new)
 {
-    if (!op_array->static_variables) op_array->static_variables = vorn_new_array(8);
+    if (!op_array->static_variables) op_array->static_variables = vorn_new_array(1);
     qval null_value;
     qval_set_null(&null_value);
     qval* slot = vorn_hash_add(op_array->static_variables, name, &null_value);
@@ -335,7 +335,7 @@ void compile_body(vorn_op_array* op_array, vorn_ast_decl* decl, vorn_string* lc_
         vorn_emit_op(nullptr, VORN_GENERATOR_CREATE, nullptr, nullptr);
     }
     if (arrow_uses)
-        for (auto& bucket : elements(&arrow_uses->uses)) receive_static(bucket.key, VORN_BIND_IMPLICIT);
+        for (vorn_element bucket : elements(&arrow_uses->uses)) receive_static(bucket.key, VORN_BIND_IMPLICIT);
     else if (uses)
         receive_uses(op_array, uses);
     vorn_compile_stmt(decl->child[2]);
@@ -428,7 +428,7 @@ void vorn_compile_func_decl(znode* result, vorn_ast* ast, bool toplevel)
         declare_function(result, op_array, decl, toplevel);
         if (is_arrow) {
             find_uses_of_arrow_function(&arrow_uses, decl);
-            for (auto& bucket : elements(&arrow_uses.uses)) bind_lexical(result, op_array, bucket.key, VORN_BIND_IMPLICIT);
+            for (vorn_element bucket : elements(&arrow_uses.uses)) bind_lexical(result, op_array, bucket.key, VORN_BIND_IMPLICIT);
         } else if (decl->child[1]) {
             bind_uses(result, op_array, decl->child[1]);
         }

@@ -38,32 +38,13 @@ bool continues_a_result(uint8_t opcode)
     return opcode == VORN_ROPE_ADD || opcode == VORN_ADD_ARRAY_ELEMENT || opcode == VORN_ADD_ARRAY_UNPACK || opcode == VORN_SEPARATE;
 }
 
-bool begins_call(uint8_t opcode)
-{
-    switch (opcode) {
-    case VORN_INIT_FCALL_BY_NAME:
-    case VORN_INIT_FCALL:
-    case VORN_NEW:
-    case VORN_INIT_NS_FCALL_BY_NAME:
-    case VORN_INIT_METHOD_CALL:
-    case VORN_INIT_STATIC_METHOD_CALL:
-    case VORN_INIT_USER_CALL:
-    case VORN_INIT_DYNAMIC_CALL: return true;
-    default: return false;
-    }
-}
-bool ends_call(uint8_t opcode)
-{
-    return opcode == VORN_DO_FCALL || opcode == VORN_DO_ICALL || opcode == VORN_DO_UCALL || opcode == VORN_DO_FCALL_BY_NAME;
-}
-
 /* The instruction behind the constructor call of the NEW before `number`. */
 uint32_t after_constructor(const vorn_op* opcodes, uint32_t number)
 {
     for (int depth = 0;; number++) {
         uint8_t opcode = opcodes[number].opcode;
-        if (begins_call(opcode)) depth++;
-        if (!ends_call(opcode)) continue;
+        if (vorn_prepares_call(opcode)) depth++;
+        if (!vorn_runs_call(opcode)) continue;
         if (depth == 0 && opcode == VORN_DO_FCALL) return number + 1;
         depth--;
     }

@@ -109,7 +109,7 @@ bool use_values_as_keys(vorn_array* set, const vorn_array* values, bool strict)
 {
     qval present;
     qval_set_bool(&present, true);
-    for (vorn_bucket& bucket : elements(values)) {
+    for (vorn_element bucket : elements(values)) {
         const qval* value = &bucket.val;
         if (strict && value->type == QVAL_TYPE_LONG) {
             vorn_hash_index_add(set, value->lval, &present);

@@ -41,6 +41,7 @@ void vorn_compiler_activate(void)
     compiler_globals.compiled_filename = nullptr;
     compiler_globals.delayed_variance_obligations = nullptr;
     compiler_globals.delayed_autoloads = nullptr;
+    compiler_globals.unclean_shutdown = false; // the last request's
     init_stacks();
     vorn_abandon_compile();
     vorn_llist_init(

@@ -198,7 +198,7 @@ struct exporter {
     {
         const char* separator = "";
         character('[');
-        for (vorn_bucket& bucket : elements(array)) {
+        for (vorn_element bucket : elements(array)) {
             text(separator);
             separator = ", ";
             if (bucket.key)

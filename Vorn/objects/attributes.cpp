@@ -51,7 +51,7 @@ vorn_string* in_memory_of_record(vorn_string* string, bool persistent)
 vorn_attribute* find(vorn_array* attributes, std::string_view name, uint32_t offset)
 {
     if (!attributes) return nullptr;
-    for (vorn_bucket& bucket : elements(attributes)) {
+    for (vorn_element bucket : elements(attributes)) {
         auto* attribute = static_cast<vorn_attribute*>(bucket.val.ptr);
         if (attribute->offset == offset && vorn_string_equals_bytes(attribute->lcname, name.data(), name.size())) return attribute;
     }
@@ -154,7 +154,7 @@ vorn_string* vorn_get_attribute_target_names(uint32_t targets)
 
 bool vorn_is_attribute_repeated(vorn_array* attributes, vorn_attribute* attribute)
 {
-    for (vorn_bucket& bucket : elements(attributes)) {
+    for (vorn_element bucket : elements(attributes)) {
         auto* other = static_cast<vorn_attribute*>(bucket.val.ptr);
         if (other != attribute && other->offset == attribute->offset && vorn_string_equals(other->lcname, attribute->lcname)) return true;
     }

@@ -183,7 +183,7 @@ void call_magic_method(vorn_execute_data* frame, qval* return_value)
         vorn_hash_next_index_insert(packed, &list.values[i]);
     }
     if (list.named) {
-        for (vorn_bucket& element : elements(list.named)) {
+        for (vorn_element element : elements(list.named)) {
             qval_hold(&element.val);
             vorn_hash_update(packed, element.key, &element.val);
         }
@@ -270,7 +270,7 @@ vorn_internal_arg_info any_arguments[2] = { {}, { { .name = "arguments" }, { nul
 void create_from_trampoline(qval* result, const vorn_fcall_info_cache& target)
 {
     const vorn_function_common& trampoline = target.function_handler->common;
-    vorn_function function = {};
+    vorn_function function = { .op_array = {} }; // the whole union
     function.type = VORN_INTERNAL_FUNCTION;
     function.common.fn_flags = (trampoline.fn_flags & (VORN_ACC_STATIC | VORN_FN_RETURNS_REFERENCE)) | VORN_FN_VARIADIC;
     function.common.function_name = trampoline.function_name;
@@ -341,7 +341,7 @@ vorn_array* get_debug_info(vorn_object* object, int* is_temp)
     qval_set_new_array(&info, 8);
     if (vorn_array* variables = captured_variables(closure)) {
         variables = vorn_array_dup(variables);
-        for (vorn_bucket& variable : elements(variables)) {
+        for (vorn_element variable : elements(variables)) {
             if (variable.val.type != QVAL_TYPE_CONSTANT_AST) continue;
             qval old = variable.val;
             vorn_string* text = vorn_string_init("<constant ast>", sizeof("<constant ast>") - 1, false);

@@ -230,7 +230,7 @@ void append_frame(smart_str* text, const vorn_array* frame, uint32_t number)
     if (qval* arguments = vorn_hash_find(frame, vorn_known_string(VORN_STR_ARGS))) {
         if (arguments->type == QVAL_TYPE_ARRAY) {
             size_t start = text->s->len;
-            for (vorn_bucket& bucket : elements(arguments->arr)) {
+            for (vorn_element bucket : elements(arguments->arr)) {
                 if (bucket.key) {
                     smart_str_append(text, bucket.key);
                     smart_str_appends(text, ": ");
@@ -252,7 +252,7 @@ vorn_string* get_trace_as_string(vorn_object* self)
     smart_str text = {};
     uint32_t number = 0;
     if (trace.type == QVAL_TYPE_ARRAY) {
-        for (vorn_bucket& bucket : elements(trace.arr)) {
+        for (vorn_element bucket : elements(trace.arr)) {
             qval* frame = qval_deref(&bucket.val);
             if (frame->type == QVAL_TYPE_ARRAY)
                 append_frame(&text, frame->arr, number++);
@@ -303,8 +303,8 @@ vorn_string* to_string(vorn_object* self)
         vorn_hash_next_index_insert(chain, &held);
     }
     smart_str builder = {};
-    for (uint32_t i = chain->used; i-- > 0;) describe(&builder, chain->buckets[i].val.obj);
-    for (vorn_bucket& bucket : elements(chain)) bucket.val.obj->header.type_info &= ~uint32_t(VORN_PROTECTED);
+    for (uint32_t i = chain->used; i-- > 0;) describe(&builder, vorn_hash_value_at(chain, i)->obj);
+    for (vorn_element bucket : elements(chain)) bucket.val.obj->header.type_info &= ~uint32_t(VORN_PROTECTED);
     vorn_string* text = smart_str_extract(&builder);
     set_text(self, STRING, vorn_string_hold(text));
     vorn_array_release(chain);

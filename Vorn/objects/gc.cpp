@@ -91,7 +91,7 @@ template <typename Visit> void each_child(vorn_refcounted* payload, Visit visit)
             if (vorn_refcounted* child = child_of(&cells[i])) visit(child);
     };
     auto visit_table = [&](vorn_array* table) {
-        for (vorn_bucket& bucket : elements(table))
+        for (vorn_element bucket : elements(table))
             if (vorn_refcounted* child = child_of(&bucket.val)) visit(child);
     };
     switch (payload->type_info & 15) {

@@ -107,14 +107,14 @@ bool next_of_array(vorn_generator* generator, qval* value, qval* key)
     const vorn_array* array = generator->values.arr;
     uint32_t& position = generator->values.position;
     for (; position < array->used; position++) {
-        const vorn_bucket& bucket = array->buckets[position];
-        const qval* element = bucket.val.type == QVAL_TYPE_INDIRECT ? bucket.val.indirect : &bucket.val;
-        if (element->type == QVAL_TYPE_UNDEF) continue;
-        qval_copy(value, element);
-        if (bucket.key)
-            qval_set_string(key, vorn_string_hold(bucket.key));
+        const vorn_element element = element_at(array, position);
+        const qval* current = qval_follow_indirect(&element.val);
+        if (current->type == QVAL_TYPE_UNDEF) continue;
+        qval_copy(value, current);
+        if (element.key)
+            qval_set_string(key, vorn_string_hold(element.key));
         else
-            qval_set_int(key, int64_t(bucket.h));
+            qval_set_int(key, int64_t(element.h));
         position++;
         return true;
     }
@@ -284,7 +284,7 @@ void add_frame(vorn_get_gc_buffer* buffer, vorn_generator* generator)
         vorn_get_gc_buffer_add(buffer, &named);
     }
     if (info & VORN_CALL_HAS_SYMBOL_TABLE)
-        for (vorn_bucket& variable : elements(frame->symbol_table))
+        for (vorn_element variable : elements(frame->symbol_table))
             if (variable.val.type != QVAL_TYPE_INDIRECT) vorn_get_gc_buffer_add(buffer, &variable.val);
 
     for (int32_t i = 0; i < code.last_live_range; i++) {

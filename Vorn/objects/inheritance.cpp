@@ -105,7 +105,7 @@ void merge_instance_slots(vorn_class_entry* ce, const vorn_class_entry* parent)
     for (int32_t i = 0; i < inherited; i++) copy_default(ce, table + i, parent->default_properties_table + i);
 
     int32_t count = inherited;
-    for (auto& entry : elements(&ce->properties_info)) {
+    for (vorn_element entry : elements(&ce->properties_info)) {
         auto* info = (vorn_property_info*)entry.val.ptr;
         if (info->flags & VORN_ACC_STATIC) continue;
         const qval* value = old_table + vorn_property_slot_index(info);
@@ -135,7 +135,7 @@ void merge_static_slots(vorn_class_entry* ce, vorn_class_entry* parent)
     if (ce->default_static_members_table) vorn_pefree(ce->default_static_members_table, is_internal(ce));
     ce->default_static_members_table = table;
     ce->default_static_members_count = inherited + own;
-    for (auto& entry : elements(&ce->properties_info)) {
+    for (vorn_element entry : elements(&ce->properties_info)) {
         auto* info = (vorn_property_info*)entry.val.ptr;
         if (info->flags & VORN_ACC_STATIC) info->offset += (uint32_t)inherited;
     }
@@ -162,13 +162,13 @@ vorn_property_info* inherited_property(const vorn_class_entry* ce, vorn_property
 
 void inherit_properties(vorn_class_entry* ce, vorn_class_entry* parent, bool checked)
 {
-    for (auto& entry : elements(&parent->properties_info))
+    for (vorn_element entry : elements(&parent->properties_info))
         if (auto* own = (vorn_property_info*)vorn_hash_find_ptr(&ce->properties_info, entry.key))
             check_property(ce, own, (const vorn_property_info*)entry.val.ptr, entry.key, checked);
     merge_instance_slots(ce, parent);
     merge_static_slots(ce, parent);
     reserve(&ce->properties_info, parent->properties_info.element_count);
-    for (auto& entry : elements(&parent->properties_info))
+    for (vorn_element entry : elements(&parent->properties_info))
         if (!vorn_hash_exists(&ce->properties_info, entry.key))
             vorn_hash_add_ptr(&ce->properties_info, entry.key, inherited_property(ce, (vorn_property_info*)entry.val.ptr));
 }
@@ -184,7 +184,7 @@ void add_constant(vorn_class_entry* ce, vorn_string* name, vorn_class_constant* 
 void inherit_constants(vorn_class_entry* ce, vorn_class_entry* parent)
 {
     reserve(&ce->constants_table, parent->constants_table.element_count);
-    for (auto& entry : elements(&parent->constants_table)) {
+    for (vorn_element entry : elements(&parent->constants_table)) {
         auto* theirs = (vorn_class_constant*)entry.val.ptr;
         const uint32_t flags = theirs->value.access_flags;
         if (const auto* own = (const vorn_class_constant*)vorn_hash_find_ptr(&ce->constants_table, entry.key)) {
@@ -222,7 +222,7 @@ bool is_magic_name(const vorn_string* key) { return key->val[0] == '_' && key->v
 void inherit_methods(vorn_class_entry* ce, vorn_class_entry* from, bool checked)
 {
     reserve(&ce->function_table, from->function_table.element_count);
-    for (auto& entry : elements(&from->function_table)) {
+    for (vorn_element entry : elements(&from->function_table)) {
         auto* theirs = entry.val.func;
         if (qval* own = vorn_hash_find(&ce->function_table, entry.key))
             check_override(ce, own, { theirs, from }, checked);
@@ -235,7 +235,7 @@ void inherit_methods(vorn_class_entry* ce, vorn_class_entry* from, bool checked)
 
 void inherit_interface_constants(vorn_class_entry* ce, vorn_class_entry* interface)
 {
-    for (auto& entry : elements(&interface->constants_table)) {
+    for (vorn_element entry : elements(&interface->constants_table)) {
         auto* theirs = (vorn_class_constant*)entry.val.ptr;
         const auto* present = (const vorn_class_constant*)vorn_hash_find_ptr(&ce->constants_table, entry.key);
         if (!present)
@@ -312,11 +312,11 @@ bool needs_abstract_check(const vorn_class_entry* ce)
 /* True when no test would have to wait for a class. */
 bool all_is_known(vorn_class_entry* ce, vorn_class_entry* parent)
 {
-    for (auto& entry : elements(&parent->function_table)) {
+    for (vorn_element entry : elements(&parent->function_table)) {
         auto* own = (vorn_function*)vorn_hash_find_ptr(&ce->function_table, entry.key);
         if (own && compare_signatures({ own, ce }, { entry.val.func, parent }) == fit::unknown) return false;
     }
-    for (auto& entry : elements(&parent->properties_info)) {
+    for (vorn_element entry : elements(&parent->properties_info)) {
         auto* own = (const vorn_property_info*)vorn_hash_find_ptr(&ce->properties_info, entry.key);
         if (own && compare_property_types(own, (const vorn_property_info*)entry.val.ptr) == fit::unknown) return false;
     }
@@ -443,7 +443,7 @@ void vorn_verify_abstract_class(vorn_class_entry* ce)
     constexpr int named = 3;
     const vorn_function* open[named];
     int count = 0;
-    for (auto& entry : elements(&ce->function_table)) {
+    for (vorn_element entry : elements(&ce->function_table)) {
         const uint32_t flags = entry.val.func->common.fn_flags;
         if (!(flags & VORN_ACC_ABSTRACT) || (is_abstract && !(flags & VORN_ACC_PRIVATE))) continue;
         if (count < named) open[count] = entry.val.func;
@@ -481,7 +481,7 @@ void vorn_build_property_slot_table(vorn_class_entry* ce)
     ce->property_slot_table = table;
     if (ce->parent && ce->parent->property_slot_table)
         memcpy(table, ce->parent->property_slot_table, sizeof(vorn_property_info*) * (size_t)ce->parent->default_properties_count);
-    for (auto& entry : elements(&ce->properties_info)) {
+    for (vorn_element entry : elements(&ce->properties_info)) {
         auto* info = (vorn_property_info*)entry.val.ptr;
         if (info->ce == ce && !(info->flags & VORN_ACC_STATIC)) table[vorn_property_slot_index(info)] = info;
     }

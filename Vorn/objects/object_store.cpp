@@ -151,20 +151,18 @@ void vorn_objects_clone_members(vorn_object* new_object, vorn_object* old_object
             vorn_hash_extend(new_object->properties, new_object->properties->used + properties->element_count, false);
         }
         new_object->properties->flags |= properties->flags & VORN_ARRAY_HAS_EMPTY_INDIRECT;
-        for (uint32_t i = 0; i < properties->used; i++) {
-            vorn_bucket* bucket = properties->buckets + i;
-            if (bucket->val.type == QVAL_TYPE_UNDEF) continue;
+        for (vorn_element element : elements(properties)) {
             qval value;
-            if (bucket->val.type == QVAL_TYPE_INDIRECT) {
-                qval_set_indirect(&value, new_object->properties_table + (bucket->val.indirect - old_object->properties_table));
+            if (element.val.type == QVAL_TYPE_INDIRECT) {
+                qval_set_indirect(&value, new_object->properties_table + (element.val.indirect - old_object->properties_table));
             } else {
-                qval_copy_value(&value, &bucket->val);
+                qval_copy_value(&value, &element.val);
                 qval_add_ref(&value);
             }
-            if (bucket->key)
-                vorn_hash_update(new_object->properties, bucket->key, &value);
+            if (element.key)
+                vorn_hash_update(new_object->properties, element.key, &value);
             else
-                vorn_hash_index_update(new_object->properties, (int64_t)bucket->h, &value);
+                vorn_hash_index_update(new_object->properties, (int64_t)element.h, &value);
         }
     }
     if (ce->clone) {

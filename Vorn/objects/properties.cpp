@@ -490,10 +490,10 @@ void rebuild_object_properties(vorn_object* object)
     if (object->properties) return;
     vorn_class_entry* ce = object->ce;
     object->properties = vorn_new_array((uint32_t)ce->default_properties_count);
+    vorn_hash_real_init_mixed(object->properties); /* whatever is stored: instructions remember buckets */
     if (!ce->default_properties_count) return;
-    vorn_hash_real_init_mixed(object->properties);
     uint32_t flags = 0;
-    for (auto& entry : elements(&ce->properties_info)) {
+    for (vorn_element entry : elements(&ce->properties_info)) {
         auto* info = (vorn_property_info*)entry.val.ptr;
         flags |= info->flags;
         add_indirect(object, info, false);
@@ -501,7 +501,7 @@ void rebuild_object_properties(vorn_object* object)
     if (!(flags & VORN_ACC_CHANGED)) return;
     /* Private properties of ancestors that a namesake hides. */
     for (ce = ce->parent; ce && ce->default_properties_count; ce = ce->parent)
-        for (auto& entry : elements(&ce->properties_info)) {
+        for (vorn_element entry : elements(&ce->properties_info)) {
             auto* info = (vorn_property_info*)entry.val.ptr;
             if (info->ce == ce && info->flags & VORN_ACC_PRIVATE) add_indirect(object, info, true);
         }

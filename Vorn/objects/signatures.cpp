@@ -438,7 +438,7 @@ void settle_obligations(vorn_class_entry* ce)
     for (uint32_t before = UINT32_MAX; table->element_count < before;) {
         before = table->element_count;
         for (uint32_t i = 0; i < table->used; i++)
-            if (table->buckets[i].val.type != QVAL_TYPE_UNDEF) settle_class((vorn_class_entry*)(uintptr_t)(table->buckets[i].h << 3));
+            if (vorn_hash_is_live(table, i)) settle_class((vorn_class_entry*)(uintptr_t)(vorn_hash_key_at(table, i).h << 3));
     }
 }
 

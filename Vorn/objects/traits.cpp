@@ -170,7 +170,7 @@ void add_methods(composition& work, uint32_t number)
 {
     vorn_class_entry* trait = work.traits[number];
     vorn_trait_alias** aliases = work.ce->trait_aliases;
-    for (auto& entry : elements(&trait->function_table)) {
+    for (vorn_element entry : elements(&trait->function_table)) {
         vorn_function* method = entry.val.func;
         uint32_t modifiers = 0;
         for (uint32_t i = 0; aliases && aliases[i]; i++) {
@@ -245,7 +245,7 @@ vorn_type copy_type(vorn_type type)
 void add_properties(composition& work, vorn_class_entry* trait)
 {
     vorn_class_entry* ce = work.ce;
-    for (auto& entry : elements(&trait->properties_info)) {
+    for (vorn_element entry : elements(&trait->properties_info)) {
         auto* info = (vorn_property_info*)entry.val.ptr;
         uint32_t flags = info->flags;
         if (const auto* present = (const vorn_property_info*)vorn_hash_find_ptr(&ce->properties_info, entry.key)) {

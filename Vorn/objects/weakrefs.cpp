@@ -135,7 +135,7 @@ vorn_object* find_reference(vorn_object* object)
     const holder present(vorn_hash_index_find(&registry(), key_of(object)));
     if (present.kind() == ONE_REFERENCE) return &present.as<weak_reference>()->std;
     if (present.kind() == SEVERAL)
-        for (vorn_bucket& bucket : elements(present.as<vorn_array>()))
+        for (vorn_element bucket : elements(present.as<vorn_array>()))
             if (holder one(&bucket.val); one.kind() == ONE_REFERENCE) return &one.as<weak_reference>()->std;
     return nullptr;
 }
@@ -196,14 +196,14 @@ void free_map(vorn_object* object)
 {
     vorn_array* table = &weak_map::from(object)->table;
     vorn_object_std_dtor(object);
-    for (vorn_bucket& bucket : elements(table)) strike_off(object_of(bucket.h), { table, ONE_MAP });
+    for (vorn_element bucket : elements(table)) strike_off(object_of(bucket.h), { table, ONE_MAP });
     vorn_hash_destroy(table);
 }
 
 vorn_object* clone_map(vorn_object* old_object)
 {
     vorn_object* object = create_map(old_object->ce);
-    for (vorn_bucket& bucket : elements(&weak_map::from(old_object)->table)) {
+    for (vorn_element bucket : elements(&weak_map::from(old_object)->table)) {
         qval value;
         qval_copy_value(&value, &bucket.val);
         qval_add_ref(&value);
@@ -288,7 +288,7 @@ vorn_array* get_debug_info(vorn_object* object, int* is_temp)
     *is_temp = 1;
     const vorn_array* table = &weak_map::from(object)->table;
     vorn_array* list = vorn_new_array(table->element_count);
-    for (const vorn_bucket& bucket : elements(table)) {
+    for (vorn_element bucket : elements(table)) {
         qval pair, part;
         qval_set_new_array(&pair, 2);
         qval_set_object(&part, object_of(bucket.h));
@@ -330,7 +330,7 @@ struct map_iterator {
 
     vorn_array* table() const { return &weak_map::from(it.data.obj)->table; }
     uint32_t* current() const { return &executor_globals.hash_iterators[position].position; }
-    /// Null behind the end.
+    /// Null behind the end. The keys are addresses: a map is always hashed.
     vorn_bucket* bucket() const
     {
         vorn_array* map = table();
@@ -460,7 +460,7 @@ void vorn_weakrefs_detach(vorn_object* object, vorn_array* values)
     vorn_hash_index_del(&registry(), key_of(object));
     if (present.kind() != SEVERAL) return forget(present, object, values);
     auto* holders = present.as<vorn_array>();
-    for (vorn_bucket& bucket : elements(holders)) forget(holder(&bucket.val), object, values);
+    for (vorn_element bucket : elements(holders)) forget(holder(&bucket.val), object, values);
     free_holders(holders);
 }
 

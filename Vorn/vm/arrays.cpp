@@ -89,7 +89,7 @@ template <kind A, kind B> vm_step init_array(vorn_execute_data* frame, const vor
 
 void unpack_array(vorn_array* target, vorn_array* source)
 {
-    for (const vorn_bucket& bucket : elements(source)) {
+    for (vorn_element bucket : elements(source)) {
         if (bucket.key) return vorn_throw_error(nullptr, "Cannot unpack array with string keys");
         qval value;
         qval_copy_deref(&value, &bucket.val);

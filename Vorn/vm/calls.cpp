@@ -222,7 +222,7 @@ vorn_array* take_arguments(vorn_execute_data* frame)
     }
     if (frame->This.type_info & VORN_CALL_HAS_EXTRA_NAMED_PARAMS) {
         vorn_array* named = frame->extra_named_params;
-        for (vorn_bucket& element : elements(named)) {
+        for (vorn_element element : elements(named)) {
             qval_hold(&element.val);
             vorn_hash_update(arguments, element.key, &element.val);
         }

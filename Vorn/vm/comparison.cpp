@@ -138,7 +138,7 @@ bool in_constant_array(const vorn_array* haystack, const qval* needle, bool stri
     qval compared; // its __toString() may change the variable
     qval_copy(&compared, needle);
     bool found = false;
-    for (const vorn_bucket& bucket : elements(haystack)) {
+    for (vorn_element bucket : elements(haystack)) {
         qval key;
         qval_set_string(&key, bucket.key);
         found = vorn_compare(&compared, &key) == 0;

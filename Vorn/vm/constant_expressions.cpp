@@ -162,7 +162,7 @@ int unpack(vorn_array* array, qval* source)
         vorn_throw_error(nullptr, "Only arrays and Traversables can be unpacked");
         return -1;
     }
-    for (vorn_bucket& bucket : elements(source->arr)) {
+    for (vorn_element bucket : elements(source->arr)) {
         if (bucket.key) {
             vorn_throw_error(nullptr, "Cannot unpack array with string keys");
             return -1;

@@ -222,7 +222,7 @@ void fetch_object_dimension(vorn_execute_data* frame, const vorn_op* op, vorn_ob
     } else if (!cell || cell->type == QVAL_TYPE_UNDEF) {
         qval_set_undef(target);
     } else if (cell->type == QVAL_TYPE_REFERENCE) {
-        if (cell->ref->header.refcount == 1) unwrap_reference(cell);
+        if (cell->ref->header.refcount == 1 && !vorn_reference_is_typed(cell->ref)) unwrap_reference(cell);
         if (cell != target) qval_set_indirect(target, cell);
     } else {
         if (cell != target) qval_copy(target, cell);
@@ -394,7 +394,7 @@ bool assign_existing_element(vorn_execute_data* frame, const vorn_op* op)
     vorn_array* array = op->op1_type == VORN_OPERAND_CV ? own_array<CV>(frame, op) : own_array<VAR>(frame, op);
     const qval *key = cell(frame, op, op->op2_type, op->op2), *source = cell(frame, data, data->op1_type, data->op1);
     if (!array || op->op2_type == VORN_OPERAND_UNUSED || (key->type != QVAL_TYPE_STRING && key->type != QVAL_TYPE_LONG)) return false;
-    if (source->type == QVAL_TYPE_UNDEF || source->type == QVAL_TYPE_REFERENCE) return false;
+    if (source->type == QVAL_TYPE_UNDEF || source->type == QVAL_TYPE_REFERENCE || source->arr == array) return false;
     qval* element = find_element(array, normalise_key(key));
     if (!element || element->type == QVAL_TYPE_REFERENCE) return false;
     qval old;
@@ -456,7 +456,8 @@ template <kind A, kind B> inline qval* find_plain_cell(vorn_execute_data* frame,
 template <kind A, kind B, kind D> vm_step assign_element(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval* source = read<D>(frame, op + 1, (op + 1)->op1);
-    if (is_special<D>(source)) [[unlikely]]
+    const bool into_itself = A == VAR && D == CV && vorn_frame_slot(frame, op->op1.var)->indirect == source; // `$$name[] = $list`
+    if (is_special<D>(source) || into_itself) [[unlikely]]
         VM_BECOME(assign_slow);
     qval* element = find_plain_cell<A, B>(frame, op);
     if (!element) VM_BECOME(assign_slow);
@@ -477,7 +478,10 @@ void assign_computed_array_element(vorn_execute_data* frame, const vorn_op* op)
     qval operand;
     take_value(&operand, frame, data, data->op1_type, data->op1);
     if (qval* element = key.usable ? element_to_write(frame, op, append ? nullptr : &key, true) : nullptr) {
-        if (append) key.index = reinterpret_cast<vorn_bucket*>(element)->h;
+        if (append) {
+            const vorn_array* array = qval_deref(write<FRAME>(frame, op->op1))->arr;
+            key.index = vorn_hash_key_at(array, array->used - 1).h;
+        }
         if (!computes_in_place(op->extended_value, qval_deref(element), &operand)) secure_target(frame, op);
         assign_computed(frame, op, element, &operand, [&] { return element_to_write(frame, op, &key, false); });
     } else if (result_is_used(op)) {

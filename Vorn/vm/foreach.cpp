@@ -107,8 +107,7 @@ VM_COLD void refuse_subject(const qval* subject)
 template <kind A> vm_step reset(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval* subject = read<A>(frame, op, op->op1);
-    if (subject->type != QVAL_TYPE_ARRAY || subject->arr->element_count == 0 || subject->arr->buckets->val.type == QVAL_TYPE_UNDEF)
-        VM_BECOME(reset_slow);
+    if (subject->type != QVAL_TYPE_ARRAY || subject->arr->element_count == 0 || !vorn_hash_is_live(subject->arr, 0)) VM_BECOME(reset_slow);
     qval* loop = result(frame, op);
     qval_copy_value(loop, subject);
     if constexpr (!is_temporary(A)) qval_hold(loop);
@@ -149,12 +148,12 @@ vm_step reset_by_reference(vorn_execute_data* frame, const vorn_op* op)
 
 /* --- Fetch. op2 is the loop's variable, or a temporary that goes on to a more complicated target. */
 
-void set_key(qval* key, const vorn_bucket* bucket)
+void set_key(qval* key, const vorn_element& element)
 {
-    if (bucket->key)
-        qval_set_string(key, vorn_string_hold(bucket->key));
+    if (element.key)
+        qval_set_string(key, vorn_string_hold(element.key));
     else
-        qval_set_int(key, bucket->h);
+        qval_set_int(key, element.h);
 }
 
 /// Puts the element into the loop's variable: its value, or a share of itself. Can run a destructor.
@@ -177,7 +176,7 @@ void deliver(vorn_execute_data* frame, const vorn_op* op, qval* element, bool by
 /// The first live position from `position` on; `used` at the end.
 uint32_t live_position(const vorn_array* array, uint32_t position)
 {
-    while (position < array->used && qval_follow_indirect(&array->buckets[position].val)->type == QVAL_TYPE_UNDEF) position++;
+    while (position < array->used && qval_follow_indirect(vorn_hash_value_at(array, position))->type == QVAL_TYPE_UNDEF) position++;
     return position;
 }
 
@@ -210,12 +209,12 @@ bool fetch_from_iterator(vorn_execute_data* frame, const vorn_op* op, vorn_objec
     return take_current(frame, op, iterator, by_reference);
 }
 
-void set_property_key(qval* key, const vorn_bucket* bucket)
+void set_property_key(qval* key, const vorn_element& property)
 {
-    if (!bucket->key || bucket->key->val[0]) return set_key(key, bucket);
+    if (!property.key || property.key->val[0]) return set_key(key, property);
     const char *class_name, *name;
     size_t length;
-    vorn_unmangle_property_name_ex(bucket->key, &class_name, &name, &length);
+    vorn_unmangle_property_name_ex(property.key, &class_name, &name, &length);
     qval_set_bytes(key, name, length);
 }
 
@@ -225,15 +224,14 @@ bool fetch_property(vorn_execute_data* frame, const vorn_op* op, vorn_object* ob
     vorn_array* properties = own_properties(object);
     uint32_t position = live_position(properties, vorn_hash_iterator_pos(iterator, properties));
     while (position < properties->used) {
-        const vorn_bucket& bucket = properties->buckets[position];
-        if (!bucket.key || vorn_check_property_access(object, bucket.key, bucket.val.type != QVAL_TYPE_INDIRECT) == 0) break;
+        const vorn_element property = element_at(properties, position);
+        if (!property.key || vorn_check_property_access(object, property.key, property.val.type != QVAL_TYPE_INDIRECT) == 0) break;
         position = live_position(properties, position + 1);
     }
     executor_globals.hash_iterators[iterator].position = position + 1;
     if (position >= properties->used) return false;
-    vorn_bucket* bucket = properties->buckets + position;
-    qval* property = qval_follow_indirect(&bucket->val);
-    if (result_is_used(op)) set_property_key(result(frame, op), bucket);
+    qval* property = qval_follow_indirect(vorn_hash_value_at(properties, position));
+    if (result_is_used(op)) set_property_key(result(frame, op), element_at(properties, position));
     if (by_reference && property->type != QVAL_TYPE_REFERENCE)
         if (vorn_property_info* info = vorn_get_typed_property_info_for_slot(object, property))
             vorn_ref_add_type_source(&make_reference(property)->sources, info);
@@ -256,9 +254,9 @@ bool fetch_array_element_by_reference(vorn_execute_data* frame, const vorn_op* o
     const uint32_t position = live_position(array, start);
     executor_globals.hash_iterators[loop->position].position = position + 1;
     if (position >= array->used) return false;
-    vorn_bucket* bucket = array->buckets + position;
-    if (result_is_used(op)) set_key(result(frame, op), bucket);
-    deliver(frame, op, qval_follow_indirect(&bucket->val), true);
+    const vorn_element element = element_at(array, position);
+    if (result_is_used(op)) set_key(result(frame, op), element);
+    deliver(frame, op, qval_follow_indirect(&element.val), true);
     return true;
 }
 
@@ -312,9 +310,9 @@ vorn_object_iterator* iterator_of(vorn_execute_data* frame, const vorn_op* op)
         qval* loop = vorn_frame_slot(frame, op->op1.var);
         const uint32_t position = live_position(loop->arr, loop->position);
         loop->position = position + 1;
-        const vorn_bucket* bucket = loop->arr->buckets + position;
-        if (result_is_used(op)) set_key(result(frame, op), bucket);
-        deliver(frame, op, bucket->val.type == QVAL_TYPE_INDIRECT ? bucket->val.indirect : const_cast<qval*>(&bucket->val), false);
+        const vorn_element element = element_at(loop->arr, position);
+        if (result_is_used(op)) set_key(result(frame, op), element);
+        deliver(frame, op, qval_follow_indirect(&element.val), false);
     }
     VM_RESUME(frame);
 }
@@ -325,12 +323,10 @@ vm_step fetch(vorn_execute_data* frame, const vorn_op* op)
     if (loop->type != QVAL_TYPE_ARRAY) VM_BECOME(fetch_from_object);
     const vorn_array* array = loop->arr;
     uint32_t position = loop->position;
-    const vorn_bucket* bucket = array->buckets + position;
     const qval* value;
-    for (;; position++, bucket++) {
+    for (;; position++) {
         if (position >= array->used) VM_JUMP(frame, vorn_op_jump_target(op, vorn_operand{ op->extended_value }));
-        value = &bucket->val;
-        if (value->type == QVAL_TYPE_INDIRECT) value = value->indirect;
+        value = qval_follow_indirect(vorn_hash_value_at(array, position));
         if (value->type != QVAL_TYPE_UNDEF) [[likely]]
             break;
     }
@@ -340,10 +336,11 @@ vm_step fetch(vorn_execute_data* frame, const vorn_op* op)
     loop->position = position + 1;
     if (result_is_used(op)) {
         qval* key = result(frame, op);
-        if (!bucket->key) {
-            qval_set_int(key, bucket->h);
+        const auto [h, name] = vorn_hash_key_at(array, position);
+        if (!name) {
+            qval_set_int(key, h);
         } else {
-            qval_set_string(key, bucket->key);
+            qval_set_string(key, name);
             qval_hold(key);
         }
     }

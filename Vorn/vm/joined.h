@@ -7,6 +7,7 @@
    anything that the two instructions would look at. */
 #pragma once
 
+#include "Vorn/base/hash.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/vm/execute.h"
 #include "Vorn/vm/operands.h"
@@ -36,6 +37,11 @@ template <destination to> inline qval* target(vorn_execute_data* frame, const vo
             if (cell->type != QVAL_TYPE_REFERENCE || vorn_reference_is_typed(cell->ref) || qval_is_counted(&cell->ref->val)) return nullptr;
             cell = &cell->ref->val;
         }
+    } else if constexpr (to == destination::element) {
+        const qval *list = qval_deref(vorn_frame_slot(frame, move->op1.var)), *index = vorn_frame_slot(frame, move->op2.var);
+        if (list->type_info != QVAL_ARRAY || list->arr->header.refcount > 1 || index->type_info != QVAL_TYPE_LONG) return nullptr;
+        cell = vorn_hash_index_find_inline(list->arr, index->lval);
+        if (!cell || qval_is_counted(cell) || cell->type == QVAL_TYPE_INDIRECT) return nullptr;
     } else if constexpr (to == destination::caller) {
         return frame->return_value;
     } else {
@@ -51,7 +57,7 @@ template <destination to> inline vm_step go_on_behind(vorn_execute_data* frame, 
     if constexpr (to == destination::caller)
         VM_TAIL leave_function(frame, op + 1);
     else
-        VM_CONTINUE(frame, op + (to == destination::result ? 1 : 2));
+        VM_CONTINUE(frame, op + (to == destination::result ? 1 : to == destination::element ? 3 : 2));
 }
 
 /* Whether releasing the operand destroys what it holds, which is too much for a joined handler. */

@@ -268,7 +268,7 @@ constexpr char misplaced_in_spread[] = "Cannot use positional argument after nam
 bool wants_references(const vorn_execute_data* call, const vorn_array* array)
 {
     uint32_t arg_num = vorn_frame_num_args(call);
-    for (const vorn_bucket& element : elements(array)) {
+    for (vorn_element element : elements(array)) {
         uint32_t target = ++arg_num;
         if (element.key) {
             void* no_cache[1] = { nullptr };
@@ -287,7 +287,7 @@ void spread_array(vorn_execute_data* frame, qval* source, bool is_variable)
     if (is_variable && (vorn_array_is_immutable(source->arr) || source->arr->header.refcount > 1) && wants_references(frame->call, source->arr))
         vorn_array_separate(source);
     argument_list arguments(frame, misplaced_in_spread);
-    for (vorn_bucket& element : elements(source->arr)) {
+    for (vorn_element element : elements(source->arr)) {
         qval* item = follow_indirect(&element.val);
         if (item->type == QVAL_TYPE_UNDEF) continue;
         qval* argument = arguments.next(element.key);
@@ -395,7 +395,7 @@ vm_step send_array(vorn_execute_data* frame, const vorn_op* op)
         /* A warning's handler may change the variable. */
         vorn_array* array = vorn_array_hold(source->arr);
         argument_list arguments(frame, "Cannot use positional argument after named argument");
-        for (vorn_bucket& element : elements(array)) {
+        for (vorn_element element : elements(array)) {
             const qval* item = follow_indirect(&element.val);
             if (item->type == QVAL_TYPE_UNDEF) continue;
             qval* argument = arguments.next(element.key);

@@ -272,7 +272,7 @@ void receive_rest(vorn_execute_data* frame, const vorn_op* op)
     for (uint32_t arg_num = number; arg_num <= count; arg_num++)
         if (!collect(frame, op, info, arg_num, nullptr, argument_beyond_declared(frame, arg_num - 1))) return;
     if (!named) return;
-    for (vorn_bucket& element : elements(named))
+    for (vorn_element element : elements(named))
         if (!collect(frame, op, info, std::max(number, count + 1), element.key, &element.val)) return;
 }
 

@@ -177,8 +177,8 @@ template <kind K> vm_step return_value(vorn_execute_data* frame, const vorn_op* 
         if (is_temporary(K) && qval_is_counted(value)) VM_BECOME(return_to_nobody);
     } else if (K == CV && qval_is_counted(value)) {
         /* A payload that holds itself is offered to the cycle collector when the variable goes: nobody else may do it. */
-        const bool may_hold_itself = value->counted->refcount > 1 && !is_light(value->counted);
-        if (value->type == QVAL_TYPE_REFERENCE || may_hold_itself || (frame->This.type_info & (VORN_CALL_CODE | VORN_CALL_OBSERVED)))
+        const auto may_hold_itself = [value] { return value->counted->refcount > 1 && !is_light(value->counted); };
+        if (value->type == QVAL_TYPE_REFERENCE || may_hold_itself() || (frame->This.type_info & (VORN_CALL_CODE | VORN_CALL_OBSERVED)))
             qval_copy_deref(target, value);
         else {
             /* The variable is about to go: its value moves. */

@@ -228,7 +228,7 @@ vorn_property_info* vm::typed_static_property(vorn_execute_data* frame, const vo
     } else if (const vorn_class_entry* ce = class_of_operand(frame, fetch, cache)) {
         // The name is gone.
         qval* members = vorn_map_ptr_get(ce->static_members_ptr);
-        for (const vorn_bucket& bucket : elements(&ce->properties_info)) {
+        for (vorn_element bucket : elements(&ce->properties_info)) {
             auto* info = (vorn_property_info*)bucket.val.ptr;
             if (info->flags & VORN_ACC_STATIC && qval_follow_indirect(members + info->offset) == cell) found = info;
         }

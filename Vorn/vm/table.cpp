@@ -31,9 +31,8 @@ constinit const vm_handler* const runs[] = {
 #undef OP
 };
 
-/* From `slot` on stand the variants of `opcode`, `stride` slots of its run apart, beginning with number `first`. */
+/* Behind the generic slots: `count` variants of `opcode`, `stride` slots of its run apart, beginning with number `first`. */
 struct typed_run {
-    uint16_t slot;
     uint16_t count;
     uint8_t opcode;
     uint8_t first;
@@ -41,56 +40,53 @@ struct typed_run {
 };
 constexpr uint8_t cv = 4;
 constexpr typed_run typed_runs[] = {
-    { 2547, 1, VORN_RECV, 0, 1 },
-    { 2548, 1, VORN_JMP, 0, 1 },
-    { 2549, 25, VORN_ADD, 0, 1 },
-    { 2574, 25, VORN_ADD, 0, 1 },
-    { 2599, 25, VORN_ADD, 0, 1 },
-    { 2624, 25, VORN_SUB, 0, 1 },
-    { 2649, 25, VORN_SUB, 0, 1 },
-    { 2674, 25, VORN_SUB, 0, 1 },
-    { 2699, 25, VORN_MUL, 0, 1 },
-    { 2724, 25, VORN_MUL, 0, 1 },
-    { 2749, 25, VORN_MUL, 0, 1 },
-    { 2774, 75, VORN_IS_EQUAL, 0, 1 },
-    { 2849, 75, VORN_IS_EQUAL, 0, 1 },
-    { 2924, 75, VORN_IS_NOT_EQUAL, 0, 1 },
-    { 2999, 75, VORN_IS_NOT_EQUAL, 0, 1 },
-    { 3074, 5, VORN_IS_IDENTICAL, cv * 5, 1 },
-    { 3079, 5, VORN_IS_NOT_IDENTICAL, cv * 5, 1 },
-    { 3084, 75, VORN_IS_SMALLER, 0, 1 },
-    { 3159, 75, VORN_IS_SMALLER, 0, 1 },
-    { 3234, 75, VORN_IS_SMALLER_OR_EQUAL, 0, 1 },
-    { 3309, 75, VORN_IS_SMALLER_OR_EQUAL, 0, 1 },
-    { 3384, 2, VORN_PRE_INC, cv * 2, 1 },
-    { 3386, 2, VORN_PRE_INC, cv * 2, 1 },
-    { 3388, 2, VORN_PRE_DEC, cv * 2, 1 },
-    { 3390, 2, VORN_PRE_DEC, cv * 2, 1 },
-    { 3392, 1, VORN_POST_INC, cv, 1 },
-    { 3393, 1, VORN_POST_INC, cv, 1 },
-    { 3394, 1, VORN_POST_DEC, cv, 1 },
-    { 3395, 1, VORN_POST_DEC, cv, 1 },
-    { 3396, 5, VORN_QM_ASSIGN, 0, 1 },
-    { 3401, 5, VORN_QM_ASSIGN, 0, 1 },
-    { 3406, 5, VORN_QM_ASSIGN, 0, 1 },
-    { 3411, 25, VORN_FETCH_DIM_R, 0, 1 },
-    { 3436, 5, VORN_SEND_VAR, 3, 5 }, /* op2 unused */
-    { 3441, 5, VORN_SEND_VAR_EX, 3 * 2 + 1, 10 }, /* op2 unused, quick */
-    { 3446, 1, VORN_SEND_VAL, 3, 1 },
-    { 3447, 1, VORN_SEND_VAL_EX, 3 * 2 + 1, 1 },
-    { 3448, 1, VORN_FE_FETCH_R, 0, 1 },
-    { 3449, 1, VORN_FE_FETCH_R, 0, 1 },
+    { 1, VORN_RECV, 0, 1 },
+    { 1, VORN_JMP, 0, 1 },
+    { 25, VORN_ADD, 0, 1 },
+    { 25, VORN_ADD, 0, 1 },
+    { 25, VORN_ADD, 0, 1 },
+    { 25, VORN_SUB, 0, 1 },
+    { 25, VORN_SUB, 0, 1 },
+    { 25, VORN_SUB, 0, 1 },
+    { 25, VORN_MUL, 0, 1 },
+    { 25, VORN_MUL, 0, 1 },
+    { 25, VORN_MUL, 0, 1 },
+    { 75, VORN_IS_EQUAL, 0, 1 },
+    { 75, VORN_IS_EQUAL, 0, 1 },
+    { 75, VORN_IS_NOT_EQUAL, 0, 1 },
+    { 75, VORN_IS_NOT_EQUAL, 0, 1 },
+    { 5, VORN_IS_IDENTICAL, cv * 5, 1 },
+    { 5, VORN_IS_NOT_IDENTICAL, cv * 5, 1 },
+    { 75, VORN_IS_SMALLER, 0, 1 },
+    { 75, VORN_IS_SMALLER, 0, 1 },
+    { 75, VORN_IS_SMALLER_OR_EQUAL, 0, 1 },
+    { 75, VORN_IS_SMALLER_OR_EQUAL, 0, 1 },
+    { 2, VORN_PRE_INC, cv * 2, 1 },
+    { 2, VORN_PRE_INC, cv * 2, 1 },
+    { 2, VORN_PRE_DEC, cv * 2, 1 },
+    { 2, VORN_PRE_DEC, cv * 2, 1 },
+    { 1, VORN_POST_INC, cv, 1 },
+    { 1, VORN_POST_INC, cv, 1 },
+    { 1, VORN_POST_DEC, cv, 1 },
+    { 1, VORN_POST_DEC, cv, 1 },
+    { 5, VORN_QM_ASSIGN, 0, 1 },
+    { 5, VORN_QM_ASSIGN, 0, 1 },
+    { 5, VORN_QM_ASSIGN, 0, 1 },
+    { 25, VORN_FETCH_DIM_R, 0, 1 },
+    { 5, VORN_SEND_VAR, 3, 5 }, /* op2 unused */
+    { 5, VORN_SEND_VAR_EX, 3 * 2 + 1, 10 }, /* op2 unused, quick */
+    { 1, VORN_SEND_VAL, 3, 1 },
+    { 1, VORN_SEND_VAL_EX, 3 * 2 + 1, 1 },
+    { 1, VORN_FE_FETCH_R, 0, 1 },
+    { 1, VORN_FE_FETCH_R, 0, 1 },
 };
-constexpr bool typed_runs_have_no_gap()
+constexpr uint32_t count_typed_slots()
 {
-    uint32_t next = generic_slots;
-    for (const typed_run& run : typed_runs) {
-        if (run.slot != next) return false;
-        next += run.count;
-    }
-    return next == null_slot;
+    uint32_t count = 0;
+    for (const typed_run& run : typed_runs) count += run.count;
+    return count;
 }
-static_assert(typed_runs_have_no_gap());
+static_assert(count_typed_slots() == typed_slots, "typed_slots in opcodes.h counts the variants of typed_runs");
 
 uint32_t word_of(uint8_t opcode) { return specification[std::min<uint32_t>(opcode, VORN_OPCODE_COUNT)]; }
 constexpr uint32_t decode(uint8_t operand_type) { return static_cast<uint32_t>(vm::kind_of_type(operand_type)); }
@@ -106,6 +102,10 @@ vm::destination destination_of(const vorn_op* move, vorn_operand temporary)
     if (move->opcode == VORN_ASSIGN) {
         const bool plain = move->op1_type == VORN_OPERAND_CV && move->result_type == VORN_OPERAND_UNUSED;
         return plain && moves(move->op2_type, move->op2) ? vm::destination::variable : vm::destination::result;
+    }
+    if (move->opcode == VORN_ASSIGN_DIM) {
+        const bool plain = move->op1_type == VORN_OPERAND_CV && move->op2_type == VORN_OPERAND_CV && move->result_type == VORN_OPERAND_UNUSED;
+        return plain && moves(move[1].op1_type, move[1].op1) ? vm::destination::element : vm::destination::result;
     }
     if (move->op2_type != VORN_OPERAND_UNUSED || !moves(move->op1_type, move->op1)) return vm::destination::result;
     if (move->opcode == VORN_RETURN && !vorn_observer_fcall_enabled()) return vm::destination::caller;
@@ -151,9 +151,10 @@ void vorn_vm_init()
         for (uint32_t index = 0; index < slot_count(rules[opcode]); index++, slot++)
             if (runs[opcode][index]) *slot = reinterpret_cast<const void*>(runs[opcode][index]);
     }
+    const void** slot = handlers + generic_slots;
     for (const typed_run& run : typed_runs)
         for (uint32_t index = 0; index < run.count; index++)
-            handlers[run.slot + index] = handlers[(specification[run.opcode] & 0xFFFF) + run.first + index * run.stride];
+            *slot++ = handlers[(specification[run.opcode] & 0xFFFF) + run.first + index * run.stride];
     for (int opcode = 0; opcode < 256; opcode++) vorn_user_opcodes[opcode] = static_cast<uint8_t>(opcode);
 }
 

@@ -15,11 +15,6 @@ typedef struct vorn_property_info_list {
 
 VORN_API void vorn_ref_add_type_source(uintptr_t* sources, vorn_property_info* property);
 static inline bool vorn_reference_is_typed(const vorn_reference* reference) { return VORN_UNLIKELY(reference->sources != 0); }
-static inline vorn_property_info* vorn_reference_first_source(const vorn_reference* reference)
-{
-    return reference->sources & 1 ? ((vorn_property_info_list*)(reference->sources & ~(uintptr_t)1))->sources[0]
-                                  : (vorn_property_info*)reference->sources;
-}
 
 /* The checks convert the value in place when its type allows that, and throw when it does not fit. */
 VORN_API bool vorn_verify_property_type(const vorn_property_info* property, qval* value, bool strict);

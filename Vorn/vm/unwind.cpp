@@ -32,15 +32,9 @@ enum class call_step { none, prepares, sends, sends_all, runs };
 
 call_step call_step_of(const vorn_op* op)
 {
+    if (vorn_prepares_call(op->opcode)) return call_step::prepares;
+    if (vorn_runs_call(op->opcode)) return call_step::runs;
     switch (op->opcode) {
-    case VORN_INIT_FCALL:
-    case VORN_INIT_FCALL_BY_NAME:
-    case VORN_INIT_NS_FCALL_BY_NAME:
-    case VORN_INIT_METHOD_CALL:
-    case VORN_INIT_STATIC_METHOD_CALL:
-    case VORN_INIT_DYNAMIC_CALL:
-    case VORN_INIT_USER_CALL:
-    case VORN_NEW: return call_step::prepares;
     case VORN_SEND_VAL:
     case VORN_SEND_VAL_EX:
     case VORN_SEND_VAR:
@@ -55,10 +49,6 @@ call_step call_step_of(const vorn_op* op)
     case VORN_SEND_ARRAY:
     case VORN_SEND_UNPACK:
     case VORN_CHECK_UNDEF_ARGS: return call_step::sends_all;
-    case VORN_DO_FCALL:
-    case VORN_DO_ICALL:
-    case VORN_DO_UCALL:
-    case VORN_DO_FCALL_BY_NAME: return call_step::runs;
     default: return call_step::none;
     }
 }

@@ -9,13 +9,6 @@
 #include "Vorn/objects/closures.h"
 #include "Vorn/vm/places.h"
 
-qval* vorn_undefined_cv_for_fetch(vorn_execute_data* frame, qval* slot, int mode)
-{
-    if (mode != VORN_FETCH_WRITE) return vorn_warn_undefined_variable(reinterpret_cast<char*>(slot) - reinterpret_cast<char*>(frame));
-    qval_set_null(slot);
-    return slot;
-}
-
 void vorn_fetch_this_var(vorn_execute_data* frame, int mode, qval* result)
 {
     const bool reading = mode == VORN_FETCH_READ || mode == VORN_FETCH_ISSET;

@@ -31,9 +31,6 @@ inline void unwrap_reference(qval* cell)
         qval_hold(cell);
 }
 
-/// The undefined compiled variable `slot` is fetched: silently made null for a write, else reported. Returns the value to use.
-qval* vorn_undefined_cv_for_fetch(vorn_execute_data* frame, qval* slot, int mode);
-
 /// `$this` reached by name (`$$name`, extract, …) in each fetch mode.
 void vorn_fetch_this_var(vorn_execute_data* frame, int mode, qval* result);
 

@@ -52,6 +52,7 @@ enum class destination : uint8_t {
     variable, /* `=` */
     argument,
     unknown_argument, /* whether it goes by value shows at run time; one of the first 12 */
+    element, /* `$list[$i] =`, over a number or the like */
     caller, /* return */
 };
 /* Or else it does the comparison that jumps back while a loop goes on. */

@@ -20,6 +20,9 @@ VORN_API horlo_tzinfo* get_timezone_info(void);
 /* Installs another zone database if it is newer than the system's. Returns how the versions compare: -1, 0 or 1. */
 VORN_API int qel_date_set_tzdb(const horlo_tzdb* database);
 
+/* Keeps a zone for a process that is about to lose sight of its file; null: the default one. */
+VORN_API void qel_date_keep_zone(const char* id);
+
 VORN_API int64_t qel_time(void);
 /* The seconds of a free-form text, in UTC when it names no zone; -1 for one that cannot be read. What it leaves out is that of 1970-01-01 00:00. */
 VORN_API int64_t qel_parse_date(const char* text);

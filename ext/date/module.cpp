@@ -51,7 +51,7 @@ constexpr constant_row sun_constants[] = {
 /// DateTimeInterface::ATOM is DATE_ATOM, and so on.
 constexpr auto interface_constants = [] {
     std::array<constant_row, std::size(format_constants) + 1> rows;
-    for (size_t i = 0; i < std::size(format_constants); i++) rows[i] = { format_constants[i].name + strlen("DATE_"), format_constants[i].s };
+    for (size_t i = 0; i < std::size(format_constants); i++) rows[i] = { format_constants[i].name + sizeof "DATE_" - 1, format_constants[i].s };
     return rows;
 }();
 

@@ -119,8 +119,15 @@ horlo_tzinfo* get_timezone_info()
 {
     const horlo_tzdb* database = date::zone_database();
     horlo_tzinfo* zone = date::find_zone(date::default_zone_name(database), database);
+    if (!zone) zone = date::find_zone("UTC", database); // the computer's zone may have no file here
     if (!zone) vorn_throw_error(nullptr, "Timezone database is corrupt. Please file a bug report as this should never happen");
     return zone;
+}
+
+void qel_date_keep_zone(const char* id)
+{
+    if (!id) id = date_globals.ini_zone && *date_globals.ini_zone ? date_globals.ini_zone : system_zone();
+    horlo_keep_zone(id);
 }
 
 int qel_date_set_tzdb(const horlo_tzdb* database)

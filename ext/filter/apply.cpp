@@ -46,7 +46,7 @@ void filter_apply_recursive(qval* value, int64_t filter, int64_t flags, qval* op
     qval_copy_value(&source, value);
     qval_set_array(value, vorn_array_dup(source.arr));
     const array_path path = { source.arr, outer };
-    for (vorn_bucket& bucket : elements(value->arr)) {
+    for (vorn_element bucket : elements(value->arr)) {
         qval* element = &bucket.val;
         if (element->type == QVAL_TYPE_REFERENCE) {
             qval own;

@@ -160,7 +160,7 @@ void hashing::forget_algorithms() { vorn_hash_destroy(&registry); }
 vorn_array* hashing::names(bool cryptographic_only)
 {
     vorn_array* list = vorn_new_array(registry.element_count);
-    for (vorn_bucket& entry : elements(&registry)) {
+    for (vorn_element entry : elements(&registry)) {
         if (cryptographic_only && !static_cast<const qel_hash_ops*>(entry.val.ptr)->is_crypto) continue;
         qval name;
         qval_set_string(&name, vorn_string_hold(entry.key));

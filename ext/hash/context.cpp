@@ -34,7 +34,7 @@ vorn_string* digest_of(const qel_hash_ops* ops, bool binary, auto feed_data)
     ops->hash_init(context);
     vorn_string* result = nullptr;
     if (feed_data(context)) {
-        result = vorn_string_alloc(ops->digest_size, false);
+        result = new_result(ops->digest_size);
         ops->hash_final(reinterpret_cast<uint8_t*>(result->val), context);
     }
     _efree(context);
@@ -185,7 +185,7 @@ vorn_string* hash_final(vorn_object* context, bool binary)
     hash_context_state* hash = state_of(context);
     if (!is_live(hash)) return nullptr;
     const qel_hash_ops* ops = hash->ops;
-    vorn_string* result = vorn_string_alloc(ops->digest_size, false);
+    vorn_string* result = new_result(ops->digest_size);
     auto* digest = reinterpret_cast<uint8_t*>(result->val);
     ops->hash_final(digest, hash->context);
     if (hash->key) finish_hmac(ops, hash->context, hash->key, digest);

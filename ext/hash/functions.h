@@ -18,6 +18,14 @@ void register_context_class();
 /// An algorithm's context, zeroed. Free it with _efree.
 inline void* new_context(const qel_hash_ops* ops) { return _ecalloc(1, ops->context_size); }
 
+/// A result to be filled. It ends with a zero byte, up to which functions of C read raw digests, too.
+inline vorn_string* new_result(size_t length)
+{
+    vorn_string* result = vorn_string_alloc(length, false);
+    result->val[length] = 0;
+    return result;
+}
+
 inline const uint8_t* bytes_of(std::string_view text) { return reinterpret_cast<const uint8_t*>(text.data()); }
 inline void feed(const qel_hash_ops* ops, void* context, std::string_view text) { ops->hash_update(context, bytes_of(text), text.size()); }
 

@@ -125,7 +125,7 @@ vorn_string* hash_pbkdf2(vorn_string* algo, std::string_view password, std::stri
 
     const size_t block = ops->digest_size;
     if (length == 0) length = int64_t(binary ? block : block * 2);
-    vorn_string* result = vorn_string_alloc(size_t(length), false);
+    vorn_string* result = new_result(size_t(length));
     keyed_hash keyed(ops, password);
     auto* digest = static_cast<uint8_t*>(_safe_emalloc(4, block, 1)); // the last digest, their sum, and the sum as text
     uint8_t* sum = digest + block;
@@ -161,7 +161,7 @@ vorn_string* hash_hkdf(vorn_string* algo, std::string_view key, int64_t length, 
     if (length < 0) return vorn_argument_value_error(3, "must be greater than or equal to 0"), nullptr;
     if (size_t(length) > block * 255) return vorn_argument_value_error(3, "must be less than or equal to %zd", block * 255), nullptr;
 
-    vorn_string* result = vorn_string_alloc(length ? size_t(length) : block, false);
+    vorn_string* result = new_result(length ? size_t(length) : block);
     auto* digest = static_cast<uint8_t*>(_emalloc(block));
     keyed_hash extracting(ops, salt);
     extracting.update(key);

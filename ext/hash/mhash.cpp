@@ -92,7 +92,7 @@ vorn_string* mhash_keygen_s2k(int64_t id, std::string_view password, std::string
     uint8_t first[8] = {};
     memcpy(first, salt.data(), std::min(salt.size(), sizeof first));
 
-    vorn_string* key = vorn_string_alloc(size_t(size), false);
+    vorn_string* key = new_result(size_t(size));
     void* context = new_context(ops);
     auto* digest = static_cast<uint8_t*>(_emalloc(ops->digest_size));
     size_t round = 0;

@@ -29,7 +29,7 @@ void print_info(vorn_module_entry*)
 {
     smart_str list = {};
     vorn_array* names = hashing::names(false);
-    for (vorn_bucket& name : elements(names)) {
+    for (vorn_element name : elements(names)) {
         smart_str_append(&list, name.val.str);
         smart_str_appendc(&list, ' ');
     }

@@ -298,7 +298,7 @@ struct writer {
     }
 
     /// False when a bad key ends the run.
-    bool write_key(const vorn_bucket& element)
+    bool write_key(const vorn_element& element)
     {
         if (!element.key) {
             smart_str_appendc(text, '"');
@@ -329,8 +329,8 @@ struct writer {
         const uint32_t depth = open;
         vorn_array* table = current.table;
         while (current.position < table->used) {
-            const vorn_bucket& element = table->buckets[current.position++];
-            qval* value = qval_follow_indirect(const_cast<qval*>(&element.val));
+            const vorn_element element = element_at(table, current.position++);
+            qval* value = qval_follow_indirect(&element.val);
             if (value->type == QVAL_TYPE_UNDEF) continue;
             if (current.kind == level::properties && element.key && element.key->len && !*element.key->val) continue; // not public
             if (current.has_elements) smart_str_appendc(text, ',');

@@ -94,7 +94,7 @@ xmlParserInputBufferPtr input_buffer(qel_stream* stream, xmlCharEncoding encodin
 xmlCharEncoding encoding_of_response(const qval& headers)
 {
     if (headers.type != QVAL_TYPE_ARRAY) return XML_CHAR_ENCODING_NONE;
-    for (const vorn_bucket& header : elements(headers.arr)) {
+    for (vorn_element header : elements(headers.arr)) {
         constexpr std::string_view name = "Content-Type:", parameter = "charset=";
         if (header.val.type != QVAL_TYPE_STRING || strncasecmp(header.val.str->val, name.data(), name.size()) != 0) continue;
         const char* found = strcasestr(header.val.str->val + name.size(), parameter.data());

@@ -63,10 +63,9 @@ int64_t seconds_of(const ASN1_TIME* time)
     return timegm(&fields);
 }
 
-void add_time(qval* result, const char* name, const char* name_in_seconds, const ASN1_TIME* time)
+void add_time(qval* result, const char* name, const ASN1_TIME* time)
 {
     add_assoc_stringl(result, name, reinterpret_cast<const char*>(ASN1_STRING_get0_data(time)), size_t(ASN1_STRING_length(time)));
-    add_assoc_long(result, name_in_seconds, seconds_of(time));
 }
 
 bool add_serial_number(qval* result, const ASN1_INTEGER* serial)
@@ -165,8 +164,11 @@ vorn_array* openssl_x509_parse(qval* certificate, bool short_names)
     add_name(&result, "issuer", X509_get_issuer_name(handle), short_names);
     add_assoc_long(&result, "version", X509_get_version(handle));
     bool is_whole = add_serial_number(&result, X509_get0_serialNumber(handle));
-    add_time(&result, "validFrom", "validFrom_time_t", X509_get0_notBefore(handle));
-    add_time(&result, "validTo", "validTo_time_t", X509_get0_notAfter(handle));
+    const ASN1_TIME *from = X509_get0_notBefore(handle), *to = X509_get0_notAfter(handle);
+    add_time(&result, "validFrom", from);
+    add_time(&result, "validTo", to);
+    add_assoc_long(&result, "validFrom_time_t", seconds_of(from));
+    add_assoc_long(&result, "validTo_time_t", seconds_of(to));
     int length;
     if (const uint8_t* alias = X509_alias_get0(handle, &length))
         add_assoc_stringl(&result, "alias", reinterpret_cast<const char*>(alias), size_t(length));

@@ -1,7 +1,7 @@
 /* Symmetric encryption by the cipher's name, and random bytes.
 
    AEAD modes also authenticate: encrypting gives a tag, which decrypting asks for. They differ in when the library wants to know the tag and
-   its length; `mode` holds the differences. */
+   its length; `mode` holds the differences. ChaCha20-Poly1305 is the one that scripts may use without a tag. */
 #include <openssl/objects.h>
 #include <openssl/rand.h>
 
@@ -16,13 +16,22 @@ namespace {
 
 enum { RAW_DATA = 1, ZERO_PADDING = 2, DONT_ZERO_PAD_KEY = 4 };
 
+/// Scripts of other modules call with arguments in an order of their own, so these messages number none.
+bool is_too_long(size_t length, const char* name)
+{
+    if (length <= INT_MAX) return false;
+    vorn_value_error("%s is too long", name);
+    return true;
+}
+
 struct mode {
-    bool is_aead, is_single_run, sets_tag_length, sets_tag_length_when_encrypting;
+    bool is_aead, needs_tag, is_single_run, sets_tag_length, sets_tag_length_when_encrypting;
 
     explicit mode(const EVP_CIPHER* cipher)
     {
         const int number = EVP_CIPHER_get_mode(cipher);
-        is_aead = number == EVP_CIPH_GCM_MODE || number == EVP_CIPH_CCM_MODE || number == EVP_CIPH_OCB_MODE;
+        needs_tag = makes_tag(cipher);
+        is_aead = needs_tag || EVP_CIPHER_get_nid(cipher) == NID_chacha20_poly1305;
         is_single_run = sets_tag_length_when_encrypting = number == EVP_CIPH_CCM_MODE;
         sets_tag_length = number == EVP_CIPH_OCB_MODE;
     }
@@ -69,10 +78,11 @@ bool check_iv(const operation& o, size_t wanted)
 bool set_up(EVP_CIPHER_CTX* context, const mode& mode, const operation& o)
 {
     const size_t iv_length = size_t(EVP_CIPHER_get_iv_length(o.cipher)), key_length = size_t(EVP_CIPHER_get_key_length(o.cipher));
-    if (o.encrypts && o.iv.empty() && iv_length && !mode.is_aead)
+    const bool has_fixed_iv = !mode.needs_tag;
+    if (o.encrypts && o.iv.empty() && iv_length && has_fixed_iv)
         warn("Using an empty Initialization Vector (iv) is potentially insecure and not recommended");
     if (!EVP_CipherInit_ex(context, o.cipher, nullptr, nullptr, nullptr, o.encrypts)) return failed();
-    if (!mode.is_aead)
+    if (has_fixed_iv)
         check_iv(o, iv_length);
     else if (EVP_CIPHER_CTX_ctrl(context, EVP_CTRL_AEAD_SET_IVLEN, int(o.iv.size()), nullptr) != 1)
         return failed("Setting of IV length for AEAD mode failed");
@@ -90,7 +100,7 @@ bool set_up(EVP_CIPHER_CTX* context, const mode& mode, const operation& o)
         if (!is_set) drain_errors(); // a longer one is cut
         if (!is_set && o.password.size() < key_length) return warn("Key length cannot be set for the cipher algorithm");
     }
-    const fitted key(o.password, key_length), iv(o.iv, mode.is_aead ? 0 : iv_length);
+    const fitted key(o.password, key_length), iv(o.iv, has_fixed_iv ? iv_length : 0);
     if (!EVP_CipherInit_ex(context, nullptr, nullptr, key.bytes, iv.bytes, o.encrypts)) return failed();
     if (o.options & ZERO_PADDING) EVP_CIPHER_CTX_set_padding(context, 0);
     return true;
@@ -105,7 +115,7 @@ text run(EVP_CIPHER_CTX* context, const mode& mode, const operation& o, std::str
         return failed("Setting of data length failed"), text();
     if (mode.is_aead && !EVP_CipherUpdate(context, nullptr, &length, reinterpret_cast<const uint8_t*>(o.aad.data()), int(o.aad.size())))
         return failed("Setting of additional application data failed"), text();
-    text result(vorn_string_alloc(data.size() + size_t(EVP_CIPHER_get_block_size(o.cipher)), false));
+    text result(vorn_string_alloc(longest_output(o.cipher, data.size()), false));
     auto* output = reinterpret_cast<uint8_t*>(const_cast<char*>(result.c_str()));
     if (!EVP_CipherUpdate(context, output, &length, bytes, int(data.size()))) return failed(), text();
     int rest = 0;
@@ -128,7 +138,7 @@ bool deliver_tag(EVP_CIPHER_CTX* context, const mode& mode, vorn_reference* vari
 {
     const reference tag{ variable };
     if (!mode.is_aead) return !tag || tag.set_null();
-    if (!tag) return warn("A tag should be provided when using AEAD mode");
+    if (!tag) return !mode.needs_tag || warn("A tag should be provided when using AEAD mode");
     char bytes[16];
     if (length < 0 || size_t(length) > sizeof bytes || EVP_CIPHER_CTX_ctrl(context, EVP_CTRL_AEAD_GET_TAG, int(length), bytes) != 1)
         return failed("Retrieving verification tag failed");
@@ -140,8 +150,8 @@ bool deliver_tag(EVP_CIPHER_CTX* context, const mode& mode, vorn_reference* vari
 vorn_string* qel_openssl_encrypt(const char* data, size_t data_length, const char* method, size_t, const char* password, size_t password_length,
     int64_t options, const char* iv, size_t iv_length, vorn_reference* tag, int64_t tag_length, const char* aad, size_t aad_length)
 {
-    if (is_too_long(data_length, 1, "data") || is_too_long(password_length, 3, "password") || is_too_long(aad_length, 7, "aad")) return nullptr;
-    if (tag_length != int(tag_length)) return vorn_argument_value_error(8, "tag_len is too long"), nullptr;
+    if (is_too_long(data_length, "data") || is_too_long(password_length, "password") || is_too_long(aad_length, "aad")) return nullptr;
+    if (tag_length != int(tag_length)) return vorn_value_error("tag_len is too long"), nullptr;
     operation o = { .encrypts = true,
         .options = options,
         .password = { password, password_length },
@@ -161,8 +171,8 @@ vorn_string* qel_openssl_encrypt(const char* data, size_t data_length, const cha
 vorn_string* qel_openssl_decrypt(const char* data, size_t data_length, const char* method, size_t, const char* password, size_t password_length,
     int64_t options, const char* iv, size_t iv_length, const char* tag, size_t tag_length, const char* aad, size_t aad_length)
 {
-    if (is_too_long(data_length, 1, "data") || is_too_long(password_length, 3, "password") || is_too_long(aad_length, 7, "aad")
-        || is_too_long(tag_length, 6, "tag"))
+    if (is_too_long(data_length, "data") || is_too_long(password_length, "password") || is_too_long(aad_length, "aad")
+        || is_too_long(tag_length, "tag"))
         return nullptr;
     operation o = { .encrypts = false,
         .options = options,
@@ -234,10 +244,28 @@ vorn_string* openssl_random_pseudo_bytes(int64_t length, reference strong_result
     return bytes;
 }
 
+/// Whether the library has more of an algorithm than its name.
+bool is_usable(const OBJ_NAME* name)
+{
+    EVP_CIPHER* cipher = nullptr;
+    EVP_MD* digest = nullptr;
+    ERR_set_mark();
+    if (name->type == OBJ_NAME_TYPE_CIPHER_METH)
+        cipher = EVP_CIPHER_fetch(nullptr, EVP_CIPHER_get0_name(EVP_get_cipherbyname(name->name)), nullptr);
+    else
+        digest = EVP_MD_fetch(nullptr, EVP_MD_get0_name(EVP_get_digestbyname(name->name)), nullptr);
+    ERR_pop_to_mark();
+    const bool is_there = cipher || digest;
+    EVP_CIPHER_free(cipher);
+    EVP_MD_free(digest);
+    return is_there;
+}
+
 /// The library's names of one kind in order, aliases only when asked for.
 template <int Kind> vorn_array* names(bool aliases)
 {
     OPENSSL_init_crypto(OPENSSL_INIT_ADD_ALL_CIPHERS | OPENSSL_INIT_ADD_ALL_DIGESTS, nullptr);
+    allow_old_algorithms();
     struct {
         qval list;
         bool aliases;
@@ -245,7 +273,7 @@ template <int Kind> vorn_array* names(bool aliases)
     qval_set_array(&collected.list, vorn_new_array(256));
     const auto add = [](const OBJ_NAME* name, void* target) {
         auto* to = static_cast<decltype(collected)*>(target);
-        if (to->aliases || !name->alias) add_next_index_string(&to->list, name->name);
+        if ((to->aliases || !name->alias) && is_usable(name)) add_next_index_string(&to->list, name->name);
     };
     OBJ_NAME_do_all_sorted(Kind, add, &collected);
     return collected.list.arr;

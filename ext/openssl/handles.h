@@ -182,6 +182,9 @@ key key_from(qval* value, part wanted, std::optional<std::string_view> passphras
 key need_private_key(qval* value, uint32_t argument, const char* complaint);
 key need_public_key(qval* value, uint32_t argument, const char* complaint);
 
+/// What readers of PEM text get as callback: the library would ask at the terminal.
+int give_no_passphrase(char* buffer, int size, int, void*);
+
 // --- Files and texts
 
 bio open_file(std::string_view name, uint32_t argument, const char* mode);
@@ -199,7 +202,7 @@ inline bool is_complete(BIO* file) { return BIO_flush(file) == 1; }
 certificate_list certificates_in_file(std::string_view name, uint32_t argument);
 /// One certificate or an array of them. `is_complete` tells whether all could be read.
 certificate_list certificates_from(qval* value, const origin& from, bool* is_complete);
-/// What is trusted: the files and folders of the array (may be null), and the system's.
+/// Who is trusted: the files and folders of the array; the system's when it is null or empty.
 certificate_store trusted_certificates(vorn_array* ca_info, uint32_t argument);
 
 // --- Algorithms
@@ -210,10 +213,15 @@ const EVP_CIPHER* cipher_by_name(const char* name);
 /// By the numbers of OPENSSL_ALGO_… and OPENSSL_CIPHER_….
 const EVP_MD* digest_by_number(int64_t number);
 const EVP_CIPHER* cipher_by_number(int64_t number);
+/// Whether what the cipher encrypts can only be opened with the tag that it makes.
+bool makes_tag(const EVP_CIPHER* cipher);
+/// How many bytes the cipher may write for so many.
+size_t longest_output(const EVP_CIPHER* cipher, size_t length);
 /// `name` is a string or a number.
 const EVP_MD* digest_by(const qval* name_or_number);
-/// Lets the library find algorithms that it keeps apart for old data.
+/// Lets the library find algorithms that it keeps apart for old data, until the process ends.
 void allow_old_algorithms();
+void unload_old_algorithms();
 
 /// Null after a warning. The digest is raw or hexadecimal.
 vorn_string* fingerprint(X509* certificate, const char* digest, bool raw);

@@ -313,17 +313,17 @@ vorn_array* openssl_pkey_get_details(vorn_object* object)
 
 // --- Agreeing on a secret
 
-/// The secret, of `wanted` bytes if that is not 0; null when there is none.
+/// The secret, cut to `wanted` bytes if that is not 0; null when there is none.
 vorn_string* derive(EVP_PKEY* own, EVP_PKEY* peer, size_t wanted)
 {
     const key_context context = EVP_PKEY_CTX_new(own, nullptr);
-    size_t length = wanted;
+    size_t length = 0;
     if (!context || EVP_PKEY_derive_init(context) <= 0 || EVP_PKEY_derive_set_peer(context, peer) <= 0
-        || (!wanted && EVP_PKEY_derive(context, nullptr, &length) <= 0) || !length)
+        || EVP_PKEY_derive(context, nullptr, &length) <= 0 || !length)
         return failed(), nullptr;
     text secret(vorn_string_alloc(length, false));
     if (EVP_PKEY_derive(context, reinterpret_cast<uint8_t*>(const_cast<char*>(secret.c_str())), &length) < 1) return failed(), nullptr;
-    return vorn_string_resize(secret.give_away(), length);
+    return vorn_string_resize(secret.give_away(), wanted ? std::min(wanted, length) : length);
 }
 
 vorn_string* openssl_dh_compute_key(std::string_view public_key, vorn_object* private_key)

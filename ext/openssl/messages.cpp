@@ -19,7 +19,7 @@ std::string_view name_of(path file) { return { file.string->val, file.string->le
 /// The mail headers that stand before a message; false after throwing.
 bool write_headers(BIO* output, vorn_array* headers)
 {
-    for (vorn_bucket& header : elements(headers ? headers : VORN_EMPTY_ARRAY)) {
+    for (vorn_element header : elements(headers ? headers : VORN_EMPTY_ARRAY)) {
         const text value = text_of(&header.val);
         if (!value) return false;
         const int result = header.key ? BIO_printf(output, "%s: %s\n", header.key->val, value.c_str()) : BIO_printf(output, "%s\n", value.c_str());
@@ -28,27 +28,18 @@ bool write_headers(BIO* output, vorn_array* headers)
     return true;
 }
 
-/// Both files of a call that turns one into the other.
+/// Both files of a call that turns one into the other. Opening the output empties it, so that waits until the message is known.
 struct file_pair {
-    bio input, output;
+    path from, to;
+    bio input = open_file(name_of(from), 1, "r"), output = {};
 
-    file_pair(path from, path to)
-        : input(open_file(name_of(from), 1, "r"))
-        , output(input ? open_file(name_of(to), 2, "w") : bio())
-    {
-    }
-    explicit operator bool() const { return output; }
+    bool open_output() { return output = open_file(name_of(to), 2, "w"); }
     /// Whether everything has got into the output.
     bool finish(bool is_written) const { return (is_written && is_complete(output)) || failed(); }
 };
 
-file_pair open_for_signing(path from, path to)
-{
-    file_pair files(from, to);
-    if (!files && !executor_globals.exception)
-        warn(files.input ? "Error opening output file %s!" : "Error opening input file %s!", (files.input ? to : from).string->val);
-    return files;
-}
+/// False, with a warning unless something was thrown.
+bool cannot_open(const char* kind, path file) { return !executor_globals.exception && warn("Error opening %s file %s!", kind, file.string->val); }
 
 /// Who can read an encrypted message; null when one of them cannot be used.
 certificate_list recipients_from(qval* value)
@@ -58,9 +49,9 @@ certificate_list recipients_from(qval* value)
     return is_complete ? std::move(result) : certificate_list();
 }
 
-const EVP_CIPHER* message_cipher(int64_t number)
+const EVP_CIPHER* message_cipher(std::optional<int64_t> number)
 {
-    const EVP_CIPHER* cipher = cipher_by_number(number);
+    const EVP_CIPHER* cipher = number ? cipher_by_number(*number) : EVP_aes_128_cbc();
     if (!cipher) warn("Failed to get cipher");
     return cipher;
 }
@@ -123,13 +114,13 @@ struct reader {
 bool openssl_pkcs7_encrypt(
     path input_filename, path output_filename, qval* certificate, vorn_array* headers, int64_t flags, std::optional<int64_t> cipher_algo)
 {
-    const file_pair files(input_filename, output_filename);
-    const certificate_list recipients = files ? recipients_from(certificate) : certificate_list();
-    const EVP_CIPHER* cipher = recipients ? message_cipher(cipher_algo.value_or(0)) : nullptr;
+    file_pair files = { input_filename, output_filename };
+    const certificate_list recipients = files.input ? recipients_from(certificate) : certificate_list();
+    const EVP_CIPHER* cipher = recipients ? message_cipher(cipher_algo) : nullptr;
     if (!cipher) return false;
     const pkcs7 message = PKCS7_encrypt(recipients, files.input, cipher, int(flags));
     if (!message) return failed();
-    if (!write_headers(files.output, headers)) return false;
+    if (!files.open_output() || !write_headers(files.output, headers)) return false;
     BIO_reset(files.input);
     return files.finish(SMIME_write_PKCS7(files.output, message, files.input, int(flags)));
 }
@@ -138,10 +129,11 @@ bool openssl_pkcs7_decrypt(path input_filename, path output_filename, qval* cert
 {
     reader who;
     if (!who.load(certificate, private_key, 4)) return false;
-    const file_pair files(input_filename, output_filename);
-    if (!files) return false;
+    file_pair files = { input_filename, output_filename };
+    if (!files.input) return false;
     const pkcs7 message = SMIME_read_PKCS7(files.input, nullptr);
-    return files.finish(message && PKCS7_decrypt(message, who.handle, who.owner, files.output, PKCS7_DETACHED));
+    if (!message) return failed();
+    return files.open_output() && files.finish(PKCS7_decrypt(message, who.handle, who.owner, files.output, PKCS7_DETACHED));
 }
 
 bool openssl_pkcs7_sign(path input_filename, path output_filename, qval* certificate, qval* private_key, vorn_array* headers,
@@ -150,11 +142,12 @@ bool openssl_pkcs7_sign(path input_filename, path output_filename, qval* certifi
     const int flags = int(given_flags.value_or(PKCS7_DETACHED));
     signer who;
     if (!who.load(certificate, private_key, untrusted_certificates_filename, 7)) return false;
-    const file_pair files = open_for_signing(input_filename, output_filename);
-    if (!files) return false;
+    file_pair files = { input_filename, output_filename };
+    if (!files.input) return cannot_open("input", input_filename);
     const pkcs7 message = PKCS7_sign(who.owner, who.handle, who.others, files.input, flags);
     if (!message) return failed("Error creating PKCS7 structure!");
     BIO_reset(files.input);
+    if (!files.open_output()) return cannot_open("output", output_filename);
     return write_headers(files.output, headers) && files.finish(SMIME_write_PKCS7(files.output, message, files.input, flags));
 }
 
@@ -213,7 +206,7 @@ cms read_cms(BIO* input, int64_t encoding, BIO** detached)
 {
     cms result = encoding == ENCODING_DER ? d2i_CMS_bio(input, nullptr)
         : encoding == ENCODING_SMIME      ? SMIME_read_CMS(input, detached)
-                                          : PEM_read_bio_CMS(input, nullptr, nullptr, nullptr);
+                                          : PEM_read_bio_CMS(input, nullptr, give_no_passphrase, nullptr);
     if (!result) drain_errors();
     return result;
 }
@@ -222,14 +215,14 @@ bool is_encoding(int64_t number) { return number >= ENCODING_DER && number <= EN
 bool openssl_cms_encrypt(path input_filename, path output_filename, qval* certificate, vorn_array* headers, int64_t flags,
     std::optional<int64_t> encoding, std::optional<int64_t> cipher_algo)
 {
-    const file_pair files(input_filename, output_filename);
-    const certificate_list recipients = files ? recipients_from(certificate) : certificate_list();
-    const EVP_CIPHER* cipher = recipients ? message_cipher(cipher_algo.value_or(0)) : nullptr;
+    file_pair files = { input_filename, output_filename };
+    const certificate_list recipients = files.input ? recipients_from(certificate) : certificate_list();
+    const EVP_CIPHER* cipher = recipients ? message_cipher(cipher_algo) : nullptr;
     if (!cipher) return false;
     const cms message = CMS_encrypt(recipients, files.input, cipher, unsigned(flags));
     if (!message) return failed();
     const int64_t form = encoding.value_or(ENCODING_SMIME);
-    if (form == ENCODING_SMIME && !write_headers(files.output, headers)) return false;
+    if (!files.open_output() || (form == ENCODING_SMIME && !write_headers(files.output, headers))) return false;
     BIO_reset(files.input);
     return write_cms(files, message, form, unsigned(flags));
 }
@@ -240,10 +233,9 @@ bool openssl_cms_decrypt(path input_filename, path output_filename, qval* certif
     if (!is_encoding(form)) return vorn_argument_value_error(5, "must be an OPENSSL_ENCODING_* constant"), false;
     reader who;
     if (!who.load(certificate, private_key, 3)) return false;
-    const file_pair files(input_filename, output_filename);
-    if (!files) return false;
-    const cms message = read_cms(files.input, form, nullptr);
-    return message && files.finish(CMS_decrypt(message, who.handle, who.owner, nullptr, files.output, 0));
+    file_pair files = { input_filename, output_filename };
+    const cms message = files.input ? read_cms(files.input, form, nullptr) : cms();
+    return message && files.open_output() && files.finish(CMS_decrypt(message, who.handle, who.owner, nullptr, files.output, 0));
 }
 
 bool openssl_cms_sign(path input_filename, path output_filename, qval* certificate, qval* private_key, vorn_array* headers, int64_t flags,
@@ -253,11 +245,12 @@ bool openssl_cms_sign(path input_filename, path output_filename, qval* certifica
     signer who;
     if (!who.load(certificate, private_key, untrusted_certificates_filename, 8)) return false;
     if (form & ENCODING_SMIME && flags & CMS_DETACHED) return warn(no_detached_smime);
-    const file_pair files = open_for_signing(input_filename, output_filename);
-    if (!files) return false;
+    file_pair files = { input_filename, output_filename };
+    if (!files.input) return cannot_open("input", input_filename);
     const cms message = CMS_sign(who.owner, who.handle, who.others, files.input, unsigned(flags));
     if (!message) return failed("Error creating CMS structure!");
     if (BIO_reset(files.input) != 0) return failed();
+    if (!files.open_output()) return cannot_open("output", output_filename);
     if (form == ENCODING_SMIME && !write_headers(files.output, headers)) return false;
     return write_cms(files, message, form, unsigned(flags));
 }
@@ -318,11 +311,13 @@ bool openssl_pkcs7_read(std::string_view data, reference certificates)
 {
     if (is_too_long(data.size(), 1, "p7b")) return false;
     const bio input = read_from(data);
-    const pkcs7 message = input ? PEM_read_bio_PKCS7(input, nullptr, nullptr, nullptr) : nullptr;
+    const pkcs7 message = input ? PEM_read_bio_PKCS7(input, nullptr, give_no_passphrase, nullptr) : nullptr;
     if (!message) return failed();
-    if (PKCS7_type_is_signed(message)) return deliver(certificates, message->d.sign->cert, message->d.sign->crl);
-    if (PKCS7_type_is_signedAndEnveloped(message))
-        return deliver(certificates, message->d.signed_and_enveloped->cert, message->d.signed_and_enveloped->crl);
+    const auto deliver_from = [&](const auto* content) { // which a message may lack
+        return content ? deliver(certificates, content->cert, content->crl) : deliver(certificates, nullptr, nullptr);
+    };
+    if (PKCS7_type_is_signed(message)) return deliver_from(message->d.sign);
+    if (PKCS7_type_is_signedAndEnveloped(message)) return deliver_from(message->d.signed_and_enveloped);
     return deliver(certificates, nullptr, nullptr);
 }
 
@@ -346,7 +341,7 @@ const vorn_function_entry crypto::message_functions[] = {
        "?string $untrusted_certificates_filename = null, ?string $content = null, ?string $output_filename = null): int|bool",
         openssl_pkcs7_verify>,
     fn<"openssl_pkcs7_encrypt(string $input_filename, string $output_filename, $certificate, ?array $headers, int $flags = 0, "
-       "int $cipher_algo = OPENSSL_CIPHER_RC2_40): bool",
+       "int $cipher_algo = OPENSSL_CIPHER_AES_128_CBC): bool",
         openssl_pkcs7_encrypt>,
     fn<"openssl_pkcs7_decrypt(string $input_filename, string $output_filename, $certificate, $private_key = null): bool", openssl_pkcs7_decrypt>,
     fn<"openssl_pkcs7_sign(string $input_filename, string $output_filename, OpenSSLCertificate|string $certificate, $private_key, ?array $headers, "
@@ -358,7 +353,7 @@ const vorn_function_entry crypto::message_functions[] = {
        "int $encoding = OPENSSL_ENCODING_SMIME): bool",
         openssl_cms_verify>,
     fn<"openssl_cms_encrypt(string $input_filename, string $output_filename, $certificate, ?array $headers, int $flags = 0, "
-       "int $encoding = OPENSSL_ENCODING_SMIME, int $cipher_algo = OPENSSL_CIPHER_RC2_40): bool",
+       "int $encoding = OPENSSL_ENCODING_SMIME, int $cipher_algo = OPENSSL_CIPHER_AES_128_CBC): bool",
         openssl_cms_encrypt>,
     fn<"openssl_cms_decrypt(string $input_filename, string $output_filename, $certificate, $private_key = null, "
        "int $encoding = OPENSSL_ENCODING_SMIME): bool",

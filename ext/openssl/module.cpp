@@ -10,6 +10,7 @@
 #include "Vorn/api/ini.h"
 #include "ext/openssl/handles.h"
 #include "ext/openssl/tls.h"
+#include "ext/standard/core/core.h"
 #include "ext/standard/core/info.h"
 #include "main/format.h"
 #include "main/streams/stream.h"
@@ -210,6 +211,13 @@ const vorn_ini_entry_def directives[] = {
 
 constexpr const char* transports[] = { "ssl", "tls", "tlsv1.0", "tlsv1.1", "tlsv1.2", "tlsv1.3", "tcp" };
 
+/// What the library reads from the environment, once for all.
+void read_environment()
+{
+    OPENSSL_init_crypto(OPENSSL_INIT_LOAD_CONFIG, nullptr);
+    allow_old_algorithms();
+}
+
 /// The library starts by itself when it is first used: most scripts never do.
 int start(int, int module_number)
 {
@@ -218,6 +226,7 @@ int start(int, int module_number)
     const char* path = getenv("OPENSSL_CONF");
     if (!path) path = getenv("SSLEAY_CONF");
     if (path) qel_strlcpy(configuration_path, path, sizeof configuration_path);
+    qel_before_openssl_putenv = read_environment;
     for (const char* name : transports) qel_stream_xport_register(name, qel_openssl_ssl_socket_factory);
     qel_register_url_stream_wrapper("https", &qel_stream_http_wrapper);
     qel_register_url_stream_wrapper("ftps", &qel_stream_ftp_wrapper);
@@ -231,6 +240,8 @@ int stop(int, int module_number)
     for (const char* name : transports) qel_stream_xport_unregister(name);
     qel_stream_xport_register("tcp", qel_stream_generic_socket_factory);
     vorn_unregister_ini_entries(module_number);
+    qel_before_openssl_putenv = nullptr;
+    unload_old_algorithms();
     return 0;
 }
 

@@ -9,6 +9,7 @@
 #include <openssl/objects.h>
 #include <openssl/rand.h>
 #include <openssl/rsa.h>
+#include <unistd.h>
 
 namespace crypto {
 
@@ -58,18 +59,17 @@ bool check_extensions(const request_config& config, const char* kind, const char
     return X509V3_EXT_add_nconf(config.file, &context, section, nullptr) || failed("Error loading %s section %s of %s", kind, section, filename);
 }
 
-/// The file in which the library keeps randomness from one run to the next, when there is one.
+/// The file in which the library keeps randomness from one run to the next, when one is configured and scripts may use it.
 struct random_state {
     const char* name;
-    path_buffer buffer;
     bool is_loaded;
 
     explicit random_state(const char* configured)
-        : name(configured ? configured : RAND_file_name(buffer, sizeof buffer))
+        : name(configured)
     {
         ERR_set_mark();
-        is_loaded = name && RAND_load_file(name, -1) > 0;
-        ERR_pop_to_mark(); // most people have none
+        is_loaded = name && qel_check_open_basedir_ex(name, false) == 0 && RAND_load_file(name, -1) > 0;
+        ERR_pop_to_mark(); // it need not be there
         if (!is_loaded && !RAND_status()) failed("Unable to load random state; not enough random data!");
     }
     void save() const
@@ -120,11 +120,15 @@ const char* request_config::value(const char* in_section, const char* name) cons
 
 bool request_config::read(vorn_array* options)
 {
-    const char* filename = text_option(options, "config", default_configuration());
+    const char* filename = text_option(options, "config", nullptr);
+    if (!filename) {
+        filename = default_configuration();
+        is_missing = access(filename, F_OK) != 0;
+    }
     section = text_option(options, "config_section_name", section);
     file = NCONF_new(nullptr);
     long line;
-    if (!file || NCONF_load(file, filename, &line) <= 0) return failed();
+    if (!file || (is_missing ? NCONF_load_bio(file, bio(read_from("")), &line) : NCONF_load(file, filename, &line)) <= 0) return failed();
     if (!define_objects(*this)) return false;
 
     extensions = text_option(options, "x509_extensions", value("x509_extensions"));

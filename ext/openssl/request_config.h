@@ -10,6 +10,7 @@ enum key_type { KEYTYPE_RSA = 0, KEYTYPE_DSA = 1, KEYTYPE_DH = 2, KEYTYPE_EC = 3
 /// Texts belong to the options or to the file.
 struct request_config {
     configuration file;
+    bool is_missing = false; // the default file, as on small systems: it counts as empty
     const char* section = "req";
     const char* extensions = nullptr; // sections, or null: of certificates …
     const char* request_extensions = nullptr; // … and of requests

@@ -19,10 +19,17 @@ signing_request need_request(qval* value)
 
 // --- Making
 
-/// Adds what the script gives for the name; `complaint` says what did not work. False after a warning or throwing.
-bool add_entries(X509_NAME* subject, vorn_array* entries, const char* complaint, const char* about_numbers)
+/// Whether it is about the request itself. Such an attribute has no place in the name, which a certificate shows to everybody.
+bool belongs_to_request(int kind)
 {
-    for (vorn_bucket& entry : elements(entries)) {
+    return kind == NID_pkcs9_challengePassword || kind == NID_pkcs9_unstructuredName || kind == NID_pkcs9_unstructuredAddress;
+}
+
+/// Adds what the script gives for the name, and for the request when that is not null; `complaint` says what did not work. False after a
+/// warning or throwing.
+bool add_entries(X509_NAME* subject, X509_REQ* request, vorn_array* entries, const char* complaint, const char* about_numbers)
+{
+    for (vorn_element entry : elements(entries)) {
         if (!entry.key) {
             if (about_numbers) warn("%s", about_numbers);
             continue;
@@ -35,7 +42,11 @@ bool add_entries(X509_NAME* subject, vorn_array* entries, const char* complaint,
         const text value = text_of(&entry.val);
         if (!value) return false;
         const auto* bytes = reinterpret_cast<const uint8_t*>(value.c_str());
-        if (value.view().size() > INT_MAX || !X509_NAME_add_entry_by_NID(subject, kind, MBSTRING_UTF8, bytes, int(value.view().size()), -1, 0)) {
+        const int length = value.view().size() > INT_MAX ? -1 : int(value.view().size());
+        const bool is_added = length >= 0
+            && (request && belongs_to_request(kind) ? X509_REQ_add1_attr_by_NID(request, kind, MBSTRING_UTF8, bytes, length)
+                                                    : X509_NAME_add_entry_by_NID(subject, kind, MBSTRING_UTF8, bytes, length, -1, 0));
+        if (!is_added) {
             drain_errors();
             qel_error_docref(nullptr, E_WARNING, complaint, kind, value.c_str());
             return false;
@@ -44,20 +55,29 @@ bool add_entries(X509_NAME* subject, vorn_array* entries, const char* complaint,
     return true;
 }
 
-bool ends_with_default(std::string_view name) { return name.size() > 8 && name.ends_with("_default"); }
+/// What a line of the file gives a value for: "0.organizationName_default" for "organizationName". The other lines hold questions for people
+/// and limits of the answers, unless the file says that nobody is asked. False for these.
+bool find_field(const CONF_VALUE* line, bool asks, char (&field)[201])
+{
+    std::string_view name(line->name);
+    if (asks) {
+        constexpr std::string_view end = "_default";
+        if (name.size() <= end.size() || !name.ends_with(end)) return false;
+        name.remove_suffix(end.size());
+    }
+    name = name.substr(0, sizeof field - 1);
+    if (const size_t mark = name.find_first_of(":,."); mark != name.npos && mark + 1 < name.size()) name.remove_prefix(mark + 1);
+    field[name.copy(field, sizeof field - 1)] = 0;
+    return true;
+}
 
 /// Adds the file's defaults for what the name lacks.
 bool add_defaults(X509_NAME* subject, const STACK_OF(CONF_VALUE) * lines)
 {
     for (int i = 0; i < sk_CONF_VALUE_num(lines); i++) {
         const CONF_VALUE* line = sk_CONF_VALUE_value(lines, i);
-        std::string_view name(line->name);
-        if (!ends_with_default(name)) continue;
-        name = name.substr(0, std::min<size_t>(name.size() - 8, 200));
-        if (const size_t mark = name.find_first_of(":,."); mark != name.npos && mark + 1 < name.size()) name.remove_prefix(mark + 1);
-        char field[201] = {};
-        name.copy(field, sizeof field - 1);
-        if (X509_NAME_get_index_by_NID(subject, OBJ_txt2nid(field), -1) >= 0) continue;
+        char field[201];
+        if (!find_field(line, true, field) || X509_NAME_get_index_by_NID(subject, OBJ_txt2nid(field), -1) >= 0) continue;
         if (!X509_NAME_add_entry_by_txt(subject, field, MBSTRING_UTF8, reinterpret_cast<uint8_t*>(line->value), -1, -1, 0))
             return failed("add_entry_by_txt %s -> %s (failed)", field, line->value);
         if (!X509_NAME_entry_count(subject)) return warn("No objects specified in config file");
@@ -65,15 +85,16 @@ bool add_defaults(X509_NAME* subject, const STACK_OF(CONF_VALUE) * lines)
     return true;
 }
 
-bool add_attributes(X509_REQ* request, const STACK_OF(CONF_VALUE) * lines)
+bool add_attributes(X509_REQ* request, const STACK_OF(CONF_VALUE) * lines, bool asks)
 {
     for (int i = 0; i < sk_CONF_VALUE_num(lines); i++) {
         const CONF_VALUE* line = sk_CONF_VALUE_value(lines, i);
-        if (X509_REQ_get_attr_by_NID(request, OBJ_txt2nid(line->name), -1) >= 0) continue;
-        if (!X509_REQ_add1_attr_by_txt(request, line->name, MBSTRING_UTF8, reinterpret_cast<uint8_t*>(line->value), -1))
+        char field[201];
+        if (!find_field(line, asks, field) || X509_REQ_get_attr_by_NID(request, OBJ_txt2nid(field), -1) >= 0) continue;
+        if (!X509_REQ_add1_attr_by_txt(request, field, MBSTRING_UTF8, reinterpret_cast<uint8_t*>(line->value), -1))
             return failed("add1_attr_by_txt %s -> %s (failed; check error queue and value of string_mask OpenSSL option if illegal characters are "
                           "reported)",
-                line->name, line->value);
+                field, line->value);
     }
     return true;
 }
@@ -87,19 +108,21 @@ const STACK_OF(CONF_VALUE) * section_named_by(const request_config& config, cons
 bool fill(X509_REQ* request, const request_config& config, vorn_array* names, vorn_array* extra_attributes, EVP_PKEY* handle)
 {
     const STACK_OF(CONF_VALUE)* defaults = section_named_by(config, "distinguished_name");
-    if (!defaults) return failed();
+    if (!defaults && !config.is_missing) return failed();
     const STACK_OF(CONF_VALUE)* attributes = section_named_by(config, "attributes");
     if (config.value("attributes") && !attributes) return failed();
+    const char* prompt = config.value("prompt");
     X509_NAME* subject = X509_REQ_get_subject_name(request);
     if (!X509_REQ_set_version(request, 0)) return failed();
-    if (!add_entries(subject, names,
+    if (!add_entries(subject, nullptr, names,
             "dn: add_entry_by_NID %d -> %s (failed; check error queue and value of string_mask OpenSSL option if illegal characters are reported)",
             nullptr)
         || !add_defaults(subject, defaults))
         return false;
     if (extra_attributes
-        && (!add_entries(subject, extra_attributes, "attribs: add_entry_by_NID %d -> %s (failed)", "dn: numeric fild names are not supported")
-            || !add_attributes(request, attributes)))
+        && (!add_entries(
+                subject, request, extra_attributes, "attribs: add_entry_by_NID %d -> %s (failed)", "dn: numeric fild names are not supported")
+            || !add_attributes(request, attributes, !prompt || strcmp(prompt, "no") != 0)))
         return false;
     if (!X509_REQ_set_pubkey(request, handle)) return failed();
     if (!config.request_extensions) return true;

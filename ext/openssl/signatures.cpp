@@ -110,10 +110,12 @@ std::optional<int64_t> openssl_seal(
     if (!public_key->element_count) return vorn_argument_value_error(4, "cannot be empty"), std::nullopt;
     const EVP_CIPHER* cipher = sealing_cipher(cipher_algo);
     if (!cipher) return {};
+    if (makes_tag(cipher))
+        return warn("Cipher algorithm %s needs an authentication tag, which sealing does not support", cipher_algo->val), std::nullopt;
     const int iv_length = EVP_CIPHER_get_iv_length(cipher);
     if (iv_length > 0 && !iv) return vorn_argument_value_error(6, needs_iv), std::nullopt;
     const owned<STACK_OF(EVP_PKEY), free_keys> readers = sk_EVP_PKEY_new_null();
-    for (vorn_bucket& element : elements(public_key)) {
+    for (vorn_element element : elements(public_key)) {
         key reader = key_from(&element.val, part::public_key, std::nullopt, 4);
         if (!reader && !executor_globals.exception) warn("Not a public key (%dth member of pubkeys)", sk_EVP_PKEY_num(readers) + 1);
         if (!reader) return {};
@@ -132,7 +134,7 @@ std::optional<int64_t> openssl_seal(
 
     const cipher_context context = EVP_CIPHER_CTX_new();
     uint8_t iv_bytes[EVP_MAX_IV_LENGTH];
-    output sealed = new_output(data.size() + size_t(EVP_CIPHER_get_block_size(cipher)));
+    output sealed = new_output(longest_output(cipher, data.size()));
     int length = 0, rest = 0;
     if (!context || EVP_SealInit(context, cipher, buffers.items, lengths.items, iv_bytes, handles.items, count) <= 0
         || !EVP_SealUpdate(context, bytes_of(sealed), &length, bytes_of(data), int(data.size()))
@@ -165,7 +167,7 @@ bool openssl_open(
         if (iv->len != size_t(iv_length)) return warn("IV length is invalid");
     }
     const cipher_context context = EVP_CIPHER_CTX_new();
-    output opened = new_output(data.size() + size_t(EVP_CIPHER_get_block_size(cipher)));
+    output opened = new_output(longest_output(cipher, data.size()));
     int length = 0, rest = 0;
     if (!context
         || !EVP_OpenInit(

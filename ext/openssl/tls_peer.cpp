@@ -26,7 +26,7 @@ bool check_fingerprints(X509* peer, const qval* expected)
     if (expected->type != QVAL_TYPE_ARRAY) return warn("Expected peer fingerprint must be a string or an array");
     constexpr char malformed[] = "Invalid peer_fingerprint array; [algo => fingerprint] form required";
     if (!expected->arr->element_count) return warn(malformed);
-    for (vorn_bucket& entry : elements(expected->arr)) {
+    for (vorn_element entry : elements(expected->arr)) {
         const qval* value = qval_deref(&entry.val);
         if (!entry.key || value->type != QVAL_TYPE_STRING) return warn(malformed);
         if (!has_fingerprint(peer, entry.key->val, value->str)) return warn(mismatch);

@@ -59,10 +59,25 @@ int choose_certificate(SSL* ssl, int*, void*)
     const connection* connection = connection_of(stream_of(ssl));
     for (uint32_t i = 0; host && i < connection->host_count; i++) {
         if (!host_matches(host, connection->hosts[i].host)) continue;
-        SSL_set_SSL_CTX(ssl, connection->hosts[i].context);
-        return SSL_TLSEXT_ERR_OK;
+        // Only the certificate is the host's own. In its context the handshake would lose the protocols, authorities and parameters of the main one.
+        const SSL_CTX* own = connection->hosts[i].context;
+        STACK_OF(X509)* chain = nullptr;
+        SSL_CTX_get0_chain_certs(const_cast<SSL_CTX*>(own), &chain);
+        SSL_certs_clear(ssl);
+        return SSL_use_cert_and_key(ssl, SSL_CTX_get0_certificate(own), SSL_CTX_get0_privatekey(own), chain, 1) ? SSL_TLSEXT_ERR_OK
+                                                                                                                : SSL_TLSEXT_ERR_ALERT_FATAL;
     }
     return SSL_TLSEXT_ERR_NOACK;
+}
+
+decltype(SSL_CTX_get_security_callback(nullptr)) standard_check;
+
+/// TLS 1.0 and 1.1, which the library refuses together with their signatures, when they are asked for. Keys and ciphers must be as strong as ever.
+int allow_old_versions(const SSL* ssl, const SSL_CTX* context, int subject, int bits, int id, void* other, void* extra)
+{
+    const bool is_signature = (subject & SSL_SECOP_OTHER_TYPE) == SSL_SECOP_OTHER_SIGALG;
+    if (subject == SSL_SECOP_VERSION || (is_signature && ssl && SSL_version(ssl) < TLS1_2_VERSION)) return 1;
+    return standard_check(ssl, context, subject, bits, id, other, extra);
 }
 
 void count_handshakes(const SSL* ssl, int where, int)
@@ -91,7 +106,7 @@ bool load_authorities_from_stream(SSL_CTX* context, const char* name)
     int count = 0;
     if (const crypto::bio source = contents ? crypto::read_from(contents.view()) : crypto::bio())
         while (!BIO_eof(source)) {
-            const crypto::certificate authority = PEM_read_bio_X509(source, nullptr, nullptr, nullptr);
+            const crypto::certificate authority = PEM_read_bio_X509(source, nullptr, crypto::give_no_passphrase, nullptr);
             if (authority && X509_STORE_add_cert(SSL_CTX_get_cert_store(context), authority)) count++;
         }
     ERR_clear_error();
@@ -155,7 +170,7 @@ bool find_file(vorn_array* entry, const char* member, const char* kind, char* pa
 }
 
 /// A context that holds a host's certificate; null after a warning.
-SSL_CTX* context_of_host(qval* entry, text* passphrase)
+SSL_CTX* context_of_host(qval* entry, int security_level, text* passphrase)
 {
     char path[VORN_MAX_PATH], key_path[VORN_MAX_PATH];
     const char* key = path;
@@ -170,6 +185,7 @@ SSL_CTX* context_of_host(qval* entry, text* passphrase)
     }
     crypto::owned<SSL_CTX, SSL_CTX_free> context = SSL_CTX_new(TLS_server_method());
     if (!context) return nullptr;
+    SSL_CTX_set_security_level(context, security_level);
     SSL_CTX_set_default_passwd_cb(context, give_passphrase);
     SSL_CTX_set_default_passwd_cb_userdata(context, passphrase);
     if (SSL_CTX_use_certificate_chain_file(context, path) != 1)
@@ -190,9 +206,9 @@ bool set_hosts(connection* connection, const options& options, bool persistent, 
     if (!hosts->arr->element_count) return warn("SNI_server_certs host cert array must not be empty");
     connection->hosts = static_cast<host_certificate*>(vorn_pecalloc(hosts->arr->element_count, sizeof(host_certificate), persistent));
     const uint32_t room = hosts->arr->element_count;
-    for (vorn_bucket& host : elements(hosts->arr)) {
+    for (vorn_element host : elements(hosts->arr)) {
         if (!host.key) return warn("SNI_server_certs array requires string host name keys");
-        SSL_CTX* context = context_of_host(&host.val, passphrase);
+        SSL_CTX* context = context_of_host(&host.val, SSL_CTX_get_security_level(connection->context), passphrase);
         if (!context || connection->host_count == room) return false;
         char* name = static_cast<char*>(vorn_pemalloc(host.key->len + 1, persistent));
         memcpy(name, host.key->val, host.key->len + 1);
@@ -298,6 +314,7 @@ bool set_context(qel_stream* stream, int method, text* passphrase)
     SSL_CTX_set_default_passwd_cb_userdata(context, passphrase);
     // Peers that just close the connection are common, and their data is complete as far as anybody can tell.
     uint64_t bits = (SSL_OP_ALL & ~SSL_OP_DONT_INSERT_EMPTY_FRAGMENTS) | SSL_OP_IGNORE_UNEXPECTED_EOF;
+    if (connection->is_client) bits |= SSL_OP_LEGACY_SERVER_CONNECT; // old devices know nothing of secure renegotiation
     if (options.is_true("no_ticket", false)) bits |= SSL_OP_NO_TICKET;
     if (options.is_true("disable_compression", true)) bits |= SSL_OP_NO_COMPRESSION;
     SSL_CTX_set_options(context, bits);
@@ -311,6 +328,9 @@ bool set_context(qel_stream* stream, int method, text* passphrase)
         const int64_t level = options.number("security_level", 0);
         if (level < 0 || level > 5) warn("Security level must be between 0 and 5");
         SSL_CTX_set_security_level(context, int(level));
+    } else {
+        standard_check = SSL_CTX_get_security_callback(context);
+        SSL_CTX_set_security_callback(context, allow_old_versions);
     }
     if (!set_protocols(connection, options, stream->is_persistent) || !set_certificate(context, options)) return false;
     set_versions(context, options, method);
@@ -329,6 +349,7 @@ bool set_up(qel_stream* stream, int method, qel_stream* session)
     connection->is_client = method & CLIENT;
     const options options(stream);
     text passphrase = options.text("passphrase");
+    if (passphrase) crypto::allow_old_algorithms(); // the key may be locked with one
     const bool is_ready = set_context(stream, method, &passphrase);
     if (connection->context) SSL_CTX_set_default_passwd_cb_userdata(connection->context, nullptr);
     if (!is_ready) return false;

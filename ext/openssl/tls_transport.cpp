@@ -2,7 +2,9 @@
 
    While a call waits for the other end, the socket does not block, so that time limits hold; afterwards it does again. */
 #include <errno.h>
+#include <linux/sockios.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include "Vorn/base/smart_str.h"
@@ -214,11 +216,43 @@ ssize_t write(qel_stream* stream, const char* buffer, size_t count)
 
 // --- The other operations
 
+/// Whether the other end has yet to confirm some of the data.
+bool is_sending(int socket)
+{
+    int waiting;
+    return ioctl(socket, SIOCOUTQ, &waiting) == 0 && waiting;
+}
+
+/// When a socket is closed with something unread, or gets it afterwards, the kernel resets the connection and drops what it has still to send.
+/// Servers of TLS 1.3 send tickets behind the handshake, which nobody reads who only writes: as long as they may be on their way, the rest of
+/// the data waits for them.
+void read_away(const connection* data, bool expects_tickets)
+{
+    char rest[16384];
+    int patience = expects_tickets && data->socket.is_blocked ? 300 : 0; // hundredths of a second
+    for (int count = 0; count < 100;) { // some send without end
+        const ssize_t length = recv(data->socket.socket, rest, sizeof rest, MSG_DONTWAIT);
+        if (length > 0) {
+            patience = std::min(patience, 20);
+            count++;
+            continue;
+        }
+        if (length == 0 || errno != EAGAIN || patience-- <= 0 || !is_sending(data->socket.socket)) return;
+        pollfd arrival = { data->socket.socket, POLLIN, 0 };
+        poll(&arrival, 1, 10);
+    }
+}
+
 int close(qel_stream* stream, int close_handle)
 {
     connection* data = connection_of(stream);
     if (close_handle) {
-        if (data->is_active) SSL_shutdown(data->ssl);
+        if (data->is_active) {
+            const bool expects_tickets = data->is_client && SSL_version(data->ssl) == TLS1_3_VERSION
+                && !SSL_SESSION_is_resumable(SSL_get0_session(data->ssl)) && is_sending(data->socket.socket);
+            SSL_shutdown(data->ssl);
+            read_away(data, expects_tickets);
+        }
         if (data->socket.socket >= 0) ::close(data->socket.socket);
     }
     tls::release_set_up(data, stream->is_persistent);

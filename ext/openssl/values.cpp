@@ -102,7 +102,7 @@ bio source_of(std::string_view bytes, const origin& from)
 int give_passphrase(char* buffer, int size, int, void* passphrase)
 {
     const auto* given = static_cast<const std::optional<std::string_view>*>(passphrase);
-    if (!given || !*given) return -1;
+    if (!*given) return -1;
     const size_t length = std::min(size_t(size), (*given)->size());
     memcpy(buffer, (*given)->data(), length);
     return int(length);
@@ -164,7 +164,8 @@ key key_of_text(std::string_view bytes, part wanted, std::optional<std::string_v
     }
     const bio source = source_of(bytes, { argument });
     if (!source) return {};
-    key result = wanted == part::public_key ? PEM_read_bio_PUBKEY(source, nullptr, give_passphrase, nullptr)
+    if (wanted == part::private_key) allow_old_algorithms(); // the key may be locked with one
+    key result = wanted == part::public_key ? PEM_read_bio_PUBKEY(source, nullptr, give_no_passphrase, nullptr)
                                             : PEM_read_bio_PrivateKey(source, nullptr, give_passphrase, &passphrase);
     if (!result) drain_errors();
     return result;
@@ -191,6 +192,8 @@ vorn_object* make_object(signing_request handle) { return request_class::make(re
 vorn_object* make_object(key handle) { return key_class::make(key_ce, handle.give_away()); }
 EVP_PKEY* key_in(vorn_object* object) { return handle_object<EVP_PKEY>::from(object)->handle; }
 
+int give_no_passphrase(char*, int, int, void*) { return -1; }
+
 bool resolve_path(std::string_view name, path_buffer& result, const origin& from, bool is_url)
 {
     result[0] = 0;
@@ -208,9 +211,9 @@ certificate certificate_from(std::string_view text, const origin& from)
 {
     const bio source = source_of(text, from);
     if (!source) return {};
-    certificate result = is_file_url(text)
-        ? PEM_read_bio_X509(source, nullptr, give_passphrase, nullptr)
-        : static_cast<X509*>(PEM_ASN1_read_bio(reinterpret_cast<d2i_of_void*>(d2i_X509), PEM_STRING_X509, source, nullptr, give_passphrase, nullptr));
+    certificate result = is_file_url(text) ? PEM_read_bio_X509(source, nullptr, give_no_passphrase, nullptr)
+                                           : static_cast<X509*>(PEM_ASN1_read_bio(reinterpret_cast<d2i_of_void*>(d2i_X509), PEM_STRING_X509, source,
+                                               nullptr, give_no_passphrase, nullptr));
     if (!result) drain_errors();
     return result;
 }
@@ -240,7 +243,7 @@ signing_request request_from(qval* value)
     if (is_a(value, request_ce))
         result = X509_REQ_dup(handle_object<X509_REQ>::from(value->obj)->handle);
     else if (const bio source = source_of({ value->str->val, value->str->len }, { 1 }))
-        result = PEM_read_bio_X509_REQ(source, nullptr, give_passphrase, nullptr);
+        result = PEM_read_bio_X509_REQ(source, nullptr, give_no_passphrase, nullptr);
     if (!result) drain_errors();
     return result;
 }
@@ -328,7 +331,7 @@ certificate_list certificates_in_file(std::string_view name, uint32_t argument)
     const bio file = BIO_new_file(path, "r");
     if (!file) return failed("Error opening the file, %s", path), certificate_list();
     const owned<STACK_OF(X509_INFO), [](STACK_OF(X509_INFO) * list) { sk_X509_INFO_pop_free(list, X509_INFO_free); }> items
-        = PEM_X509_INFO_read_bio(file, nullptr, give_passphrase, nullptr);
+        = PEM_X509_INFO_read_bio(file, nullptr, give_no_passphrase, nullptr);
     if (!items) return failed("Error reading the file, %s", path), certificate_list();
     certificate_list result = sk_X509_new_null();
     for (int i = 0; i < sk_X509_INFO_num(items); i++) {
@@ -351,7 +354,7 @@ certificate_list certificates_from(qval* value, const origin& from, bool* is_com
     if (value->type != QVAL_TYPE_ARRAY)
         *is_complete = add(value, false);
     else
-        for (vorn_bucket& element : elements(value->arr))
+        for (vorn_element element : elements(value->arr))
             if (*is_complete) *is_complete = add(&element.val, true);
     return result;
 }
@@ -360,8 +363,14 @@ certificate_store trusted_certificates(vorn_array* ca_info, uint32_t argument)
 {
     certificate_store store = X509_STORE_new();
     if (!store) return failed(), certificate_store();
-    bool has_file = false, has_folder = false;
-    for (vorn_bucket& element : elements(ca_info ? ca_info : VORN_EMPTY_ARRAY)) {
+    if (!ca_info || !ca_info->element_count) {
+        X509_LOOKUP* lookup = X509_STORE_add_lookup(store, X509_LOOKUP_file());
+        if (!lookup || !X509_LOOKUP_load_file(lookup, nullptr, X509_FILETYPE_DEFAULT)) drain_errors();
+        lookup = X509_STORE_add_lookup(store, X509_LOOKUP_hash_dir());
+        if (!lookup || !X509_LOOKUP_add_dir(lookup, nullptr, X509_FILETYPE_DEFAULT)) drain_errors();
+        return store;
+    }
+    for (vorn_element element : elements(ca_info)) {
         const text name = text_of(&element.val);
         if (!name) return {};
         path_buffer path;
@@ -371,36 +380,32 @@ certificate_store trusted_certificates(vorn_array* ca_info, uint32_t argument)
             warn("Unable to stat %s", path);
         } else if (S_ISREG(status.st_mode)) {
             X509_LOOKUP* lookup = X509_STORE_add_lookup(store, X509_LOOKUP_file());
-            if (lookup && X509_LOOKUP_load_file(lookup, path, X509_FILETYPE_PEM))
-                has_file = true;
-            else
-                failed("Error loading file %s", path);
+            if (!lookup || !X509_LOOKUP_load_file(lookup, path, X509_FILETYPE_PEM)) failed("Error loading file %s", path);
         } else {
             X509_LOOKUP* lookup = X509_STORE_add_lookup(store, X509_LOOKUP_hash_dir());
-            if (lookup && X509_LOOKUP_add_dir(lookup, path, X509_FILETYPE_PEM))
-                has_folder = true;
-            else
-                failed("Error loading directory %s", path);
+            if (!lookup || !X509_LOOKUP_add_dir(lookup, path, X509_FILETYPE_PEM)) failed("Error loading directory %s", path);
         }
     }
-    X509_LOOKUP* lookup;
-    if (!has_file && (!(lookup = X509_STORE_add_lookup(store, X509_LOOKUP_file())) || !X509_LOOKUP_load_file(lookup, nullptr, X509_FILETYPE_DEFAULT)))
-        drain_errors();
-    if (!has_folder
-        && (!(lookup = X509_STORE_add_lookup(store, X509_LOOKUP_hash_dir())) || !X509_LOOKUP_add_dir(lookup, nullptr, X509_FILETYPE_DEFAULT)))
-        drain_errors();
     return store;
 }
 
 // --- Algorithms
+
+static OSSL_PROVIDER* old_algorithms;
 
 void allow_old_algorithms()
 {
     static bool is_done;
     if (std::exchange(is_done, true)) return;
     ERR_set_mark();
-    OSSL_PROVIDER_try_load(nullptr, "legacy", 1); // not installed everywhere
+    OSSL_PROVIDER_available(nullptr, "default"); // starts it: behind the old ones some of its algorithms are never found
+    old_algorithms = OSSL_PROVIDER_try_load(nullptr, "legacy", 1); // not installed everywhere
     ERR_pop_to_mark();
+}
+
+void unload_old_algorithms()
+{
+    if (old_algorithms) OSSL_PROVIDER_unload(std::exchange(old_algorithms, nullptr));
 }
 
 const EVP_MD* digest_by_name(const char* name)
@@ -429,6 +434,18 @@ const EVP_CIPHER* cipher_by_number(int64_t number)
         = { EVP_rc2_40_cbc, EVP_rc2_cbc, EVP_rc2_64_cbc, EVP_des_cbc, EVP_des_ede3_cbc, EVP_aes_128_cbc, EVP_aes_192_cbc, EVP_aes_256_cbc };
     allow_old_algorithms();
     return number >= 0 && size_t(number) < std::size(ciphers) ? ciphers[number]() : nullptr;
+}
+
+bool makes_tag(const EVP_CIPHER* cipher)
+{
+    const int mode = EVP_CIPHER_get_mode(cipher);
+    return mode == EVP_CIPH_GCM_MODE || mode == EVP_CIPH_CCM_MODE || mode == EVP_CIPH_OCB_MODE;
+}
+
+size_t longest_output(const EVP_CIPHER* cipher, size_t length)
+{
+    // Wrapped keys grow by a checksum and padding, whatever the block size says.
+    return length + (EVP_CIPHER_get_mode(cipher) == EVP_CIPH_WRAP_MODE ? 16 : size_t(EVP_CIPHER_get_block_size(cipher)));
 }
 
 const EVP_MD* digest_by(const qval* name_or_number)

@@ -130,7 +130,7 @@ private:
     vorn_string* next_text()
     {
         while (position < texts->used) {
-            qval* value = qval_deref(qval_follow_indirect(&texts->buckets[position++].val));
+            qval* value = qval_deref(qval_follow_indirect(vorn_hash_value_at(texts, position++)));
             if (value->type != QVAL_TYPE_UNDEF) return qval_get_string(value);
         }
         return vorn_empty_string;

@@ -69,7 +69,7 @@ vorn_class_entry* attribute_class(const reflected_attribute* self)
 /// A frame at the place of the attribute, so that errors of its constructor are reported there, and the types of its arguments are checked
 /// as strictly as that file wants it.
 struct attribute_frame {
-    vorn_function function = {};
+    vorn_function function = { .op_array = {} }; // the whole union
     vorn_op call = {};
     vorn_execute_data* frame = nullptr;
 
@@ -200,7 +200,7 @@ vorn_array* reflection_read_attributes(const attribute_place& place, vorn_string
     if (!place.list) return VORN_EMPTY_ARRAY;
 
     vorn_array* found = vorn_new_array(0);
-    for (vorn_bucket& bucket : elements(place.list)) {
+    for (vorn_element bucket : elements(place.list)) {
         auto* attribute = static_cast<vorn_attribute*>(bucket.val.ptr);
         if (attribute->offset != place.offset || (name && !vorn_string_equals_ci(attribute->lcname, name))) continue;
         if (base) {

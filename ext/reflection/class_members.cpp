@@ -10,8 +10,8 @@ namespace {
 constexpr int64_t any_visibility = VORN_ACC_VISIBILITY, any_property = VORN_ACC_VISIBILITY | VORN_ACC_STATIC,
                   any_method = VORN_ACC_VISIBILITY | VORN_ACC_STATIC | VORN_ACC_FINAL | VORN_ACC_ABSTRACT;
 
-vorn_class_constant* constant_of(const vorn_bucket& bucket) { return static_cast<vorn_class_constant*>(bucket.val.ptr); }
-vorn_property_info* property_of(const vorn_bucket& bucket) { return static_cast<vorn_property_info*>(bucket.val.ptr); }
+vorn_class_constant* constant_of(const vorn_element& bucket) { return static_cast<vorn_class_constant*>(bucket.val.ptr); }
+vorn_property_info* property_of(const vorn_element& bucket) { return static_cast<vorn_property_info*>(bucket.val.ptr); }
 
 bool evaluate_constant(vorn_class_constant* constant)
 {
@@ -86,7 +86,7 @@ bool has_constant(vorn_class_entry* ce, vorn_string* name) { return vorn_hash_ex
 void get_constants(vorn_class_entry* ce, std::optional<int64_t> filter, qval* result)
 {
     qval_set_new_array(result, ce->constants_table.element_count);
-    for (vorn_bucket& bucket : elements(&ce->constants_table)) {
+    for (vorn_element bucket : elements(&ce->constants_table)) {
         vorn_class_constant* constant = constant_of(bucket);
         if (!evaluate_constant(constant)) return;
         if (constant->value.access_flags & filter.value_or(any_visibility))
@@ -97,7 +97,7 @@ void get_constants(vorn_class_entry* ce, std::optional<int64_t> filter, qval* re
 vorn_array* get_reflection_constants(vorn_class_entry* ce, std::optional<int64_t> filter)
 {
     vorn_array* found = vorn_new_array(ce->constants_table.element_count);
-    for (vorn_bucket& bucket : elements(&ce->constants_table))
+    for (vorn_element bucket : elements(&ce->constants_table))
         if (constant_of(bucket)->value.access_flags & filter.value_or(any_visibility))
             append_made(found, [&](qval* cell) { reflection_make_class_constant(cell, bucket.key, constant_of(bucket)); });
     return found;
@@ -105,7 +105,7 @@ vorn_array* get_reflection_constants(vorn_class_entry* ce, std::optional<int64_t
 
 void get_constant(vorn_class_entry* ce, vorn_string* name, qval* result)
 {
-    for (vorn_bucket& bucket : elements(&ce->constants_table))
+    for (vorn_element bucket : elements(&ce->constants_table))
         if (!evaluate_constant(constant_of(bucket))) return;
     if (const auto* constant = static_cast<vorn_class_constant*>(vorn_hash_find_ptr(&ce->constants_table, name)))
         qval_copy_or_duplicate(result, &constant->value);
@@ -148,7 +148,7 @@ vorn_array* get_properties(reflection_record* self, vorn_class_entry* ce, std::o
 {
     const int64_t wanted = filter.value_or(any_property);
     vorn_array* found = vorn_new_array(ce->properties_info.element_count);
-    for (vorn_bucket& bucket : elements(&ce->properties_info)) {
+    for (vorn_element bucket : elements(&ce->properties_info)) {
         vorn_property_info* info = property_of(bucket);
         if (!reflection_is_hidden(info, ce) && info->flags & wanted)
             append_made(found, [&](qval* cell) { reflection_make_property(cell, ce, bucket.key, info); });
@@ -156,7 +156,7 @@ vorn_array* get_properties(reflection_record* self, vorn_class_entry* ce, std::o
     vorn_object* object = inspected_object(self);
     const vorn_array* properties = object && wanted & VORN_ACC_PUBLIC ? object->handlers->get_properties(object) : nullptr;
     if (!properties) return found;
-    for (vorn_bucket& bucket : elements(properties))
+    for (vorn_element bucket : elements(properties))
         if (bucket.key && bucket.val.type != QVAL_TYPE_INDIRECT)
             append_made(found, [&](qval* cell) { reflection_make_property(cell, ce, bucket.key, nullptr); });
     return found;
@@ -165,7 +165,7 @@ vorn_array* get_properties(reflection_record* self, vorn_class_entry* ce, std::o
 /// The defaults of all static, or all other, properties; false after throwing.
 static bool reflection_collect_defaults(vorn_class_entry* ce, bool is_static, vorn_array* values)
 {
-    for (vorn_bucket& bucket : elements(&ce->properties_info)) {
+    for (vorn_element bucket : elements(&ce->properties_info)) {
         const vorn_property_info* info = property_of(bucket);
         if (reflection_is_hidden(info, ce) || bool(info->flags & VORN_ACC_STATIC) != is_static) continue;
         const qval* value = is_static ? qval_follow_indirect(ce->default_static_members_table + info->offset)
@@ -189,7 +189,7 @@ void get_static_properties(vorn_class_entry* ce, qval* result)
     if (!evaluate_all(ce)) return;
     vorn_class_init_statics(ce);
     qval_set_new_array(result, uint32_t(ce->default_static_members_count));
-    for (vorn_bucket& bucket : elements(&ce->properties_info)) {
+    for (vorn_element bucket : elements(&ce->properties_info)) {
         const vorn_property_info* info = property_of(bucket);
         if (reflection_is_hidden(info, ce) || !(info->flags & VORN_ACC_STATIC)) continue;
         const qval* value = qval_deref(qval_follow_indirect(vorn_map_ptr_get(ce->static_members_ptr) + info->offset));
@@ -252,7 +252,7 @@ vorn_array* get_methods(reflection_record* self, vorn_class_entry* ce, std::opti
 {
     const int64_t wanted = filter.value_or(any_method);
     vorn_array* found = vorn_new_array(ce->function_table.element_count);
-    for (vorn_bucket& bucket : elements(&ce->function_table)) {
+    for (vorn_element bucket : elements(&ce->function_table)) {
         vorn_function* method = bucket.val.func;
         if (!reflection_is_hidden(method, ce) && method->common.fn_flags & wanted)
             append_made(found, [&](qval* cell) { reflection_make_method(cell, ce, method, nullptr); });

@@ -45,7 +45,7 @@ void dump_properties(smart_str* text, const vorn_class_entry* ce, bool is_static
 {
     smart_str part = {};
     int count = 0;
-    for (const vorn_bucket& bucket : elements(&ce->properties_info)) {
+    for (vorn_element bucket : elements(&ce->properties_info)) {
         const auto* info = static_cast<const vorn_property_info*>(bucket.val.ptr);
         if (reflection_is_hidden(info, ce) || bool(info->flags & VORN_ACC_STATIC) != is_static) continue;
         reflection_dump_property(&part, info, bucket.key, inner);
@@ -61,7 +61,7 @@ void dump_dynamic_properties(smart_str* text, vorn_object* object, const char* i
     smart_str part = {};
     int count = 0;
     if (const vorn_array* properties = object->handlers->get_properties(object))
-        for (const vorn_bucket& bucket : elements(properties)) {
+        for (vorn_element bucket : elements(properties)) {
             const bool is_named = bucket.key && bucket.key->len && bucket.key->val[0];
             if (!is_named || vorn_hash_exists(&object->ce->properties_info, bucket.key)) continue;
             reflection_dump_property(&part, nullptr, bucket.key, inner);
@@ -76,7 +76,7 @@ void dump_methods(smart_str* text, const vorn_class_entry* ce, bool is_static, c
 {
     smart_str part = {};
     int count = 0;
-    for (const vorn_bucket& bucket : elements(&ce->function_table)) {
+    for (vorn_element bucket : elements(&ce->function_table)) {
         const vorn_function* method = bucket.val.func;
         if (reflection_is_hidden(method, ce) || bool(method->common.fn_flags & VORN_ACC_STATIC) != is_static) continue;
         smart_str_appendc(&part, '\n');
@@ -94,7 +94,7 @@ void reflection_dump_class(smart_str* text, vorn_class_entry* ce, const qval* ob
     if (ce->type == VORN_USER_CLASS && ce->info.user.doc_comment) smart_str_append_printf(text, "%s%s\n", indent, ce->info.user.doc_comment->val);
     dump_headline(text, ce, object, indent);
     smart_str_append_printf(text, "%s  - Constants [%d] {\n", indent, int(ce->constants_table.element_count));
-    for (const vorn_bucket& bucket : elements(&ce->constants_table)) {
+    for (vorn_element bucket : elements(&ce->constants_table)) {
         reflection_dump_class_constant(text, bucket.key, static_cast<vorn_class_constant*>(bucket.val.ptr), inner->val);
         if (executor_globals.exception) return vorn_string_release(inner);
     }

@@ -70,9 +70,9 @@ void get_static_variables(vorn_function* function, qval* result)
         table = own;
     }
     qval_set_new_array(result, table->element_count);
-    for (vorn_bucket& variable : elements(table))
+    for (vorn_element variable : elements(table))
         if (variable.val.type == QVAL_TYPE_CONSTANT_AST && qval_update_constant_ex(&variable.val, code.scope) != 0) return;
-    for (vorn_bucket& variable : elements(table)) {
+    for (vorn_element variable : elements(table)) {
         const bool is_alone = variable.val.type == QVAL_TYPE_REFERENCE && variable.val.ref->header.refcount == 1;
         qval copy;
         qval_copy(&copy, is_alone ? &variable.val.ref->val : &variable.val);

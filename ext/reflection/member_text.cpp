@@ -106,7 +106,7 @@ void dump_bound_variables(smart_str* text, const vorn_function* function, const 
     if (!variables || !variables->element_count) return;
     smart_str_append_printf(text, "\n%s  - Bound Variables [%d] {\n", indent, int(variables->element_count));
     int number = 0;
-    for (const vorn_bucket& variable : elements(variables))
+    for (vorn_element variable : elements(variables))
         smart_str_append_printf(text, "%s      Variable #%d [ $%s ]\n", indent, number++, variable.key->val);
     smart_str_append_printf(text, "%s  }\n", indent);
 }

@@ -11,7 +11,7 @@ vorn_string* dependency_text(const vorn_module_dep* dependency);
 
 template <typename Use> void each_function_of(const vorn_module_entry* module, Use use)
 {
-    for (vorn_bucket& bucket : elements(executor_globals.function_table)) {
+    for (vorn_element bucket : elements(executor_globals.function_table)) {
         vorn_function* function = bucket.val.func;
         if (!reflection_is_user_function(function) && function->internal_function.module == module) use(bucket.key, function);
     }
@@ -19,7 +19,7 @@ template <typename Use> void each_function_of(const vorn_module_entry* module, U
 
 template <typename Use> void each_constant_of(const vorn_module_entry* module, Use use)
 {
-    for (vorn_bucket& bucket : elements(executor_globals.constants_table)) {
+    for (vorn_element bucket : elements(executor_globals.constants_table)) {
         auto* constant = static_cast<vorn_constant*>(bucket.val.ptr);
         if (int64_t(vorn_constant_get_module_number(constant)) == module->module_number) use(constant);
     }
@@ -27,7 +27,7 @@ template <typename Use> void each_constant_of(const vorn_module_entry* module, U
 
 template <typename Use> void each_ini_entry_of(const vorn_module_entry* module, Use use)
 {
-    for (vorn_bucket& bucket : elements(executor_globals.ini_directives)) {
+    for (vorn_element bucket : elements(executor_globals.ini_directives)) {
         auto* entry = static_cast<vorn_ini_entry*>(bucket.val.ptr);
         if (entry->module_number == module->module_number) use(entry);
     }
@@ -36,7 +36,7 @@ template <typename Use> void each_ini_entry_of(const vorn_module_entry* module, 
 /// With the key of the table of classes, which for an alias is not the class's name.
 template <typename Use> void each_class_of(const vorn_module_entry* module, Use use)
 {
-    for (vorn_bucket& bucket : elements(executor_globals.class_table)) {
+    for (vorn_element bucket : elements(executor_globals.class_table)) {
         vorn_class_entry* ce = bucket.val.ce;
         const bool is_native = ce->type == VORN_INTERNAL_CLASS && ce->info.internal.module;
         if (is_native && !strcasecmp(ce->info.internal.module->name, module->name)) use(bucket.key, ce);

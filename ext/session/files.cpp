@@ -14,6 +14,8 @@
 #include <time.h>
 #include <unistd.h>
 
+#include <algorithm>
+
 #include "ext/session/parts.h"
 #include "main/paths.h"
 
@@ -177,13 +179,19 @@ int files_write(void** data, vorn_string* id, vorn_string* value, int64_t)
 {
     ps_files_data* files = state_of(data);
     if (!files_open_locked(files, id)) return -1;
-    if (value->len < files->size && ftruncate(files->fd, 0) == 0) files->size = 0;
-    const ssize_t length = pwrite(files->fd, value->val, value->len, 0);
-    const int error = errno;
-    if (length == ssize_t(value->len)) {
+    // What is stored stays whole as long as writing can fail: so first comes what needs more room, and the file is cut at the end.
+    ssize_t length = 0;
+    const auto write = [&](size_t from, size_t to) {
+        if (from < to) length = pwrite(files->fd, value->val + from, to - from, off_t(from));
+        return from >= to || length == ssize_t(to - from);
+    };
+    if (write(files->size, value->len) && write(0, std::min(files->size, value->len))
+        && (value->len >= files->size || (length = ftruncate(files->fd, off_t(value->len))) == 0)) {
         files->size = value->len;
         return 0;
     }
+    const int error = errno;
+    [[maybe_unused]] const int restored = value->len > files->size ? ftruncate(files->fd, off_t(files->size)) : 0;
     if (length < 0)
         qel_error_docref(nullptr, E_WARNING, "Write failed: %s (%d)", strerror(error), error);
     else

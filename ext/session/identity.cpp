@@ -136,10 +136,19 @@ bool client_sends_cookie()
 {
     qval* cookies = ps_globals.use_cookies ? vorn_hash_str_find(&executor_globals.symbol_table, "_COOKIE", 7) : nullptr;
     if (cookies) cookies = qval_deref(qval_follow_indirect(cookies));
-    return cookies && cookies->type == QVAL_TYPE_ARRAY && vorn_hash_str_find(cookies->arr, ps_globals.name, strlen(ps_globals.name));
+    return cookies && cookies->type == QVAL_TYPE_ARRAY && sent_value(cookies->arr);
 }
 
 } // namespace
+
+qval* sessions::sent_value(const vorn_array* variables)
+{
+    vorn_string* name = vorn_string_from_text(ps_globals.name + strspn(ps_globals.name, " "));
+    for (char* at = name->val; (at = strpbrk(at, " .["));) *at = '_';
+    qval* value = vorn_hash_find(variables, name);
+    vorn_string_release(name);
+    return value;
+}
 
 int qel_session_reset_id()
 {
@@ -233,7 +242,10 @@ bool leave_data_behind()
 {
     bool failed;
     vorn_string* data = session_encode_vars(&failed);
-    if (failed) return true; // what was stored before stays there
+    if (failed) {
+        warn_of_failed_write(ps_globals.user_handler_open);
+        return true; // what was stored before stays there
+    }
     const int result = ps_globals.handler->write(&ps_globals.handler_data, held_id(), data ? data : vorn_empty_string, ps_globals.gc_maxlifetime);
     if (data) vorn_string_release(data);
     return result == 0;
@@ -313,7 +325,6 @@ void read_parameters(vorn_array* options, vorn_string** texts)
 void session_set_cookie_params(
     qval* lifetime_or_options, vorn_string* path, vorn_string* domain, std::optional<bool> secure, std::optional<bool> httponly, qval* return_value)
 {
-    if (!ps_globals.use_cookies) return;
     qval_set_bool(return_value, false);
     if (refuse_change("Session cookie parameters")) return;
     vorn_string* texts[parameter_count] = {};
@@ -355,15 +366,27 @@ vorn_array* session_get_cookie_params()
     return result;
 }
 
+constexpr vorn_function_entry setting_cookie_params
+    = fn<"session_set_cookie_params(array|int $lifetime_or_options, ?string $path = null, ?string $domain = null, ?bool $secure = null, "
+         "?bool $httponly = null): ?bool",
+        session_set_cookie_params>;
+
+/// Without cookies not even the arguments are looked at.
+constexpr vorn_function_entry setting_cookie_params_if_used = [] {
+    vorn_function_entry row = setting_cookie_params;
+    row.handler = [](vorn_execute_data* frame, qval* return_value) {
+        if (ps_globals.use_cookies) setting_cookie_params.handler(frame, return_value);
+    };
+    return row;
+}();
+
 } // namespace
 
 const vorn_function_entry sessions::identity_functions[] = {
     fn<"session_id(?string $id = null): string|false", session_id>,
     fn<"session_create_id(string $prefix = \"\"): string|false", session_create_id>,
     fn<"session_regenerate_id(bool $delete_old_session = false): bool", session_regenerate_id>,
-    fn<"session_set_cookie_params(array|int $lifetime_or_options, ?string $path = null, ?string $domain = null, ?bool $secure = null, "
-       "?bool $httponly = null): ?bool",
-        session_set_cookie_params>,
+    setting_cookie_params_if_used,
     fn<"session_get_cookie_params(): array", session_get_cookie_params>,
     {},
 };

@@ -22,6 +22,12 @@ constexpr size_t variable_length = 8;
 /// The session is on its way out: what it stores runs script code, which may try to end it, too.
 bool is_ending;
 
+/// $_SESSION does not hold the stored data yet. A script that ends the session now, or dies, leaves that as it is.
+bool is_loading;
+
+/// A script's handler refuses by itself to write while it is writing, and says so.
+bool handler_refuses() { return ps_globals.in_user_callback && ps_globals.user_handler_open; }
+
 /// Undoes a start that has not come far.
 int give_up(const char* problem)
 {
@@ -35,18 +41,11 @@ int give_up(const char* problem)
 
 // --- Where the id comes from
 
-/// What the client sent under the session's name.
-qval* sent_value(const char* superglobal)
+bool take_sent_id(const char* superglobal)
 {
     qval* table = vorn_hash_str_find(&executor_globals.symbol_table, superglobal, strlen(superglobal));
     if (table) table = qval_deref(qval_follow_indirect(table));
-    if (!table || table->type != QVAL_TYPE_ARRAY) return nullptr;
-    return vorn_hash_str_find(table->arr, ps_globals.name, strlen(ps_globals.name));
-}
-
-bool take_sent_id(const char* superglobal)
-{
-    qval* value = sent_value(superglobal);
+    qval* value = table && table->type == QVAL_TYPE_ARRAY ? sent_value(table->arr) : nullptr;
     if (!value) return false;
     value = qval_deref(value);
     const bool usable = value->type == QVAL_TYPE_STRING;
@@ -129,18 +128,13 @@ void write_session()
     if (is_handler_open()) {
         bool failed;
         vorn_string* data = session_encode_vars(&failed);
-        if (failed) return; // after a warning; overwriting the stored data would lose it
-        result = data ? store(data) : ps_globals.handler->write(&ps_globals.handler_data, held_id(), vorn_empty_string, ps_globals.gc_maxlifetime);
+        if (data)
+            result = store(data);
+        else if (!failed) // else overwriting the stored data would lose it
+            result = ps_globals.handler->write(&ps_globals.handler_data, held_id(), vorn_empty_string, ps_globals.gc_maxlifetime);
         if (data) vorn_string_release(data);
     }
-    if (result == 0 || executor_globals.exception) return;
-    if (by_callbacks)
-        qel_error_docref(
-            nullptr, E_WARNING, "Failed to write session data using user defined save handler. (session.save_path: %s)", ps_globals.save_path);
-    else
-        qel_error_docref(nullptr, E_WARNING,
-            "Failed to write session data (%s). Please verify that the current setting of session.save_path is correct (%s)",
-            ps_globals.handler->name, ps_globals.save_path);
+    if (result != 0) warn_of_failed_write(by_callbacks);
 }
 
 } // namespace
@@ -198,6 +192,18 @@ void sessions::close_handler()
     if (is_handler_open()) ps_globals.handler->close(&ps_globals.handler_data);
 }
 
+void sessions::warn_of_failed_write(bool by_callbacks)
+{
+    if (executor_globals.exception) return;
+    if (by_callbacks)
+        qel_error_docref(
+            nullptr, E_WARNING, "Failed to write session data using user defined save handler. (session.save_path: %s)", ps_globals.save_path);
+    else
+        qel_error_docref(nullptr, E_WARNING,
+            "Failed to write session data (%s). Please verify that the current setting of session.save_path is correct (%s)",
+            ps_globals.handler->name, ps_globals.save_path);
+}
+
 int sessions::session_activate()
 {
     ps_globals.status = QEL_SESSION_ACTIVE;
@@ -236,7 +242,9 @@ int sessions::session_activate()
     session_run_gc(false);
     replace_string(ps_globals.read_data, data && ps_globals.lazy_write ? vorn_string_hold(data) : nullptr);
     if (data) {
+        is_loading = true;
         session_decode_vars(data);
+        is_loading = false;
         vorn_string_release(data);
     }
     return 0;
@@ -290,9 +298,9 @@ int sessions::session_abort_active()
 
 int qel_session_flush(int write)
 {
-    if (!is_active() || is_ending) return -1;
+    if (!is_active() || (is_ending && !handler_refuses())) return -1;
     is_ending = true;
-    if (write && session_array()) write_session();
+    if (write && !is_loading && session_array()) write_session();
     session_abort_active();
     is_ending = false;
     return 0;
@@ -318,7 +326,7 @@ void sessions::session_globals_reset()
 {
     ps_globals.id = nullptr;
     ps_globals.status = QEL_SESSION_NONE;
-    ps_globals.in_user_callback = ps_globals.handler_being_set = is_ending = 0;
+    ps_globals.in_user_callback = ps_globals.handler_being_set = is_ending = is_loading = 0;
     ps_globals.handler_data = nullptr;
     ps_globals.parent_handler_open = 0;
     ps_globals.sid_constant_wanted = 1;

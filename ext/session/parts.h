@@ -62,9 +62,13 @@ void session_request_start(bool auto_start);
 /// 0 or -1. Closing one that is not open does nothing.
 int open_handler();
 void close_handler();
+/// The warning that the data could not be stored, unless an exception says more. `by_callbacks`: the script's own were to do it.
+void warn_of_failed_write(bool by_callbacks);
 
 // --- Ids and headers (identity.cpp, cache_limiter.cpp)
 
+/// What the client sent under the session's name, which request variables spell their way; null: nothing.
+qval* sent_value(const vorn_array* variables);
 /// Whether the handler knows the id already, for handlers that can tell.
 bool can_validate();
 vorn_string* create_sid();
@@ -72,7 +76,8 @@ void send_cache_limiter();
 
 // --- Serializers (serializers.cpp)
 
-/// Null when nothing is to be stored. `failed` tells that the data could not be encoded: what is stored then has to stay.
+/// Null when nothing is to be stored. `failed` tells that the data could not be encoded, with or without a warning: what is stored then
+/// has to stay.
 vorn_string* session_encode_vars(bool* failed);
 int session_decode_vars(vorn_string* data);
 void forget_foreign_serializers();

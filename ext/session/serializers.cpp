@@ -9,6 +9,7 @@
 #include <strings.h>
 
 #include "Vorn/base/smart_str.h"
+#include "Vorn/objects/exceptions.h"
 #include "ext/session/parts.h"
 #include "ext/standard/variables/variables.h"
 
@@ -54,7 +55,6 @@ vorn_string* encode_text()
     qel_var_serialize_state* state = qel_var_serialize_init();
     const bool complete = write_entries([&](vorn_string* name, qval* value) {
         if (memchr(name->val, '|', name->len)) {
-            qel_error_docref(nullptr, E_WARNING, "Failed to encode session data: the name \"%s\" contains \"|\"", name->val);
             encoding_failed = true;
             return false;
         }
@@ -112,7 +112,7 @@ template <typename FindName> int read_entries(const char* bytes, size_t length, 
         qval_set_ptr(&place, value);
         vorn_hash_str_update(places, name.data(), name.size(), &place);
     }
-    for (vorn_bucket& bucket : elements(places)) {
+    for (vorn_element bucket : elements(places)) {
         auto* place = static_cast<qval*>(bucket.val.ptr);
         qval value;
         qval_copy_value(&value, place);
@@ -227,6 +227,10 @@ int sessions::session_decode_vars(vorn_string* data)
         return -1;
     }
     if (ps_globals.serializer->decode(data->val, data->len) == 0) return 0;
+    if (executor_globals.exception && vorn_is_unwind_exit(executor_globals.exception)) {
+        session_abort_active(); // the script has ended meanwhile: nothing is wrong with the data
+        return -1;
+    }
     qel_session_destroy();
     session_vars_reset();
     qel_error_docref(nullptr, E_WARNING, "Failed to decode session object. Session has been destroyed");

@@ -107,7 +107,7 @@ bool find_sent_id(upload_progress_state* state, int source, int track)
 {
     sapi_module.treat_data(source, nullptr, nullptr);
     const qval& variables = core_globals.http_globals[track];
-    qval* id = variables.type == QVAL_TYPE_ARRAY ? vorn_hash_str_find(variables.arr, ps_globals.name, strlen(ps_globals.name)) : nullptr;
+    const qval* id = variables.type == QVAL_TYPE_ARRAY ? sent_value(variables.arr) : nullptr;
     if (!id || id->type != QVAL_TYPE_STRING) return false;
     replace_string(state->sid, vorn_string_hold(id->str));
     return true;

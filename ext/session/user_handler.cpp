@@ -22,11 +22,12 @@ namespace {
 
 bool is_defined(int slot) { return ps_globals.user_callbacks[slot].type != QVAL_TYPE_UNDEF; }
 
-/// Releases the arguments. The result is undefined when nothing was called, or the callback threw.
-template <size_t Count> void user_call_callback(int slot, qval (&arguments)[Count], uint32_t count, qval* result)
+/// Releases the arguments. The result is undefined when nothing was called, or the callback threw. False: it was not called.
+template <size_t Count> bool user_call_callback(int slot, qval (&arguments)[Count], uint32_t count, qval* result)
 {
     qval_set_undef(result);
-    if (ps_globals.in_user_callback) {
+    const bool refused = ps_globals.in_user_callback;
+    if (refused) {
         ps_globals.in_user_callback = 0; // a callback that died has left the mark behind: the next call is let through
         qel_error_docref(nullptr, E_WARNING, "Cannot call session save handler in a recursive manner");
     } else {
@@ -38,6 +39,7 @@ template <size_t Count> void user_call_callback(int slot, qval (&arguments)[Coun
         ps_globals.in_user_callback = 0;
     }
     for (uint32_t i = 0; i < count; i++) qval_release(&arguments[i]);
+    return !refused;
 }
 
 void set_text(qval* argument, vorn_string* text) { qval_set_string(argument, vorn_string_hold(text)); }
@@ -69,21 +71,21 @@ int user_open(void**, const char* save_path, const char* session_name)
     qval result, arguments[2];
     qval_set_text(&arguments[0], save_path);
     qval_set_text(&arguments[1], session_name);
-    if (!guarded([&] { user_call_callback(PS_USER_OPEN, arguments, 2, &result); })) {
+    bool called = false;
+    if (!guarded([&] { called = user_call_callback(PS_USER_OPEN, arguments, 2, &result); })) {
         ps_globals.status = QEL_SESSION_NONE;
         vorn_bailout();
     }
-    ps_globals.user_handler_open = 1;
+    if (called) ps_globals.user_handler_open = 1;
     return success_of(&result);
 }
 
 int user_close(void**)
 {
     if (!ps_globals.user_handler_open) return 0;
+    ps_globals.user_handler_open = 0; // the callback may end the session, too
     qval result, none[1];
-    const bool returned = guarded([&] { user_call_callback(PS_USER_CLOSE, none, 0, &result); });
-    ps_globals.user_handler_open = 0;
-    if (!returned) vorn_bailout();
+    user_call_callback(PS_USER_CLOSE, none, 0, &result);
     return success_of(&result);
 }
 
@@ -304,12 +306,14 @@ bool destroy(vorn_object*, vorn_string* id)
     const ps_module* parent = parent_handler();
     return parent && parent->destroy(&ps_globals.handler_data, id) == 0;
 }
-std::optional<int64_t> gc(vorn_object*, int64_t max_lifetime)
+void gc(vorn_object*, int64_t max_lifetime, qval* return_value)
 {
     const ps_module* parent = parent_handler();
     int64_t count = -1;
-    if (!parent || parent->gc(&ps_globals.handler_data, max_lifetime, &count) == -1) return {};
-    return count;
+    if (parent && parent->gc(&ps_globals.handler_data, max_lifetime, &count) != -1)
+        qval_set_int(return_value, count);
+    else
+        qval_set_bool(return_value, false);
 }
 vorn_string* create_session_id(vorn_object*)
 {

@@ -91,6 +91,8 @@ vorn_string* cut(vorn_string* result, uint64_t length);
 inline vorn_string* copy(bytes text) { return vorn_string_init(text.data(), text.size(), false); }
 /// The text of a variable, for changing it in place: nobody else holds it. Null when the variable holds no string.
 vorn_string* own_text(const reference& variable);
+/// Sets a variable with a text to null, or to the empty text where it is a property that refuses null: keys often live in one.
+void forget(const reference& variable);
 
 /// The state of an unfinished computation travels in a variable of the script. The library wants it aligned, so it works on a copy, of which
 /// nothing stays on the stack.

@@ -55,7 +55,7 @@ vorn_string* generichash_final(reference state, std::optional<int64_t> length)
     vorn_string* hash = room(size_t(size));
     if (crypto_generichash_final(&own.state, start(hash), hash->len) != 0) return fail(hash);
     sodium_memzero(own.home->val, own.home->len);
-    state.set_null();
+    forget(state);
     return hash;
 }
 

@@ -1,8 +1,11 @@
 /* The "sodium" module: its record, SodiumException, and what the other files share. */
+#include <algorithm>
+
 #include "Vorn/api/class_builder.h"
 #include "Vorn/api/properties.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/objects/store.h"
+#include "Vorn/vm/typed.h"
 #include "ext/sodium/functions.h"
 #include "ext/standard/core/info.h"
 #include "ext/standard/core/load_module.h"
@@ -54,12 +57,30 @@ vorn_string* own_text(const reference& variable)
     return text;
 }
 
+/// Whether all typed properties that share the variable take null.
+static bool takes_null(const vorn_reference* variable)
+{
+    const auto takes = [](const vorn_property_info* property) { return (property->type.type_mask & VORN_TYPE_MAY_BE_NULL) != 0; };
+    const uintptr_t sources = variable->sources;
+    if (!(sources & 1)) return !sources || takes(reinterpret_cast<const vorn_property_info*>(sources));
+    const auto* list = reinterpret_cast<const vorn_property_info_list*>(sources & ~uintptr_t(1));
+    return std::all_of(list->sources, list->sources + list->count, takes);
+}
+
+void forget(const reference& variable)
+{
+    if (takes_null(variable.variable))
+        variable.set_null();
+    else
+        variable.set("");
+}
+
 static void hide_arguments_of_trace(vorn_object* exception)
 {
     qval buffer;
     qval* trace = vorn_read_property(vorn_get_exception_base(exception), exception, "trace", strlen("trace"), true, &buffer);
     if (trace->type != QVAL_TYPE_ARRAY) return;
-    for (vorn_bucket& call : elements(vorn_array_separate(trace))) {
+    for (vorn_element call : elements(vorn_array_separate(trace))) {
         if (call.val.type != QVAL_TYPE_ARRAY) continue;
         qval* arguments = vorn_hash_find(vorn_array_separate(&call.val), vorn_known_string(VORN_STR_ARGS));
         if (!arguments) continue;

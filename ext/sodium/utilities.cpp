@@ -29,7 +29,7 @@ void memzero(reference string)
         sodium_memzero(value->str->val, value->str->len);
         vorn_string_changed(value->str);
     }
-    string.set_null();
+    forget(string);
 }
 
 void increment(reference string)

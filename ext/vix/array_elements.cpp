@@ -108,18 +108,6 @@ qval* missing(int mode)
     return mode == VORN_FETCH_WRITE || mode == VORN_FETCH_READ_WRITE ? &executor_globals.error_qval : &executor_globals.null_qval;
 }
 
-/// A cell that a nested write may go into. Where a property's type could be broken that way, only a copy is given.
-qval* for_nested_write(array_object* owner, qval* cell, qval* buffer)
-{
-    if (cell->type == QVAL_TYPE_REFERENCE) return cell;
-    if (cell->type != QVAL_TYPE_ARRAY && type_of(owner, cell)) {
-        qval_copy(buffer, cell);
-        return buffer;
-    }
-    make_reference(cell);
-    return cell;
-}
-
 } // namespace
 
 bool vix::may_change(array_object* owner)
@@ -136,7 +124,7 @@ void vix::share_cell(array_object* owner, qval* cell)
     if (type) vorn_ref_add_type_source(&reference->sources, type);
 }
 
-qval* vix::fetch_element(array_object* self, qval* offset, int mode, qval* buffer)
+qval* vix::fetch_element(array_object* self, qval* offset, int mode)
 {
     const bool adds = mode == VORN_FETCH_WRITE || mode == VORN_FETCH_READ_WRITE, writes = adds || mode == VORN_FETCH_UNSET_MODE;
     if (!offset || offset->type == QVAL_TYPE_UNDEF) return &executor_globals.null_qval;
@@ -165,14 +153,15 @@ qval* vix::fetch_element(array_object* self, qval* offset, int mode, qval* buffe
         cell = find(owner, key);
         if (!cell) return &executor_globals.error_qval;
     }
-    return writes ? for_nested_write(owner, cell, buffer) : cell;
+    if (writes) share_cell(owner, cell);
+    return cell;
 }
 
 qval* vix::read_element(array_object* self, qval* offset, int mode, qval* buffer)
 {
     if (mode == VORN_FETCH_ISSET && (self->offset_get || self->offset_exists) && !has_element(self, offset, VORN_PROPERTY_NOT_NULL))
         return &executor_globals.null_qval;
-    if (!self->offset_get) return fetch_element(self, offset, mode, buffer);
+    if (!self->offset_get) return fetch_element(self, offset, mode);
     qval key = {};
     if (offset)
         qval_copy_deref(&key, offset);

@@ -24,8 +24,7 @@ struct cursor {
     {
         const bool hides = wrapped_object(owner);
         while (*position < table->used) {
-            const vorn_bucket& bucket = table->buckets[*position];
-            if (bucket.val.type != QVAL_TYPE_UNDEF && (!hides || is_visible(bucket))) return;
+            if (vorn_hash_is_live(table, *position) && (!hides || is_visible(element_at(table, *position)))) return;
             ++*position;
         }
     }
@@ -33,10 +32,10 @@ struct cursor {
     {
         if (*position < table->used) ++*position;
         settle();
-        return *position < table->used;
+        return is_valid();
     }
-    vorn_bucket* bucket() const { return *position < table->used ? table->buckets + *position : nullptr; }
-    qval* value() const { return bucket() ? qval_follow_indirect(&bucket()->val) : nullptr; }
+    bool is_valid() const { return *position < table->used; }
+    qval* value() const { return is_valid() ? qval_follow_indirect(vorn_hash_value_at(table, *position)) : nullptr; }
 
 private:
     uint32_t* find(array_object* self)
@@ -153,7 +152,7 @@ void vix::rewind(array_object* self)
     at.settle();
 }
 
-bool vix::valid(array_object* self) { return cursor(self).bucket(); }
+bool vix::valid(array_object* self) { return cursor(self).is_valid(); }
 
 void vix::current(array_object* self, qval* result)
 {
@@ -162,12 +161,13 @@ void vix::current(array_object* self, qval* result)
 
 void vix::key(array_object* self, qval* result)
 {
-    const vorn_bucket* bucket = cursor(self).bucket();
-    if (!bucket) return;
-    if (bucket->key)
-        qval_set_string(result, vorn_string_hold(bucket->key));
+    const cursor at(self);
+    if (!at.is_valid()) return;
+    const auto [h, key] = vorn_hash_key_at(at.table, *at.position);
+    if (key)
+        qval_set_string(result, vorn_string_hold(key));
     else
-        qval_set_int(result, int64_t(bucket->h));
+        qval_set_int(result, int64_t(h));
 }
 
 void vix::next(array_object* self) { cursor(self).advance(); }
@@ -179,7 +179,7 @@ void vix::seek(array_object* self, int64_t offset)
         cursor at(self);
         int64_t left = offset;
         while (left > 0 && at.advance()) left--;
-        if (!left && at.bucket()) return;
+        if (!left && at.is_valid()) return;
     }
     vorn_throw_exception_ex(vix_ce_OutOfBoundsException, 0, "Seek position %ld is out of range", long(offset));
 }

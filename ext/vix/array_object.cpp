@@ -2,10 +2,13 @@
 #include "ext/vix/array_object.h"
 
 #include "Vorn/api/argument_errors.h"
+#include "Vorn/api/register.h"
 #include "Vorn/base/frame.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/compiler/op_array.h"
 #include "Vorn/objects/properties.h"
 #include "Vorn/vm/properties.h"
+#include "ext/standard/arrays/compare.h"
 
 using namespace vix;
 
@@ -134,11 +137,11 @@ qval* write_property(vorn_object* object, vorn_string* name, qval* value, void**
 /// Null: read and write instead, which is also the way where a type must be respected.
 qval* get_property_address(vorn_object* object, vorn_string* name, int mode, void** cache)
 {
-    qval offset, buffer = undefined();
+    qval offset;
     array_object* self = with_element(object, name, &offset);
     if (!self) return vorn_std_get_property_ptr_ptr(object, name, mode, cache);
     if (self->offset_get || wrapped_object(owner_of(self))) return nullptr;
-    return fetch_element(self, &offset, mode, &buffer);
+    return fetch_element(self, &offset, mode);
 }
 
 int has_property(vorn_object* object, vorn_string* name, int check, void** cache)
@@ -208,13 +211,13 @@ vorn_array* get_properties_for(vorn_object* object, int purpose)
 void order_properties(vorn_object* object, vorn_array* sorted)
 {
     vorn_array* table = own_properties(object);
-    for (vorn_bucket& bucket : elements(sorted)) {
+    for (vorn_element bucket : elements(sorted)) {
         const qval* cell = bucket.key ? vorn_hash_find(table, bucket.key) : nullptr;
         if (!cell || cell->type != QVAL_TYPE_INDIRECT) continue;
         qval_release_plain(&bucket.val);
         qval_set_indirect(&bucket.val, cell->indirect);
     }
-    for (vorn_bucket& bucket : elements(table)) {
+    for (vorn_element bucket : elements(table)) {
         if (bucket.val.type != QVAL_TYPE_INDIRECT || bucket.val.indirect->type != QVAL_TYPE_UNDEF) continue;
         qval cell;
         qval_set_indirect(&cell, bucket.val.indirect);
@@ -225,21 +228,23 @@ void order_properties(vorn_object* object, vorn_array* sorted)
     vorn_array_release(table);
 }
 
+/// The functions that the methods hand their work to. The configuration can take those of the same names away from scripts.
+vorn_array functions_that_sort;
+
 /// Hands a copy of the table to the function of this name, by reference, and takes it back.
-void sort(array_object* self, const char* function, qval* argument, qval* return_value)
+void sort(array_object* self, const char* name, qval* argument, qval* return_value)
 {
+    auto* function = static_cast<vorn_function*>(vorn_hash_str_find_ptr(&functions_that_sort, name, strlen(name)));
     array_object* owner = owner_of(self);
     vorn_object* object = wrapped_object(owner);
-    qval name, arguments[2];
+    qval arguments[2];
     if (owner->readers) table_to_change(owner);
     qval_set_array(&arguments[0], copy_of_table(owner));
     vorn_reference* reference = make_reference(&arguments[0]);
     if (argument) qval_copy_value(&arguments[1], argument);
-    qval_set_text(&name, function);
     owner->sorting++;
-    call_user_function(nullptr, &name, return_value, argument ? 2 : 1, arguments);
+    vorn_call_known_function(function, nullptr, nullptr, return_value, argument ? 2 : 1, arguments, nullptr);
     owner->sorting--;
-    qval_release(&name);
     if (reference->val.type == QVAL_TYPE_ARRAY) {
         if (object) {
             order_properties(object, vorn_array_separate(&reference->val));
@@ -279,8 +284,7 @@ bool offset_exists(array_object* self, qval* key) { return contains_element(self
 
 void offset_get(array_object* self, qval* key, qval* return_value)
 {
-    qval buffer = undefined();
-    const qval* cell = fetch_element(self, key, VORN_FETCH_READ, &buffer);
+    const qval* cell = fetch_element(self, key, VORN_FETCH_READ);
     if (cell->type != QVAL_TYPE_ERROR) qval_copy_deref(return_value, cell);
 }
 
@@ -466,7 +470,7 @@ int64_t vix::count_all(array_object* self)
     const vorn_array* table = table_of(owner);
     if (!wrapped_object(owner)) return table->element_count;
     int64_t count = 0;
-    for (const vorn_bucket& bucket : elements(table)) count += is_visible(bucket);
+    for (vorn_element bucket : elements(table)) count += is_visible(bucket);
     return count;
 }
 
@@ -538,8 +542,12 @@ array_object* vix::create_from(vorn_class_entry* ce, array_object* source, sourc
     return self;
 }
 
+void vix_forget_array_objects() { vorn_hash_destroy(&functions_that_sort); }
+
 int vix_register_array_objects()
 {
+    _vorn_hash_init(&functions_that_sort, 12, vorn_function_dtor, true);
+    if (vorn_register_functions(nullptr, sort_functions, &functions_that_sort, VORN_MODULE_PERSISTENT) != 0) return -1;
     array_handlers = array_object::standard_handlers();
     array_handlers.free_obj = free;
     array_handlers.clone_obj = clone;

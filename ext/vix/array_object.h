@@ -59,7 +59,7 @@ void stop_reading(array_object* self);
 /// A copy that belongs to the caller.
 vorn_array* copy_of_table(array_object* owner);
 /// Whether an element is shown: not the hidden ones among an object's properties, nor those without a value.
-inline bool is_visible(const vorn_bucket& bucket)
+inline bool is_visible(const vorn_element& bucket)
 {
     if (bucket.val.type == QVAL_TYPE_INDIRECT && bucket.val.indirect->type == QVAL_TYPE_UNDEF) return false;
     return !bucket.key || !bucket.key->len || bucket.key->val[0];
@@ -87,7 +87,7 @@ qval* read_element(array_object* self, qval* offset, int mode, qval* buffer);
 void write_element(array_object* self, qval* offset, qval* value);
 bool has_element(array_object* self, qval* offset, int check);
 /// Whatever the class overrides. The result is the element's cell, or one of the executor's two cells for "nothing" and "failed".
-qval* fetch_element(array_object* self, qval* offset, int mode, qval* buffer);
+qval* fetch_element(array_object* self, qval* offset, int mode);
 void set_element(array_object* self, qval* offset, qval* value);
 /// False after throwing.
 bool append_element(array_object* self, qval* value);

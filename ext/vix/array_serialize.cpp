@@ -77,7 +77,7 @@ vorn_array* vix::to_stored_array(array_object* self)
     else
         qval_copy(&part, &self->storage);
     vorn_hash_next_index_insert(parts.arr, &part);
-    qval_set_array(&part, vorn_array_hold(self->std.handlers->get_properties(&self->std)));
+    part = copy_of_properties(&self->std);
     vorn_hash_next_index_insert(parts.arr, &part);
     if (self->iterator_class == vix_ce_ArrayIterator)
         add_next_index_null(&parts);
@@ -88,16 +88,14 @@ vorn_array* vix::to_stored_array(array_object* self)
 
 void vix::from_stored_array(array_object* self, vorn_array* data)
 {
-    const qval *flags = stored_part(data, 0, QVAL_TYPE_LONG), *properties = stored_part(data, 2, QVAL_TYPE_ARRAY);
-    qval *storage = vorn_hash_index_find(data, 1), *iterator_class = vorn_hash_index_find(data, 3);
-    const bool names_class = stored_part(data, 3, QVAL_TYPE_STRING),
-               has_class = names_class || !iterator_class || stored_part(data, 3, QVAL_TYPE_NULL);
-    if (!flags || !storage || !properties || !has_class) return refuse_stored_array();
+    stored_parts parts(data);
+    const qval *flags = parts.get(0, QVAL_TYPE_LONG), *properties = parts.get(2, QVAL_TYPE_ARRAY), *class_name = parts.get(3, QVAL_TYPE_STRING);
+    if (!flags || parts[1].type == QVAL_TYPE_UNDEF || !properties || (!class_name && parts[3].type > QVAL_TYPE_NULL)) return refuse_stored_array();
     if (flags->lval & array_object::STORAGE_IS_SELF)
         wrap_self(self);
-    else if (!set_storage(self, qval_deref(storage), 0, true))
+    else if (!set_storage(self, &parts[1], 0, true))
         return;
     set_flags(self, flags->lval);
     object_properties_load(&self->std, properties->arr);
-    if (names_class && !executor_globals.exception) restore_iterator_class(self, qval_deref(iterator_class)->str);
+    if (class_name && !executor_globals.exception) restore_iterator_class(self, class_name->str);
 }

@@ -1,7 +1,7 @@
 /* The stack of class loaders, which the engine asks for a class that does not exist, and the default loader, which looks for a file.
 
-   Loaders are script code: they register and unregister loaders, themselves included, while the stack is being walked. So a walk holds
-   the record that it is calling, and looks afterwards where that stands now. */
+   Loaders are script code: they register and unregister loaders, themselves included, while the stack is being walked. So a walk keeps
+   those that it has called, and looks after each call where they stand now. */
 #include <string.h>
 
 #include "Vorn/api/argument_errors.h"
@@ -79,18 +79,32 @@ loader* make_loader(callable& callback)
     return record;
 }
 
-loader* loader_at(uint32_t position)
+void begin_list(vorn_array* list)
 {
-    const qval& cell = vix_globals.autoload_functions->buckets[position].val;
+    _vorn_hash_init(
+        list, 1, [](qval* cell) { drop(static_cast<loader*>(cell->ptr)); }, false);
+    vorn_hash_real_init_mixed(list);
+}
+
+void add_loader(vorn_array* list, loader* record)
+{
+    qval cell;
+    qval_set_ptr(&cell, record);
+    vorn_hash_next_index_insert(list, &cell);
+}
+
+/// Null where one has been taken away.
+loader* loader_at(const vorn_array* list, uint32_t position)
+{
+    const qval& cell = list->buckets[position].val;
     return cell.type == QVAL_TYPE_UNDEF ? nullptr : static_cast<loader*>(cell.ptr);
 }
 
-/// The position of an equal loader, or -1.
-int64_t find_loader(const loader& wanted)
+/// The position of an equal loader, or -1. There may be no list.
+int64_t find_loader(const vorn_array* list, const loader& wanted)
 {
-    const vorn_array* stack = vix_globals.autoload_functions;
-    for (uint32_t position = 0; stack && position < stack->used; position++)
-        if (const loader* record = loader_at(position); record && *record == wanted) return position;
+    for (uint32_t position = 0; list && position < list->used; position++)
+        if (const loader* record = loader_at(list, position); record && *record == wanted) return position;
     return -1;
 }
 
@@ -108,23 +122,37 @@ vorn_class_entry* find_class(vorn_string* lower_case_name)
     return static_cast<vorn_class_entry*>(vorn_hash_find_ptr(executor_globals.class_table, lower_case_name));
 }
 
+/// The position behind the last of the called loaders that are still in the stack.
+uint32_t position_behind(const vorn_array& called)
+{
+    const vorn_array* stack = vix_globals.autoload_functions;
+    for (uint32_t position = stack ? stack->used : 0; position > 0; position--)
+        for (uint32_t index = called.used; index > 0; index--)
+            if (loader_at(stack, position - 1) == loader_at(&called, index - 1)) return position;
+    return 0;
+}
+
 vorn_class_entry* load_class(vorn_string* name, vorn_string* lower_case_name)
 {
-    for (uint32_t position = 0; vix_globals.autoload_functions && position < vix_globals.autoload_functions->used;) {
-        loader* record = loader_at(position);
-        if (!record) {
+    if (!vix_globals.autoload_functions) return nullptr;
+    vorn_array called;
+    begin_list(&called);
+    vorn_class_entry* ce = nullptr;
+    for (uint32_t position = 0; !ce && vix_globals.autoload_functions && position < vix_globals.autoload_functions->used;) {
+        loader* record = loader_at(vix_globals.autoload_functions, position);
+        if (!record || find_loader(&called, *record) >= 0) { // a loader that registers itself anew has had its turn
             position++;
             continue;
         }
         record->holders++;
+        add_loader(&called, record);
         call(*record, name);
-        // When it is gone, the next one is at this position or behind it.
-        if (const int64_t now = find_loader(*record); now >= 0) position = uint32_t(now) + 1;
-        drop(record);
-        if (executor_globals.exception) return nullptr;
-        if (vorn_class_entry* ce = find_class(lower_case_name)) return ce;
+        if (executor_globals.exception) break;
+        ce = find_class(lower_case_name);
+        position = position_behind(called);
     }
-    return nullptr;
+    vorn_hash_destroy(&called);
+    return executor_globals.exception ? nullptr : ce;
 }
 
 /// Destructors of the loaders' objects find no stack any more; they may begin another one.
@@ -154,22 +182,18 @@ bool register_loader(callable& callback, bool throws, bool prepend)
     vorn_array*& stack = vix_globals.autoload_functions;
     if (!stack) {
         stack = static_cast<vorn_array*>(_emalloc(sizeof(vorn_array)));
-        _vorn_hash_init(
-            stack, 1, [](qval* cell) { drop(static_cast<loader*>(cell->ptr)); }, false);
-        vorn_hash_real_init_mixed(stack);
+        begin_list(stack);
     }
     if (callback && callback.cache.function_handler && callback.cache.function_handler == function_named("vix_autoload_call")) {
         vorn_argument_value_error(1, "must not be the vix_autoload_call() function");
         return false;
     }
     loader* record = make_loader(callback);
-    if (find_loader(*record) >= 0) {
+    if (find_loader(stack, *record) >= 0) {
         drop(record);
         return true;
     }
-    qval cell;
-    qval_set_ptr(&cell, record);
-    vorn_hash_next_index_insert(stack, &cell);
+    add_loader(stack, record);
     if (prepend && stack->element_count > 1) move_last_to_front(stack);
     return true;
 }
@@ -183,7 +207,7 @@ bool unregister_loader(callable& callback)
     }
     if (!stack) return false;
     loader* record = make_loader(callback);
-    const int64_t position = find_loader(*record);
+    const int64_t position = find_loader(stack, *record);
     drop(record);
     if (position < 0) return false;
     vorn_hash_del_bucket(stack, stack->buckets + position);
@@ -220,7 +244,7 @@ vorn_array* list_loaders()
     vorn_array* list = vorn_new_array(0);
     const vorn_array* stack = vix_globals.autoload_functions;
     for (uint32_t position = 0; stack && position < stack->used; position++) {
-        const loader* record = loader_at(position);
+        const loader* record = loader_at(stack, position);
         if (!record) continue;
         qval entry = as_callable(*record);
         vorn_hash_next_index_insert(list, &entry);

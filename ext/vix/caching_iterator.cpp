@@ -30,20 +30,25 @@ bool may_set_flags(int64_t flags, uint32_t argument_number)
     return false;
 }
 
-void construct_caching(dual_iterator* self, vorn_object* iterator, std::optional<int64_t> given_flags)
+void construct_as(const char* class_name, dual_iterator* self, vorn_object* iterator, std::optional<int64_t> given_flags)
 {
-    if (!may_construct(self, "CachingIterator")) return;
+    if (!may_construct(self, class_name)) return;
     const int64_t flags = given_flags ? *given_flags : int64_t{ CALL_TOSTRING };
     if (!may_set_flags(flags, 2)) return;
     self->flags = flags & SCRIPT_FLAGS;
     wrap(self, iterator, iterator->ce);
 }
 
+void construct_caching(dual_iterator* self, vorn_object* iterator, std::optional<int64_t> flags)
+{
+    construct_as("CachingIterator", self, iterator, flags);
+}
+
 void construct_recursive(dual_iterator* self, qval* iterator, std::optional<int64_t> flags)
 {
     if (!instanceof_function(iterator->obj->ce, vix_ce_RecursiveIterator)) return vorn_wrong_parameter_class_error(1, "RecursiveIterator", iterator);
-    self->caches_children = true;
-    construct_caching(self, iterator->obj, flags);
+    if (!self->is_constructed) self->caches_children = true;
+    construct_as("RecursiveCachingIterator", self, iterator->obj, flags);
 }
 
 // --- Going on

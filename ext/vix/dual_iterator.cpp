@@ -4,6 +4,7 @@
 
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/classes.h"
+#include "Vorn/api/engine.h"
 #include "Vorn/objects/handlers.h"
 
 using namespace vix;
@@ -326,6 +327,7 @@ void vix::inner_next(dual_iterator* self)
         iterator_hold(self->iterator)->move_forward(self->iterator);
     else
         vorn_throw_error(nullptr, "The inner constructor wasn't initialized with an iterator instance");
+    if (executor_globals.vm_interrupt) vorn_heed_interrupt();
 }
 
 void vix::advance(dual_iterator* self)

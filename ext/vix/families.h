@@ -23,6 +23,9 @@ int vix_register_fixed_array();
 int vix_register_object_storage();
 int vix_register_multiple_iterator();
 
+/* At the end of the process. */
+void vix_forget_array_objects();
+
 /* The stack of class loaders: from the start of the process, and at the end of each request. */
 void vix_autoload_start();
 void vix_autoload_forget();

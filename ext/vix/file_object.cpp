@@ -455,7 +455,7 @@ constexpr class_description file_object_class = {
     .methods = methods,
     .constants = constants,
     .create_object = create_guarded_file_object,
-    .get_iterator = own_methods_iterator<file_object, rewind, valid, current, key, next>::get,
+    .get_iterator = own_methods_iterator<file_object, rewind, valid, current, key, next, nullptr, unseen_elements::are_fetched>::get,
 };
 
 constexpr vorn_function_entry temporary_methods[] = { method<"__construct(int $maxMemory = ?)", open_temporary>, {} };

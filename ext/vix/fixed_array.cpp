@@ -180,19 +180,18 @@ int count_elements(vorn_object* object, int64_t* count)
 vorn_array* get_properties(vorn_object* object)
 {
     fixed_array* self = fixed_array::from(object);
-    vorn_array* table = vorn_std_get_properties(object);
-    if (!self->elements || !self->properties_are_stale) return table;
+    vorn_std_get_properties(object);
+    if (!self->properties_are_stale) return object->properties;
     self->properties_are_stale = false;
     vorn_separate_object_properties(object);
-    table = object->properties;
-    const int64_t present = table->element_count;
+    const int64_t present = object->properties->element_count;
     for (int64_t index = 0; index < self->size; index++) {
         qval copy;
         qval_copy(&copy, self->elements + index);
-        vorn_hash_index_update(table, uint64_t(index), &copy);
+        vorn_hash_index_update(object->properties, uint64_t(index), &copy);
     }
-    for (int64_t index = self->size; index < present; index++) vorn_hash_index_del(table, uint64_t(index));
-    return table;
+    for (int64_t index = present - 1; index >= self->size; index--) vorn_hash_index_del(object->properties, uint64_t(index));
+    return object->properties;
 }
 
 vorn_array* get_gc(vorn_object* object, qval** slots, int* count)
@@ -282,7 +281,7 @@ void construct_sized(fixed_array* self, int64_t size)
     if (is_size(size) && !self->elements) allocate(self, size);
 }
 
-bool names_element(const vorn_bucket& bucket)
+bool names_element(const vorn_element& bucket)
 {
     uint64_t index;
     return !bucket.key || vorn_is_numeric_key(bucket.key->val, bucket.key->len, &index);
@@ -292,16 +291,16 @@ bool names_element(const vorn_bucket& bucket)
 void wake_up(fixed_array* self)
 {
     if (self->size) return;
-    vorn_std_get_properties(&self->std);
+    get_properties(&self->std);
     vorn_separate_object_properties(&self->std);
     vorn_array* properties = self->std.properties;
     int64_t count = 0, index = 0;
-    for (const vorn_bucket& bucket : elements(properties)) count += names_element(bucket);
+    for (vorn_element bucket : elements(properties)) count += names_element(bucket);
     allocate(self, count);
-    for (vorn_bucket& bucket : elements(properties)) {
-        if (!names_element(bucket)) continue;
-        qval_copy_deref(self->elements + index++, &bucket.val);
-        vorn_hash_del_bucket(properties, &bucket);
+    for (uint32_t position = 0; position < properties->used; position++) {
+        if (!vorn_hash_is_live(properties, position) || !names_element(element_at(properties, position))) continue;
+        qval_copy_deref(self->elements + index++, vorn_hash_value_at(properties, position));
+        vorn_hash_del_at(properties, position);
     }
 }
 
@@ -334,7 +333,7 @@ vorn_array* to_array(fixed_array* self)
 int64_t size_for_keys(const vorn_array* array)
 {
     int64_t largest = 0;
-    for (const vorn_bucket& bucket : elements(array)) {
+    for (vorn_element bucket : elements(array)) {
         const int64_t index = int64_t(bucket.h);
         if (bucket.key || index < 0) {
             throw_exception(vix_ce_InvalidArgumentException, "array must contain only positive integer keys");

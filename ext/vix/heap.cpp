@@ -83,7 +83,7 @@ template <typename Step> void put_in_order(heap* self, Step step)
 /// False after throwing.
 bool may_change(const heap* self)
 {
-    if (self->is_comparing) vorn_throw_error(nullptr, "Modification of %s during comparison is prohibited", self->std.ce->name->val);
+    if (self->is_comparing) throw_exception(vix_ce_RuntimeException, "Heap cannot be changed while it is being ordered.");
     return !self->is_comparing;
 }
 

@@ -118,11 +118,12 @@ bool stands(const cursor* at) { return at->place != nowhere; }
 
 qval* value_at(const linked_list* self, const cursor* at) { return stands(at) && !at->is_between ? self->value_at(at->place) : nullptr; }
 
-/// Runs a destructor when the flags say that elements go as they are passed.
+/// Runs a destructor when the flags say that elements go as the cursor leaves them.
 void move(linked_list* self, cursor* at, int64_t flags)
 {
     if (!stands(at)) return;
     const bool backwards = is_backwards(flags), deletes = flags & IT_MODE_DELETE;
+    const int64_t left = at->is_between ? nowhere : at->place;
     if (backwards)
         at->place--;
     else
@@ -130,7 +131,7 @@ void move(linked_list* self, cursor* at, int64_t flags)
     at->is_between = false;
     if (at->place >= self->count) at->place = nowhere;
     if (backwards || !deletes) at->position += backwards ? -1 : 1;
-    if (deletes && self->count) drop(self, backwards ? self->count - 1 : 0);
+    if (deletes && left != nowhere) drop(self, left);
 }
 
 // --- Offsets count in the direction of iteration
@@ -295,15 +296,15 @@ vorn_array* to_stored_array(linked_list* self)
     add_next_index_long(&parts, self->flags);
     qval_set_array(&part, values(self));
     vorn_hash_next_index_insert(parts.arr, &part);
-    qval_set_array(&part, vorn_array_hold(vorn_std_get_properties(&self->std)));
+    part = copy_of_properties(&self->std);
     vorn_hash_next_index_insert(parts.arr, &part);
     return parts.arr;
 }
 
 void from_stored_array(linked_list* self, vorn_array* data)
 {
-    const qval *flags = stored_part(data, 0, QVAL_TYPE_LONG), *stored = stored_part(data, 1, QVAL_TYPE_ARRAY),
-               *properties = stored_part(data, 2, QVAL_TYPE_ARRAY);
+    const stored_parts parts(data);
+    const qval *flags = parts.get(0, QVAL_TYPE_LONG), *stored = parts.get(1, QVAL_TYPE_ARRAY), *properties = parts.get(2, QVAL_TYPE_ARRAY);
     if (!flags || !stored || !properties) return refuse_stored_array();
     self->flags = flags->lval;
     for (auto [h, name, value] : followed_elements(stored->arr)) push(self, value);

@@ -160,6 +160,12 @@ int start_module(int, int)
     return 0;
 }
 
+int stop_module(int, int)
+{
+    vix_forget_array_objects();
+    return 0;
+}
+
 int forget_request(int, int)
 {
     vix_autoload_forget();
@@ -238,6 +244,7 @@ vorn_module_entry vix_module_entry = {
     .name = "VIX",
     .functions = join_function_tables({ class_functions, vix_loader_functions, object_functions, vix_traversal_functions }),
     .module_startup_func = start_module,
+    .module_shutdown_func = stop_module,
     .request_shutdown_func = forget_request,
     .info_func = print_info,
     .version = QEL_VERSION,

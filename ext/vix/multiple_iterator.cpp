@@ -25,7 +25,7 @@ void construct_with_flags(object_storage* self, std::optional<int64_t> flags) { 
 void attach_iterator(object_storage* self, vorn_object* iterator, qval* info)
 {
     if (info && info->type != QVAL_TYPE_NULL)
-        for (const vorn_bucket& bucket : elements(&self->table))
+        for (vorn_element bucket : elements(&self->table))
             if (vorn_is_identical(info, &static_cast<stored_object*>(bucket.val.ptr)->info))
                 return throw_exception(vix_ce_InvalidArgumentException, "Key duplication error");
     attach(self, iterator, info);
@@ -36,7 +36,7 @@ int64_t count(object_storage* self) { return self->table.element_count; }
 /// Visits the iterators in order until one visit says no, or throws.
 template <typename Visit> void visit_all(object_storage* self, Visit visit)
 {
-    for (const vorn_bucket& bucket : elements(&self->table)) {
+    for (vorn_element bucket : elements(&self->table)) {
         held_element element(bucket);
         if (!visit(element) || executor_globals.exception) return;
     }

@@ -31,8 +31,9 @@ public:
         : handle(object->handle)
     {
         if (!self->get_hash) return;
-        qval argument = as_value(object);
-        qval hash = call(self->get_hash, &self->std, &argument);
+        vorn_object_hold(object);
+        held = as_value(object);
+        qval hash = call(self->get_hash, &self->std, &held);
         usable = hash.type == QVAL_TYPE_STRING;
         if (usable)
             name = hash.str;
@@ -41,7 +42,11 @@ public:
         if (!usable) qval_release(&hash);
     }
     element_key(const element_key&) = delete;
-    ~element_key() { vorn_string_drop(name); }
+    ~element_key()
+    {
+        vorn_string_drop(name);
+        qval_release(&held);
+    }
 
     stored_object* find_in(const vorn_array* table) const
     {
@@ -59,6 +64,7 @@ public:
 private:
     uint64_t handle;
     vorn_string* name = nullptr;
+    qval held = undefined(); // the object, which getHash() could make the script drop
 };
 
 stored_object* find(object_storage* self, vorn_object* object)
@@ -79,10 +85,11 @@ void rewind(object_storage* self)
     self->index = 0;
 }
 
-void remove(object_storage* self, vorn_object* object)
+/// Whether it was there.
+bool remove(object_storage* self, vorn_object* object)
 {
     const element_key key(self, object);
-    if (key.usable) key.remove_from(&self->table);
+    return key.usable && key.remove_from(&self->table);
 }
 
 // --- Methods
@@ -123,7 +130,7 @@ void offset_get(object_storage* self, qval* object, qval* return_value)
 
 int64_t add_all(object_storage* self, vorn_object* other)
 {
-    for (const vorn_bucket& bucket : elements(&object_storage::from(other)->table)) {
+    for (vorn_element bucket : elements(&object_storage::from(other)->table)) {
         held_element element(bucket);
         attach(self, element.object.obj, &element.info);
     }
@@ -133,21 +140,23 @@ int64_t add_all(object_storage* self, vorn_object* other)
 
 int64_t remove_all(object_storage* self, vorn_object* other)
 {
-    for (const vorn_bucket& bucket : elements(&object_storage::from(other)->table)) {
+    bool any = false;
+    for (vorn_element bucket : elements(&object_storage::from(other)->table)) {
         held_element element(bucket);
-        remove(self, element.object.obj);
+        any |= remove(self, element.object.obj);
     }
-    rewind(self);
+    if (any) rewind(self);
     return self->table.element_count;
 }
 
 int64_t remove_all_except(object_storage* self, vorn_object* other)
 {
-    for (const vorn_bucket& bucket : elements(&self->table)) {
+    bool any = false;
+    for (vorn_element bucket : elements(&self->table)) {
         held_element element(bucket);
-        if (!contains(object_storage::from(other), element.object.obj) && !executor_globals.exception) remove(self, element.object.obj);
+        if (!contains(object_storage::from(other), element.object.obj) && !executor_globals.exception) any |= remove(self, element.object.obj);
     }
-    rewind(self);
+    if (any) rewind(self);
     return self->table.element_count;
 }
 
@@ -190,7 +199,7 @@ vorn_string* serialize(object_storage* self)
     stored_text_writer text;
     text.write("x:");
     text.write(int64_t(self->table.element_count));
-    for (const vorn_bucket& bucket : elements(&self->table)) {
+    for (vorn_element bucket : elements(&self->table)) {
         held_element element(bucket);
         text.write(&element.object);
         text.write(",");
@@ -233,7 +242,7 @@ vorn_array* to_stored_array(object_storage* self)
     qval parts, part;
     qval_set_new_array(&parts, 2);
     vorn_array* list = qval_set_new_array(&part, 2 * self->table.element_count);
-    for (const vorn_bucket& bucket : elements(&self->table)) {
+    for (vorn_element bucket : elements(&self->table)) {
         const auto* element = static_cast<const stored_object*>(bucket.val.ptr);
         for (const qval* source : { &element->object, &element->info }) {
             qval copy;
@@ -242,14 +251,15 @@ vorn_array* to_stored_array(object_storage* self)
         }
     }
     vorn_hash_next_index_insert(parts.arr, &part);
-    qval_set_array(&part, vorn_array_hold(vorn_std_get_properties(&self->std)));
+    part = copy_of_properties(&self->std);
     vorn_hash_next_index_insert(parts.arr, &part);
     return parts.arr;
 }
 
 void from_stored_array(object_storage* self, vorn_array* data)
 {
-    const qval *stored = stored_part(data, 0, QVAL_TYPE_ARRAY), *properties = stored_part(data, 1, QVAL_TYPE_ARRAY);
+    const stored_parts parts(data);
+    const qval *stored = parts.get(0, QVAL_TYPE_ARRAY), *properties = parts.get(1, QVAL_TYPE_ARRAY);
     if (!stored || !properties) return refuse_stored_array();
     if (stored->arr->element_count % 2) return throw_exception(vix_ce_UnexpectedValueException, "Odd number of elements");
     qval* object = nullptr;
@@ -310,7 +320,7 @@ int compare(qval* first, qval* second)
 vorn_array* get_gc(vorn_object* object, qval** slots, int* count)
 {
     gc_view view;
-    for (const vorn_bucket& bucket : elements(&object_storage::from(object)->table)) {
+    for (vorn_element bucket : elements(&object_storage::from(object)->table)) {
         const auto* element = static_cast<const stored_object*>(bucket.val.ptr);
         view.add(&element->object);
         view.add(&element->info);
@@ -413,8 +423,7 @@ void vix::attach(object_storage* self, vorn_object* object, qval* info)
 
 void vix::detach(object_storage* self, vorn_object* object)
 {
-    remove(self, object);
-    rewind(self);
+    if (remove(self, object)) rewind(self);
 }
 
 bool vix::contains(object_storage* self, vorn_object* object) { return find(self, object); }
@@ -423,7 +432,7 @@ vorn_array* vix::debug_object_storage(object_storage* self)
 {
     debug_view view(&self->std);
     vorn_array* storage = vorn_new_array(self->table.element_count);
-    for (const vorn_bucket& bucket : elements(&self->table)) {
+    for (vorn_element bucket : elements(&self->table)) {
         auto* element = static_cast<stored_object*>(bucket.val.ptr);
         qval pair, part;
         qval_set_new_array(&pair, 2);

@@ -28,7 +28,7 @@ vorn_array* debug_object_storage(object_storage* self);
 /// A copy of an element's values, held while this lives.
 struct held_element {
     qval object, info;
-    explicit held_element(const vorn_bucket& bucket)
+    explicit held_element(const vorn_element& bucket)
     {
         const auto* element = static_cast<const stored_object*>(bucket.val.ptr);
         qval_copy(&object, &element->object);

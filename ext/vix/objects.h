@@ -136,9 +136,14 @@ template <typename... Arguments> void construct(vorn_object* object, Arguments*.
     qval_release(&nothing);
 }
 
+/// What happens to elements that nobody has looked at when the iterator goes on. They must be fetched where that is what moves the source on.
+enum class unseen_elements { are_passed, are_fetched };
+
 /// The iterator of a class whose elements are what its own five methods give, without calls through the engine. Classes that override one
 /// of them are iterated through their methods. `End` (may be null) sees the object when the iteration is over.
-template <typename Record, auto Rewind, auto Valid, auto Current, auto Key, auto Next, auto End = nullptr> struct own_methods_iterator {
+template <typename Record, auto Rewind, auto Valid, auto Current, auto Key, auto Next, auto End = nullptr,
+    unseen_elements Unseen = unseen_elements::are_passed>
+struct own_methods_iterator {
     vorn_object_iterator it;
     qval current; // undefined until it is asked for
 
@@ -151,6 +156,17 @@ private:
     static Record* record(vorn_object_iterator* iterator) { return Record::from(iterator->data.obj); }
     static qval* value(vorn_object_iterator* iterator) { return &reinterpret_cast<own_methods_iterator*>(iterator)->current; }
     static void forget(vorn_object_iterator* iterator) { clear(value(iterator)); }
+    static qval* fetch(vorn_object_iterator* iterator)
+    {
+        qval* element = value(iterator);
+        if (element->type == QVAL_TYPE_UNDEF) {
+            qval fetched = {};
+            qval_set_null(&fetched);
+            Current(record(iterator), &fetched);
+            replace(element, fetched);
+        }
+        return element;
+    }
     static constexpr vorn_object_iterator_funcs functions = {
         .dtor =
             [](vorn_object_iterator* iterator) {
@@ -159,17 +175,7 @@ private:
                 release_iterated(iterator);
             },
         .valid = [](vorn_object_iterator* iterator) { return Valid(record(iterator)) ? 0 : -1; },
-        .get_current_data =
-            [](vorn_object_iterator* iterator) {
-                qval* element = value(iterator);
-                if (element->type == QVAL_TYPE_UNDEF) {
-                    qval fetched = {};
-                    qval_set_null(&fetched);
-                    Current(record(iterator), &fetched);
-                    replace(element, fetched);
-                }
-                return element;
-            },
+        .get_current_data = fetch,
         .get_current_key =
             [](vorn_object_iterator* iterator, qval* key) {
                 qval_set_null(key);
@@ -177,6 +183,7 @@ private:
             },
         .move_forward =
             [](vorn_object_iterator* iterator) {
+                if (Unseen == unseen_elements::are_fetched) fetch(iterator);
                 forget(iterator);
                 Next(record(iterator));
             },

@@ -10,6 +10,14 @@
 
 namespace vix {
 
+/// The object's properties as a new array, which belongs to whoever gets it: the object's own table leads into the object.
+inline qval copy_of_properties(vorn_object* object)
+{
+    qval copy;
+    qval_set_array(&copy, vorn_proptable_to_symtable(vorn_std_get_properties(object), true));
+    return copy;
+}
+
 class stored_text_writer {
 public:
     ~stored_text_writer()
@@ -27,8 +35,7 @@ public:
     }
     void write_properties(vorn_object* object)
     {
-        qval properties;
-        qval_set_array(&properties, vorn_array_hold(vorn_std_get_properties(object)));
+        qval properties = copy_of_properties(object);
         write("m:");
         write(&properties);
         qval_release(&properties);
@@ -60,11 +67,15 @@ public:
     bool at_one_of(const char* characters) const { return cursor < end && *cursor && strchr(characters, *cursor); }
     bool at_end() const { return cursor == end; }
     void step_back() { cursor--; }
-    /// The next value, which lives as long as the reader; null when there is none.
+    /// The next value, which lives as long as the reader; null when there is none. It is a copy of the cell that was read: a reference
+    /// further on in the text can lead back to that one, and change it.
     qval* read()
     {
         qval* value = var_tmp_var(&state);
-        return qel_var_unserialize(value, &cursor, end, &state) && !executor_globals.exception ? value : nullptr;
+        if (!qel_var_unserialize(value, &cursor, end, &state) || executor_globals.exception) return nullptr;
+        qval* copy = var_tmp_var(&state);
+        qval_copy_deref(copy, value);
+        return copy;
     }
     bool read_properties(vorn_object* object)
     {
@@ -94,13 +105,32 @@ inline vorn_string* stored_text(qval* data)
     return text;
 }
 
-/// An entry of a stored array with its reference followed, or null when it is missing or of another type.
-inline qval* stored_part(vorn_array* data, uint64_t index, uint8_t type)
-{
-    qval* part = vorn_hash_index_find(data, index);
-    if (part) part = qval_deref(part);
-    return part && part->type == type ? part : nullptr;
-}
+/// The first entries of a stored array, held while this lives: restoring an object runs script code, which references lead to them.
+class stored_parts {
+public:
+    explicit stored_parts(const vorn_array* data)
+    {
+        for (uint64_t index = 0; index < std::size(parts); index++) {
+            const qval* part = vorn_hash_index_find(data, index);
+            if (part)
+                qval_copy_deref(&parts[index], part);
+            else
+                qval_set_undef(&parts[index]);
+        }
+    }
+    stored_parts(const stored_parts&) = delete;
+    ~stored_parts()
+    {
+        for (qval& part : parts) qval_release(&part);
+    }
+    /// Undefined when it is missing.
+    qval& operator[](size_t index) { return parts[index]; }
+    /// Null when it is missing or of another type.
+    const qval* get(size_t index, uint8_t type) const { return parts[index].type == type ? &parts[index] : nullptr; }
+
+private:
+    qval parts[4];
+};
 
 inline void refuse_stored_array() { throw_exception(vix_ce_UnexpectedValueException, "Incomplete or ill-typed serialization data"); }
 

@@ -1,6 +1,7 @@
 /* Walking any Traversable from native code, and the functions that do so for scripts. Every step can run script code. */
 #include "Vorn/api/builders.h"
 #include "Vorn/api/call.h"
+#include "Vorn/api/engine.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/objects/interfaces.h"
 #include "Vorn/objects/store.h"
@@ -17,6 +18,7 @@ void walk(vorn_object_iterator* iterator, vix_iterator_apply_func apply, void* u
         if (apply(iterator, user) == VIX_ITERATOR_STOP || failed()) return;
         iterator->index++;
         iterator->funcs->move_forward(iterator);
+        if (executor_globals.vm_interrupt) vorn_heed_interrupt();
     }
 }
 

@@ -172,7 +172,7 @@ bool stream_filter_register(vorn_string* filter_name, vorn_string* class_name)
 void stream_get_filters(qval* return_value)
 {
     vorn_array* names = qval_set_new_array(return_value, 0);
-    for (const vorn_bucket& bucket : elements(_qel_get_stream_filters_hash())) {
+    for (vorn_element bucket : elements(_qel_get_stream_filters_hash())) {
         qval name;
         qval_set_string(&name, vorn_string_hold(bucket.key));
         vorn_hash_next_index_insert(names, &name);

@@ -94,7 +94,7 @@ vorn_string* logged_errors(qel_stream_wrapper* wrapper, int error)
     smart_str text = {};
     for (uint32_t position = 0; position < messages->used; position++) {
         if (position) smart_str_appends(&text, core_globals.html_errors ? "<br />\n" : "\n");
-        smart_str_append(&text, messages->buckets[position].val.str);
+        smart_str_append(&text, vorn_hash_value_at(messages, position)->str);
     }
     return smart_str_extract(&text);
 }

@@ -532,7 +532,7 @@ void add_variable(qval* array, const char* name, std::string_view value)
 
 void add_header_variables(const client* c, qval* array)
 {
-    for (const vorn_bucket& header : elements(&c->headers)) {
+    for (vorn_element header : elements(&c->headers)) {
         vorn_string* name = vorn_string_concat2("HTTP_", 5, header.key->val, header.key->len);
         for (char* letter = name->val + 5; *letter; letter++) *letter = *letter == '-' ? '_' : vorn_toupper_ascii(*letter);
         const std::string_view value(header.val.str->val, header.val.str->len);
@@ -916,7 +916,7 @@ vorn_array* cli_server_request_headers()
 {
     vorn_array* result = vorn_new_array(0);
     if (const client* c = current_client())
-        for (const vorn_bucket& header : elements(&c->received_headers)) {
+        for (vorn_element header : elements(&c->received_headers)) {
             qval value;
             qval_set_bytes(&value, header.val.str->val, header.val.str->len);
             vorn_symtable_str_update(result, header.key->val, header.key->len, &value);

@@ -3,7 +3,6 @@
    The same walk over the format checks it at start-up, without writing anything. */
 #include <errno.h>
 #include <fcntl.h>
-#include <initializer_list>
 #include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -11,6 +10,9 @@
 #include <strings.h>
 #include <time.h>
 #include <unistd.h>
+
+#include <algorithm>
+#include <initializer_list>
 
 #include "sapi/ruk/worker.h"
 
@@ -44,7 +46,13 @@ template <typename... Values> void put(request_line& line, const char* format, V
     if (length > 0) line.length += size_t(length);
 }
 
-void put_text(request_line& line, const char* text, const char* otherwise = "-") { put(line, "%s", text && *text ? text : otherwise); }
+/// Visitors choose most of the texts, but begin no lines.
+void put_text(request_line& line, const char* text, const char* otherwise = "-")
+{
+    const size_t start = line.length;
+    put(line, "%s", text && *text ? text : otherwise);
+    if (start < line_size) ruk_msg_make_printable(line.text + start, std::min(line.length, line_size) - start);
+}
 
 void put_time(request_line& line, time_t time, const char* format)
 {
@@ -205,7 +213,7 @@ int ruk_log_open(bool reopen)
     int result = 1;
     for (ruk_pool* pool = ruk_pools; pool; pool = pool->next) {
         const char* path = pool->config->access_log;
-        if (!path) continue;
+        if (!path || !*path) continue;
         result = 0;
         int descriptor = open(path, O_WRONLY | O_APPEND | O_CREAT, S_IRUSR | S_IWUSR);
         if (descriptor < 0) {

@@ -3,6 +3,7 @@
 
    Creating a worker returns twice. Whoever calls it asks at once whether it is in the new worker, and leaves: nothing of the master runs there. */
 #include <errno.h>
+#include <fcntl.h>
 #include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -55,7 +56,7 @@ ruk_child* ruk_resources_prepare(ruk_pool* pool)
 void ruk_child_init(ruk_pool* pool)
 {
     ruk_globals.max_requests = pool->config->pm_max_requests;
-    ruk_globals.listening_socket = dup(pool->listening_socket);
+    ruk_globals.listening_socket = fcntl(pool->listening_socket, F_DUPFD_CLOEXEC, 0);
     for (auto step : { ruk_stdio_setup_child, ruk_log_setup_child, ruk_status_init_child, ruk_unix_init_child }) {
         if (step(pool) >= 0) continue;
         ruk_log(RUK_ERROR, "[pool %s] child failed to initialize", pool->config->name);
@@ -151,7 +152,7 @@ bool too_many_faults()
 struct ending {
     char text[64];
     int severity;
-    bool replace;
+    bool as_asked;
 };
 
 ending describe(int status, const ruk_child* child)
@@ -161,12 +162,12 @@ ending describe(int status, const ruk_child* child)
     if (WIFEXITED(status)) {
         snprintf(end.text, sizeof end.text, "with code %d", WEXITSTATUS(status));
         end.severity = WEXITSTATUS(status) ? RUK_WARNING : RUK_NOTICE;
-        end.replace = !asked;
+        end.as_asked = asked;
     } else {
         int signal = WTERMSIG(status);
         snprintf(end.text, sizeof end.text, "on signal %d (%s%s)", signal, signal_name(signal), WCOREDUMP(status) ? " - core dumped" : "");
         end.severity = signal == SIGQUIT ? RUK_NOTICE : RUK_WARNING;
-        end.replace = !(asked && signal == SIGQUIT);
+        end.as_asked = asked && signal == SIGQUIT;
     }
     return end;
 }
@@ -176,13 +177,15 @@ bool bury(ruk_child* child, int status)
 {
     ruk_pool* pool = child->pool;
     ending end = describe(status, child);
+    const ruk_scoreboard_slot* slot = ruk_scoreboard_slot_of_child(child);
+    const bool has_worked = slot && slot->stage, was_wanted = !child->idle_kill;
     unlink_child(child);
     ruk_scoreboard_slot_free(child);
     timeval now, lifetime;
     ruk_clock_get(&now);
     timersub(&now, &child->started, &lifetime);
     int severity = ruk_pctl_is_normal() ? end.severity : static_cast<int>(RUK_DEBUG);
-    if (end.replace)
+    if (!end.as_asked)
         ruk_log(severity, "[pool %s] child %d exited %s after %ld.%06d seconds from start", pool->config->name, child->pid, end.text,
             static_cast<long>(lifetime.tv_sec), static_cast<int>(lifetime.tv_usec));
     else
@@ -195,7 +198,10 @@ bool bury(ruk_child* child, int status)
             ruk_global_conf.emergency_restart_interval);
         ruk_pctl(RUK_PCTL_RELOADING, RUK_PCTL_SET);
     }
-    return !end.replace || ruk_children_make(pool, true, 1, false) != 0;
+    if (!was_wanted) return true;
+    if (has_worked) return ruk_children_make(pool, true, 1, false) != 0;
+    pool->failed_start = 1; // the next would fail, too: maintenance tries again
+    return true;
 }
 
 void ruk_children_release(int, void*) { free(std::exchange(faults, nullptr)); }
@@ -296,8 +302,9 @@ ruk_pool* ruk_pool_new()
 void ruk_child_close(ruk_child* child, bool in_event_loop)
 {
     auto end = [in_event_loop](int& descriptor, ruk_event* event) {
-        // What is left in the pipe still goes into the log; that closes the pipe, too, when it comes to its end.
-        if (descriptor != -1 && in_event_loop) ruk_event_dispatch(event);
+        // What is left in the pipe still goes into the log, in a few turns; that closes the pipe, too, when it comes to its end. A program that the
+        // worker has left running may write for ever.
+        for (int turn = 0; turn < 5 && descriptor != -1 && in_event_loop; turn++) ruk_event_dispatch(event);
         if (descriptor == -1) return;
         if (in_event_loop) ruk_event_disarm(event);
         close(descriptor);

@@ -3,6 +3,7 @@
    Every line is parsed by itself, so no value spans lines. An option is one row of a table: its name, how its text is read, and its field. What
    the options demand of each other is checked afterwards, in validation.cpp. */
 #include <glob.h>
+#include <limits.h>
 #include <stddef.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -82,8 +83,9 @@ const char* ruk_conf_set_bool(const char* text, void* field)
 const char* ruk_conf_set_int(const char* text, void* field)
 {
     const char* digits = text + (*text == '-');
-    if (digits[strspn(digits, "0123456789")]) return "is not a valid number (greater or equal than zero)";
-    *static_cast<int*>(field) = static_cast<int>(strtol(text, nullptr, 10));
+    const long number = strtol(text, nullptr, 10); // at its own limit when the text is beyond
+    if (digits[strspn(digits, "0123456789")] || number != static_cast<int>(number)) return "is not a valid number (greater or equal than zero)";
+    *static_cast<int*>(field) = static_cast<int>(number);
     return nullptr;
 }
 
@@ -99,7 +101,9 @@ const char* ruk_conf_set_seconds(const char* text, void* field)
     case '0' ... '9': unit = 1; break;
     default: return "unknown suffix used in time value";
     }
-    *static_cast<int*>(field) = static_cast<int>(strtol(text, nullptr, 10) * unit);
+    const long number = strtol(text, nullptr, 10);
+    if (number < 0 || number > INT_MAX / unit) return "invalid time value";
+    *static_cast<int*>(field) = static_cast<int>(number) * unit;
     return nullptr;
 }
 
@@ -376,7 +380,10 @@ bool ruk_conf_ini_parser_include(const char* pattern)
 bool read_line(const char* line)
 {
     bool failed = false;
-    if (vorn_parse_ini_string(line, true, VORN_INI_SCANNER_NORMAL, ruk_conf_ini_parser, &failed)) failed = true;
+    if (vorn_parse_ini_string(line, true, VORN_INI_SCANNER_NORMAL, ruk_conf_ini_parser, &failed)) {
+        complain("syntax error");
+        failed = true;
+    }
     char* pattern = std::exchange(reading.include, nullptr);
     if (pattern && !failed) failed = ruk_evaluate_full_path(&pattern, nullptr, nullptr, false) || !ruk_conf_ini_parser_include(pattern);
     free(pattern);

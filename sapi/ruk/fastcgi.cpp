@@ -13,7 +13,10 @@
 #include <string.h>
 #include <sys/socket.h>
 #include <sys/un.h>
+#include <time.h>
 #include <unistd.h>
+
+#include <vector>
 
 #include "Vorn/base/alloc.h"
 #include "sapi/ruk/ruk.h"
@@ -24,6 +27,7 @@ enum : uint8_t { BEGIN_REQUEST = 1, END_REQUEST = 3, PARAMS = 4, STDIN = 5, GET_
 constexpr int record_limit = 65535;
 constexpr int direct_chunk = 0xfff8; // the largest record that needs no padding
 constexpr int header_size = 8;
+constexpr int patience = 5; // seconds for a peer that has nothing to say, or does not close
 
 struct header {
     uint8_t version, type, id[2], length[2], padding, reserved;
@@ -158,35 +162,51 @@ bool read_length(const uint8_t*& position, const uint8_t* end, size_t& length)
     return true;
 }
 
-bool parse_pairs(fastcgi_request* request, const uint8_t* position, const uint8_t* end)
+/// Stores the pairs up to the end, or up to one that is not complete: its place is the result.
+const uint8_t* parse_pairs(fastcgi_request* request, const uint8_t* position, const uint8_t* end)
 {
-    while (position < end) {
+    for (const uint8_t* pair = position;; pair = position) {
         size_t name_length, value_length;
-        if (!read_length(position, end, name_length) || !read_length(position, end, value_length)) return false;
-        if (name_length + value_length > size_t(end - position)) return false;
+        if (!read_length(position, end, name_length) || !read_length(position, end, value_length)) return pair;
+        if (name_length + value_length > size_t(end - position)) return pair;
         const char* name = reinterpret_cast<const char*>(position);
         store_parameter(request->parameters, name, name_length, fastcgi_param_hash(name, name_length), name + name_length, value_length);
         position += name_length + value_length;
     }
-    return true;
 }
 
 // --- Reading and writing
 
+size_t unread_input(const fastcgi_request* request) { return request->input_end - request->input_position; }
+
+/// Adds what arrives to the input buffer: the bytes added, 0 at the end of the stream, -1 after an error.
+ptrdiff_t receive(fastcgi_request* request, int flags)
+{
+    const size_t unread = unread_input(request);
+    memmove(request->input, request->input + request->input_position, unread);
+    request->input_position = 0;
+    request->input_end = unread;
+    ptrdiff_t result;
+    do result = recv(request->connection, request->input + unread, sizeof request->input - unread, flags);
+    while (result < 0 && errno == EINTR);
+    if (result > 0) request->input_end += size_t(result);
+    return result;
+}
+
 /// The bytes read: fewer at the end of the stream, -1 after an error.
-ptrdiff_t read_all(const fastcgi_request* request, void* buffer, size_t length)
+ptrdiff_t read_all(fastcgi_request* request, void* buffer, size_t length)
 {
     size_t count = 0;
-    while (count < length) {
-        const ptrdiff_t result = read(request->connection, static_cast<char*>(buffer) + count, length - count);
-        if (result > 0)
-            count += size_t(result);
-        else if (result == 0)
-            break;
-        else if (errno != EINTR)
-            return -1;
+    for (;;) {
+        const size_t part = std::min(unread_input(request), length - count);
+        memcpy(static_cast<char*>(buffer) + count, request->input + request->input_position, part);
+        request->input_position += part;
+        count += part;
+        if (count == length) return ptrdiff_t(count);
+        const ptrdiff_t result = receive(request, 0);
+        if (result < 0) return -1;
+        if (result == 0) return ptrdiff_t(count);
     }
-    return ptrdiff_t(count);
 }
 
 bool write_all(const fastcgi_request* request, const void* bytes, size_t length)
@@ -202,13 +222,24 @@ bool write_all(const fastcgi_request* request, const void* bytes, size_t length)
     return true;
 }
 
-bool read_header(const fastcgi_request* request, header& head) { return read_all(request, &head, sizeof head) == sizeof head && head.version != 0; }
+bool read_header(fastcgi_request* request, header& head) { return read_all(request, &head, sizeof head) == sizeof head && head.version != 0; }
 
 /// A record's content, its padding behind it. -1 when it is too long or does not arrive.
-int read_content(const fastcgi_request* request, const header& head, uint8_t* buffer)
+int read_content(fastcgi_request* request, const header& head, uint8_t* buffer)
 {
     const int length = head.content() + head.padding;
     return length <= record_limit && read_all(request, buffer, size_t(length)) == length ? head.content() : -1;
+}
+
+/// Whether nothing more of this request can be under way.
+bool has_come_whole(const fastcgi_request* request)
+{
+    const size_t unread = unread_input(request);
+    if (request->body_ended) return !unread && !request->body_padding;
+    if (request->body_left || unread < header_size) return false;
+    header head;
+    memcpy(&head, request->input + request->input_position, sizeof head);
+    return head.type == STDIN && !head.content() && unread == size_t(header_size + head.padding);
 }
 
 bool drop_connection(fastcgi_request* request)
@@ -243,21 +274,33 @@ bool answer_values(fastcgi_request* request)
     return write_all(request, answer, size_t(header_size + length + padding_of(length)));
 }
 
+/// Parameters are one stream: a pair that a record begins may go on in the next ones.
 bool read_parameters(fastcgi_request* request, uint8_t* buffer)
 {
     header head;
     if (!read_header(request, head)) return false;
+    std::vector<uint8_t> begun;
     while (head.type == PARAMS && head.content()) {
         if (head.content() + head.padding > record_limit) return false;
         const int length = read_content(request, head, buffer);
-        if (length < 0 || !parse_pairs(request, buffer, buffer + length) || !read_header(request, head)) return drop_connection(request);
+        if (length < 0) return drop_connection(request);
+        const uint8_t* end = buffer + length;
+        if (begun.empty())
+            begun.assign(parse_pairs(request, buffer, end), end);
+        else {
+            begun.insert(begun.end(), buffer, buffer + length);
+            const uint8_t* rest = parse_pairs(request, begun.data(), begun.data() + begun.size());
+            begun.erase(begun.begin(), begun.begin() + (rest - begun.data()));
+        }
+        if (!read_header(request, head)) return drop_connection(request);
     }
-    return true;
+    if (head.type == PARAMS && read_content(request, head, buffer) < 0) return drop_connection(request); // the last one may be padded, too
+    return begun.empty() || drop_connection(request);
 }
 
 bool read_request(fastcgi_request* request)
 {
-    request->keep = request->ended = false;
+    request->keep = request->body_ended = false;
     request->body_left = request->body_padding = 0;
     request->open_record = -1;
     request->position = 0;
@@ -267,7 +310,7 @@ bool read_request(fastcgi_request* request)
     header head;
     do {
         if (!read_header(request, head)) return false;
-    } while (head.type == STDIN && !head.content()); // the end of the last request's body
+    } while (head.type == STDIN && !head.content());
     uint8_t buffer[record_limit];
     if (head.content() + head.padding > record_limit) return false;
     request->id = head.request();
@@ -283,7 +326,8 @@ bool read_request(fastcgi_request* request)
     }
     if (head.type == GET_VALUES) {
         const int length = read_content(request, head, buffer);
-        if (length < 0 || !parse_pairs(request, buffer, buffer + length) || !answer_values(request)) return drop_connection(request);
+        if (length < 0 || parse_pairs(request, buffer, buffer + length) != buffer + length || !answer_values(request))
+            return drop_connection(request);
     }
     return false;
 }
@@ -305,14 +349,60 @@ bool may_connect(const peer_address& peer)
     return false;
 }
 
-/// Connections that say nothing for five seconds are not worth a worker.
-bool says_something(int connection)
+bool wait_for_input(int connection, int milliseconds)
 {
     pollfd input = { connection, POLLIN, 0 };
     int result;
-    do result = poll(&input, 1, 5000);
+    do result = poll(&input, 1, milliseconds);
     while (result < 0 && errno == EINTR);
     return result > 0 && input.revents & POLLIN;
+}
+
+/// Whether a new connection has something to say. What is silent for five seconds is not worth a worker.
+bool says_something(fastcgi_request* request)
+{
+    const ptrdiff_t result = receive(request, MSG_DONTWAIT);
+    return result > 0 || (result < 0 && errno == EAGAIN && wait_for_input(request->connection, patience * 1000) && receive(request, 0) > 0);
+}
+
+/// Waits as long as it takes, or until the worker is to stop. Elsewhere a request is never cut short, so the signal that asks for it gets through to
+/// the wait alone, and cannot come just before it.
+bool wait_while_wanted(int connection)
+{
+    sigset_t quit, before;
+    sigemptyset(&quit);
+    sigaddset(&quit, SIGQUIT);
+    sigprocmask(SIG_BLOCK, &quit, &before);
+    pollfd input = { connection, POLLIN, 0 };
+    int result = -1;
+    while (!shutdown_asked && result < 0) {
+        result = ppoll(&input, 1, nullptr, &before);
+        if (result < 0 && errno != EINTR) break;
+    }
+    sigprocmask(SIG_SETMASK, &before, nullptr);
+    return result > 0 && !shutdown_asked;
+}
+
+/// Whether the next request comes on a kept connection. What is left of the last one's body is skipped.
+bool goes_on(fastcgi_request* request)
+{
+    size_t skipped = size_t(request->body_left) + size_t(request->body_padding);
+    while (!shutdown_asked) {
+        const size_t part = std::min(skipped, unread_input(request));
+        request->input_position += part;
+        skipped -= part;
+        if (!skipped && unread_input(request) >= header_size) {
+            header head;
+            memcpy(&head, request->input + request->input_position, sizeof head);
+            if (head.type != STDIN) return true;
+            skipped = size_t(header_size + head.content() + head.padding);
+            continue;
+        }
+        ptrdiff_t result = receive(request, MSG_DONTWAIT);
+        if (result < 0 && errno == EAGAIN && wait_while_wanted(request->connection)) result = receive(request, 0);
+        if (result <= 0) return false;
+    }
+    return false;
 }
 
 /// A connection that a request can be read from, or -1 when no more are wanted or possible.
@@ -323,7 +413,7 @@ int next_connection(fastcgi_request* request)
         request->before_accept();
         layer.peer = {};
         socklen_t length = sizeof layer.peer;
-        request->connection = accept(request->listening_socket, &layer.peer.any, &length);
+        request->connection = accept4(request->listening_socket, &layer.peer.any, &length, SOCK_CLOEXEC);
         if (request->connection < 0) {
             if (shutdown_asked || (errno != EINTR && errno != ECONNABORTED)) return -1;
             continue;
@@ -332,7 +422,7 @@ int next_connection(fastcgi_request* request)
             layer_log(RUK_ERROR, "Connection disallowed: IP address '%s' has been dropped.", fastcgi_last_client_address());
             close(request->connection);
             request->connection = -1;
-        } else if (says_something(request->connection))
+        } else if (says_something(request))
             return request->connection;
         else
             fastcgi_close(request, true, false);
@@ -455,6 +545,7 @@ fastcgi_request* fastcgi_request_new(int listening_socket, void (*before_accept)
     auto* request = static_cast<fastcgi_request*>(__vorn_calloc(1, sizeof(fastcgi_request)));
     request->listening_socket = listening_socket;
     request->connection = request->id = request->open_record = -1;
+    request->ended = true;
     request->before_accept = before_accept ? before_accept : no_hook;
     request->before_read = before_read ? before_read : no_hook;
     request->after_close = after_close ? after_close : no_hook;
@@ -472,10 +563,13 @@ void fastcgi_request_free(fastcgi_request* request)
 
 int fastcgi_accept(fastcgi_request* request)
 {
-    if (request->connection >= 0 && shutdown_asked) return -1;
+    if (request->connection >= 0 && !goes_on(request)) fastcgi_close(request, true, true);
     while (request->connection >= 0 || next_connection(request) >= 0) {
         request->before_read();
-        if (read_request(request)) return request->connection;
+        if (read_request(request)) {
+            request->ended = false;
+            return request->connection;
+        }
         fastcgi_close(request, true, true);
     }
     return -1;
@@ -484,11 +578,11 @@ int fastcgi_accept(fastcgi_request* request)
 ptrdiff_t fastcgi_read_stdin(fastcgi_request* request, char* buffer, size_t length)
 {
     size_t count = 0;
-    while (count < length) {
+    while (count < length && !request->body_ended) {
         if (!request->body_left) {
             header head;
             if (!read_header(request, head) || head.type != STDIN) return drop_connection(request);
-            if (!head.content()) return ptrdiff_t(count);
+            request->body_ended = !head.content();
             request->body_left = head.content();
             request->body_padding = head.padding;
         }
@@ -506,6 +600,7 @@ ptrdiff_t fastcgi_read_stdin(fastcgi_request* request, char* buffer, size_t leng
             request->keep = false;
             return ptrdiff_t(count);
         }
+        request->body_padding = 0;
     }
     return ptrdiff_t(count);
 }
@@ -513,8 +608,7 @@ ptrdiff_t fastcgi_read_stdin(fastcgi_request* request, char* buffer, size_t leng
 int fastcgi_write(fastcgi_request* request, int type, const char* bytes, int length)
 {
     if (length <= 0) return 0;
-    // On a connection that stays open, this would end up in the answer to the next request.
-    if (request->ended && request->connection >= 0) return length;
+    if (request->ended) return length;
 
     if (request->open_record >= 0 && request->open_type != type) close_record(request);
     const int free_bytes = fastcgi_request::BUFFER_SIZE - int(request->position) - (request->open_record < 0 ? header_size : 0);
@@ -541,6 +635,7 @@ int fastcgi_write(fastcgi_request* request, int type, const char* bytes, int len
 
 int fastcgi_flush(fastcgi_request* request, bool end)
 {
+    if (request->ended) return 1;
     close_record(request);
     if (end) {
         put_header(request->output + request->position, END_REQUEST, request->id, 8);
@@ -564,6 +659,7 @@ int fastcgi_finish(fastcgi_request* request, bool force)
 {
     if (request->connection < 0) return 1;
     const int result = fastcgi_end(request);
+    if (shutdown_asked) request->keep = false; // right behind the answer, so that the web server sends nothing more
     fastcgi_close(request, force, true);
     return result;
 }
@@ -575,13 +671,20 @@ void fastcgi_close(fastcgi_request* request, bool force, bool clear)
         request->has_parameters = false;
     }
     if ((request->keep && !force) || request->connection < 0) return;
-    if (!force) {
-        char unread[8];
+    if (!force && !has_come_whole(request)) {
+        // Closing while something is unread would take the answer away from a peer that has not read it yet.
         shutdown(request->connection, SHUT_WR);
-        while (recv(request->connection, unread, sizeof unread, 0) > 0) { }
+        timespec now;
+        clock_gettime(CLOCK_MONOTONIC, &now);
+        const auto milliseconds = [&now] { return now.tv_sec * 1000 + now.tv_nsec / 1000000; };
+        for (const int64_t end = milliseconds() + patience * 1000; milliseconds() < end; clock_gettime(CLOCK_MONOTONIC, &now)) {
+            request->input_position = request->input_end = 0;
+            if (!wait_for_input(request->connection, int(end - milliseconds())) || receive(request, 0) <= 0) break;
+        }
     }
     close(request->connection);
     request->connection = -1;
+    request->input_position = request->input_end = 0;
     request->after_close();
 }
 

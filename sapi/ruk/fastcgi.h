@@ -45,9 +45,13 @@ struct fastcgi_request {
     int connection; /* -1: none */
     int id;
     bool keep; /* the connection, for the next request */
-    bool ended; /* the web server has been told that this request is over */
+    bool ended; /* the web server waits for nothing more: what is written is dropped */
+    bool body_ended;
     int body_left; /* of the body record being read */
     int body_padding;
+    size_t input_position; /* what has arrived on the connection and was not read yet */
+    size_t input_end;
+    uint8_t input[BUFFER_SIZE];
     int open_record; /* where its header lies in the output, or -1 */
     uint8_t open_type;
     size_t position; /* in the output */

@@ -17,6 +17,7 @@
 
 #include <algorithm>
 
+#include "ext/date/date.h"
 #include "sapi/ruk/ruk.h"
 
 namespace {
@@ -134,6 +135,15 @@ int change_user(const ruk_pool* pool)
     return 0;
 }
 
+/// The new root may have no files of time zones.
+void keep_time_zones(const ruk_pool_conf* conf)
+{
+    qel_date_keep_zone(nullptr);
+    for (const ruk_conf_pair* settings : { conf->qel_values, conf->qel_admin_values })
+        for (; settings; settings = settings->next)
+            if (!strcmp(settings->key, "date.timezone")) qel_date_keep_zone(settings->value);
+}
+
 int change_confinement(const ruk_pool_conf* conf)
 {
     char *current, *mode, *next;
@@ -192,6 +202,7 @@ int ruk_unix_init_child(ruk_pool* pool)
         ruk_log(as_system_error, "[pool %s] %s", conf->name, message);
     }
     bool jailed = is_root && filled(conf->chroot);
+    if (jailed) keep_time_zones(conf);
     if (jailed && chroot(conf->chroot)) return failed(as_system_error, "[pool %s] failed to chroot(%s)", conf->name, conf->chroot);
     if (filled(conf->chdir)) {
         if (chdir(conf->chdir)) return failed(as_system_error, "[pool %s] failed to chdir(%s)", conf->name, conf->chdir);

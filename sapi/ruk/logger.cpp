@@ -94,6 +94,19 @@ size_t ruk_msg_print_time(const timeval* time, char* buffer, size_t size)
     return length + ap_qel_slprintf(buffer + length, size - length, "] ");
 }
 
+void ruk_msg_make_printable(char* text, size_t length, char allowed)
+{
+    for (char* c = text; c < text + length; c++)
+        if (((*c >= 0 && *c < 32) || *c == 127) && *c != allowed) *c = '.';
+}
+
+/// A message is one line, whatever a visitor has put into the names that it quotes.
+static void keep_in_line(char* text, size_t length)
+{
+    while (length && text[length - 1] == '\n') length--;
+    ruk_msg_make_printable(text, length, '\t');
+}
+
 void ruk_msg_va(const char* function, int line, int flags, const char* format, va_list arguments)
 {
     int error = errno;
@@ -104,7 +117,9 @@ void ruk_msg_va(const char* function, int line, int flags, const char* format, v
         size_t length = ap_qel_vsnprintf(text, longest_message, format, copy);
         va_end(copy);
         if (length >= longest_message) memcpy(text + longest_message - 3, "...", 3);
-        logger.external(level_of(flags), text, std::min(length, longest_message));
+        length = std::min(length, longest_message);
+        keep_in_line(text, length);
+        logger.external(level_of(flags), text, length);
     }
     if (level_of(flags) < logger.level) return;
 
@@ -121,9 +136,10 @@ void ruk_msg_va(const char* function, int line, int flags, const char* format, v
         memcpy(text + length - 4, "...\n", 4);
     } else
         text[length++] = '\n';
+    keep_in_line(text, length);
 
     if (to_syslog)
-        qel_syslog(levels[logger.level].priority, "%.*s", static_cast<int>(length - 1), text);
+        qel_syslog(levels[level_of(flags)].priority, "%.*s", static_cast<int>(length - 1), text);
     else
         write_all(logger.descriptor < 0 ? STDERR_FILENO : logger.descriptor, text, length);
     // While the master starts, its messages reach whoever started it.
@@ -203,7 +219,7 @@ bool end_line(ruk_msg_stream* stream)
     if (!stream->use_buffer) return write_directly(stream, "\n", 1);
     char* line = stream->buffer.data;
     if (!line) return true;
-    if (stream->use_syslog) qel_syslog(levels[logger.level].priority, "%.*s", static_cast<int>(length), line);
+    if (stream->use_syslog) qel_syslog(levels[level_of(stream->flags)].priority, "%.*s", static_cast<int>(length), line);
     if (logger.external) {
         line[length] = 0;
         logger.external(level_of(stream->flags), line + stream->prefix_length, length - stream->prefix_length);
@@ -277,7 +293,8 @@ ssize_t ruk_msg_stream_append(ruk_msg_stream* stream, const char* text, size_t l
     if (!length || stream->full) return 0;
     size_t limit = logger.limit;
     for (size_t left = length;;) {
-        if (!stream->length && !start_line(stream)) return -1;
+        const bool is_fresh = !stream->length;
+        if (is_fresh && !start_line(stream)) return -1;
         size_t reserved = stream->length + stream->message_suffix_length + stream->quote;
         if (reserved + left < limit) return put(stream, text, left) ? length : -1;
         if (!stream->wrap) {
@@ -288,7 +305,7 @@ ssize_t ruk_msg_stream_append(ruk_msg_stream* stream, const char* text, size_t l
             return put(stream, text, part) && put(stream, "...", 3) ? length : -1;
         }
         // A prefix may leave no room at all: lines are too long then, but they come to an end.
-        size_t part = reserved + 1 < limit ? limit - reserved - 1 : std::min<size_t>(left, 80);
+        size_t part = reserved + 1 < limit ? limit - reserved - 1 : is_fresh ? std::min<size_t>(left, 80) : 0;
         if (!put(stream, text, part) || !close_quote(stream) || !put(stream, stream->message_suffix, stream->message_suffix_length)
             || !end_line(stream))
             return -1;

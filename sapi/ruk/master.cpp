@@ -2,6 +2,7 @@
 
    Its state only moves forward, from normal over reloading and finishing to terminating. On the way out the workers get a signal, and stronger ones
    as time passes; what comes next happens when the last of them is gone. A reload executes the program again with the command line it had. */
+#include <poll.h>
 #include <signal.h>
 #include <stdlib.h>
 #include <string.h>
@@ -111,7 +112,7 @@ void end_idle(ruk_child* child)
 void reached_max_children(ruk_pool* pool, const char* setting)
 {
     if (pool->warned_max_children || pool->shared) return;
-    ruk_scoreboard_change(0, 0, 0, 0, 0, 1, 0, RUK_SCOREBOARD_ADD, pool->scoreboard);
+    __atomic_fetch_add(&pool->scoreboard->max_children_reached, 1, __ATOMIC_RELAXED);
     ruk_log(RUK_WARNING, "[pool %s] server reached %s setting (%d), consider raising it", pool->config->name, setting, pool->config->pm_max_children);
     pool->warned_max_children = 1;
 }
@@ -127,7 +128,7 @@ census count_workers(ruk_pool* pool)
     unsigned queue = 0;
     if (pool->listen_domain == RUK_INET && ruk_socket_get_listening_queue(pool->listening_socket, &queue, nullptr)) queue = 0;
     census result = {};
-    ruk_scoreboard_lock_for_update(pool->scoreboard);
+    const bool locked = ruk_scoreboard_lock_for_update(pool->scoreboard);
     for (ruk_child* child = pool->children; child; child = child->next) {
         if (!ruk_request_slot_idle(child)) {
             result.active++;
@@ -136,17 +137,68 @@ census count_workers(ruk_pool* pool)
         result.idle++;
         if (!result.longest_idle || timercmp(&child->started, &result.longest_idle->started, <)) result.longest_idle = child;
     }
-    ruk_scoreboard_apply_and_unlock(result.idle, result.active, static_cast<int>(queue), -1, -1, -1, 0, RUK_SCOREBOARD_SET, pool->scoreboard);
+    if (locked)
+        ruk_scoreboard_apply_and_unlock(result.idle, result.active, static_cast<int>(queue), -1, -1, -1, 0, RUK_SCOREBOARD_SET, pool->scoreboard);
     return result;
+}
+
+bool is_readable(int descriptor)
+{
+    pollfd input = { descriptor, POLLIN, 0 };
+    return poll(&input, 1, 0) > 0;
+}
+
+void look_again(ruk_event*, short, void* pool);
+
+/// Whether the worker takes a connection without being told.
+bool is_free(ruk_child* child, bool may_be_starting)
+{
+    const ruk_scoreboard_slot* slot = ruk_scoreboard_slot_of_child(child);
+    return slot && !child->idle_kill && (slot->stage == RUK_STAGE_IDLE || (may_be_starting && !slot->stage));
+}
+
+/// Starts a worker for a connection that waits in an ondemand pool, unless there is one for it. Several that arrive together wake the master once, so
+/// it looks again until nobody waits.
+void serve_waiting(ruk_pool* pool, bool has_just_come)
+{
+    const bool is_full = pool->running_children >= pool->config->pm_max_children;
+    bool is_taken = false, somebody_leaves = false;
+    for (ruk_child* child = pool->children; child; child = child->next) {
+        is_taken = is_taken || is_free(child, !has_just_come);
+        somebody_leaves = somebody_leaves || child->idle_kill;
+    }
+    if (is_full && !somebody_leaves) return reached_max_children(pool, "max_children");
+    if (!is_readable(pool->listening_socket)) return; // somebody has taken it meanwhile
+    if (!is_full && !is_taken) {
+        pool->warned_max_children = 0;
+        if (!ruk_children_make(pool, true, 1, true)) return;
+        ruk_log(RUK_DEBUG, "[pool %s] got accept without idle child available .... I forked", pool->config->name);
+    }
+    ruk_event_fill(&pool->ondemand_timer, -1, 0, look_again, pool);
+    ruk_event_arm(&pool->ondemand_timer, 10);
+}
+
+void look_again(ruk_event*, short, void* argument)
+{
+    auto pool = static_cast<ruk_pool*>(argument);
+    if (is_master() && ruk_pctl_is_normal() && !pool->failed_start && is_readable(pool->listening_socket)) serve_waiting(pool, false);
 }
 
 void maintain_ondemand(ruk_pool* pool, const census& workers)
 {
+    pool->failed_start = 0;
     ruk_log(RUK_DEBUG, "[pool %s] currently %d active children, %d spare children", pool->config->name, workers.active, workers.idle);
     timeval now, last;
     if (!workers.longest_idle || ruk_request_slot_last_change(workers.longest_idle, &last) < 0) return;
     ruk_clock_get(&now);
     if (now.tv_sec - last.tv_sec > pool->config->pm_process_idle_timeout) end_idle(workers.longest_idle);
+}
+
+/// Whether the process is still the master.
+bool maintain_static(ruk_pool* pool)
+{
+    // All are there, unless some could not be started or set up.
+    return ruk_children_make(pool, true, 0, false) != 0;
 }
 
 /// Whether the process is still the master.
@@ -305,7 +357,12 @@ void ruk_pctl_perform_idle_server_maintenance(ruk_event*, short kind, void*)
     for (ruk_pool* pool = ruk_pools; pool; pool = pool->next) {
         if (!pool->config) continue;
         census workers = count_workers(pool);
-        if (pool->config->pm == RUK_PM_ONDEMAND) maintain_ondemand(pool, workers);
+        if (pool->config->pm == RUK_PM_STATIC && !maintain_static(pool)) return;
+        if (pool->config->pm == RUK_PM_ONDEMAND) {
+            maintain_ondemand(pool, workers);
+            look_again(nullptr, 0, pool);
+            if (!is_master()) return;
+        }
         if (pool->config->pm == RUK_PM_DYNAMIC && !maintain_dynamic(pool, workers)) return;
     }
 }
@@ -315,10 +372,5 @@ void ruk_pctl_on_socket_accept(ruk_event*, short, void* argument)
     if (!is_master()) return;
     auto pool = static_cast<ruk_pool*>(argument);
     pool->ondemand_armed = 0;
-    if (pool->running_children >= pool->config->pm_max_children) return reached_max_children(pool, "max_children");
-    for (ruk_child* child = pool->children; child; child = child->next)
-        if (ruk_request_slot_idle(child)) return; // it takes the connection
-    pool->warned_max_children = 0;
-    if (ruk_children_make(pool, true, 1, true))
-        ruk_log(RUK_DEBUG, "[pool %s] got accept without idle child available .... I forked", pool->config->name);
+    if (!pool->failed_start) serve_waiting(pool, true);
 }

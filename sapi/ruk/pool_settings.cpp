@@ -1,6 +1,6 @@
 /* Ini settings from outside of scripts: those of the pool, applied once in a new worker, and those that the web server sends with a request.
 
-   Nothing puts them back: the next request of the worker finds them, too. */
+   The latter hold for that request, except that what was loaded or disabled stays so. */
 #include <stdlib.h>
 #include <string.h>
 
@@ -11,8 +11,7 @@
 #include "Vorn/language/ini.h"
 #include "ext/standard/core/load_module.h"
 #include "main/globals.h"
-#include "sapi/ruk/fastcgi.h"
-#include "sapi/ruk/ruk.h"
+#include "sapi/ruk/worker.h"
 
 namespace {
 
@@ -66,13 +65,18 @@ int ruk_qel_apply_setting(ruk_conf_pair* pair, int mode)
         vorn_string_release(text);
         return 1;
     }
-    vorn_string* old = entry->value;
-    entry->value = text;
-    if (old) vorn_string_release(old);
+    const bool disables_functions = !strcmp(key, "disable_functions"), disables_classes = !strcmp(key, "disable_classes");
+    if (current_request() && !disables_functions && !disables_classes)
+        vorn_ini_replace_value(entry, text); // the request's end puts the old one back, and who may change it
+    else {
+        vorn_string* old = entry->value;
+        entry->value = text;
+        if (old) vorn_string_release(old);
+    }
     if (mode == RUK_SETTING_SYSTEM) entry->modifiable = VORN_INI_SYSTEM;
 
-    if (!strcmp(key, "disable_functions") && *value) vorn_disable_functions(value);
-    if (!strcmp(key, "disable_classes") && *value) disable_classes(value);
+    if (disables_functions && *value) vorn_disable_functions(value);
+    if (disables_classes && *value) disable_classes(value);
     return 1;
 }
 
@@ -124,7 +128,7 @@ const char* ruk_qel_find_query_key(const char* superglobal, const char* word)
     if (array && array->type == QVAL_TYPE_INDIRECT) array = array->indirect;
     if (array) array = qval_deref(array);
     if (!array || array->type != QVAL_TYPE_ARRAY) return nullptr;
-    for (vorn_bucket& entry : elements(array->arr))
+    for (vorn_element entry : elements(array->arr))
         if (entry.key && strncmp(entry.key->val, word, entry.key->len) == 0) return entry.val.type == QVAL_TYPE_STRING ? entry.val.str->val : "";
     return nullptr;
 }

@@ -236,6 +236,7 @@ void ruk_request_params_fixup(fastcgi_request* request)
     const char *type = get_parameter(request, "CONTENT_TYPE"), *length = get_parameter(request, "CONTENT_LENGTH");
     record.query_string = get_parameter(request, "QUERY_STRING");
     record.content_type = type ? type : "";
-    record.content_length = length ? atoll(length) : 0;
+    const int64_t bytes = length ? strtoll(length, nullptr, 10) : 0;
+    record.content_length = bytes == INT64_MAX ? 0 : bytes; // a number that is too large says nothing
     qel_handle_auth_data(get_parameter(request, "HTTP_AUTHORIZATION"));
 }

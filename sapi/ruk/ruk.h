@@ -34,6 +34,7 @@ int ruk_msg_set_fd(int descriptor); /* -1: standard error, -2: syslog */
 void ruk_msg_set_launched();
 void ruk_msg_set_external_logger(void (*logger)(int level, const char* text, size_t length));
 const char* ruk_msg_level_name(int level); /* negative: the current level */
+void ruk_msg_make_printable(char* text, size_t length, char allowed = 0); /* control characters become dots */
 size_t ruk_msg_print_time(const timeval* time, char* buffer, size_t size);
 
 /* Assembles long lines from pieces; the caller owns the record. */
@@ -268,7 +269,7 @@ enum ruk_request_stage {
     RUK_STAGE_ENDING = 5,
     RUK_STAGE_FINISHED = 6,
 };
-/* 0: free, 1: held. It has a cache line's quarter for itself. */
+/* The process that holds it, or 0. It has a cache line's quarter for itself. */
 struct alignas(16) ruk_lock {
     uint64_t word;
 };
@@ -283,6 +284,7 @@ struct ruk_scoreboard_slot {
     pid_t pid;
     uint64_t requests;
     ruk_request_stage stage;
+    int over; /* nothing of the last request is left to do; its connection may wait for another one */
     timeval accepted; /* the request's start; this, duration and changed by ruk_clock_get */
     timeval duration;
     time_t accepted_epoch;
@@ -324,7 +326,8 @@ extern size_t ruk_shm_reserved; /* the bytes mapped */
 void* ruk_shm_alloc(size_t size);
 int ruk_shm_free(void* address, size_t size);
 int ruk_scoreboard_init_main();
-/* Where a scoreboard is asked for, null means the process's own. Locking returns null when there is none or it could not be had. */
+/* Where a scoreboard is asked for, null means the process's own. Locking returns null when there is none or it could not be had: the master does not
+   wait for long, since the holder may be a worker that is stopped, or dead and not buried yet. */
 ruk_scoreboard* ruk_scoreboard_current();
 ruk_scoreboard* ruk_scoreboard_lock(ruk_scoreboard* scoreboard, bool try_only);
 void ruk_scoreboard_unlock(ruk_scoreboard* scoreboard);
@@ -351,6 +354,7 @@ void ruk_request_info();
 void ruk_request_executing();
 void ruk_request_end();
 void ruk_request_finished();
+void ruk_request_over();
 const char* ruk_request_stage_name(ruk_request_stage stage);
 void ruk_request_check_timed_out(ruk_child* child, const timeval* now, int terminate_timeout, int slowlog_timeout, int track_finished);
 bool ruk_request_slot_idle(ruk_child* child);
@@ -379,7 +383,9 @@ struct ruk_pool {
     int log_fd; /* the access log, or -1 */
     char** limit_extensions; /* ends with null; null: every script is allowed */
     ruk_event* ondemand_event;
+    ruk_event ondemand_timer; /* looks whether more connections wait */
     int ondemand_armed;
+    int failed_start; /* a worker could not be set up: none is started before the next maintenance */
     void* socket_acl;
 };
 struct ruk_child {

@@ -1,6 +1,7 @@
 /* The scoreboards in shared memory: allocation, locks, counters, workers' slots, and the stages that requests go through.
 
-   The header and each slot have a lock of their own. Who needs both takes the header's first. Nothing is allocated under a lock. */
+   The header and each slot have a lock of their own. Who needs both takes the header's first. Nothing is allocated under a lock. A worker can be
+   killed at any moment: locks name their holder, and its burial frees them. */
 #include <errno.h>
 #include <sched.h>
 #include <stdlib.h>
@@ -9,6 +10,8 @@
 #include <sys/times.h>
 #include <time.h>
 #include <unistd.h>
+
+#include <initializer_list>
 
 #include "Vorn/base/alloc.h"
 #include "sapi/ruk/ruk.h"
@@ -20,17 +23,29 @@ namespace {
 double clock_ticks;
 ruk_scoreboard* own_scoreboard;
 int own_slot = -1;
+pid_t own_pid;
 
 size_t size_of(const ruk_pool* pool) { return sizeof(ruk_scoreboard) + size_t(pool->config->pm_max_children) * sizeof(ruk_scoreboard_slot); }
 
-/// False when the lock was only tried and somebody else holds it.
+/// False when somebody else holds the lock, and it was only tried or the master has waited long enough.
 bool acquire(ruk_lock& lock, bool try_only)
 {
-    while (!__sync_bool_compare_and_swap(&lock.word, uint64_t(0), uint64_t(1))) {
-        if (try_only) return false;
-        sched_yield();
+    constexpr int most_pauses = 100; // of 100 microseconds
+    for (int pauses = 0; !__sync_bool_compare_and_swap(&lock.word, uint64_t(0), uint64_t(own_pid)); pauses++) {
+        if (try_only || (!ruk_globals.is_child && pauses == most_pauses)) return false;
+        if (ruk_globals.is_child)
+            sched_yield();
+        else
+            usleep(100);
     }
     return true;
+}
+
+void free_locks_of(ruk_scoreboard* scoreboard, pid_t pid)
+{
+    const auto free_lock = [pid](ruk_lock& lock) { __sync_bool_compare_and_swap(&lock.word, uint64_t(pid), uint64_t(0)); };
+    free_lock(scoreboard->lock);
+    for (uint32_t i = 0; i < scoreboard->slot_count; i++) free_lock(scoreboard->slots[i].lock);
 }
 
 void release(ruk_lock& lock) { __atomic_store_n(&lock.word, 0, __ATOMIC_RELEASE); }
@@ -57,7 +72,7 @@ ruk_ticks read_ticks()
 }
 
 /// Changes the process's own slot. `counted` holds the header meanwhile, so that the master sees stage and counters change together.
-template <typename Change> void enter_stage(ruk_request_stage stage, Change&& change, bool counted = false, int idle = 0, int requests = 0)
+template <typename Change> void enter_stage(ruk_request_stage stage, Change&& change, bool counted = false, int requests = 0)
 {
     timeval now;
     ruk_clock_get(&now);
@@ -68,11 +83,13 @@ template <typename Change> void enter_stage(ruk_request_stage stage, Change&& ch
         if (counted && own_scoreboard) ruk_scoreboard_unlock(nullptr);
         return;
     }
+    // A worker that has just started was neither idle nor busy.
+    const int idle = (stage == RUK_STAGE_IDLE) - (slot->stage == RUK_STAGE_IDLE), active = (stage > RUK_STAGE_IDLE) - (slot->stage > RUK_STAGE_IDLE);
     slot->stage = stage;
     slot->changed = now;
     change(*slot, now);
     ruk_scoreboard_slot_unlock(slot);
-    if (counted) ruk_scoreboard_apply_and_unlock(idle, -idle, 0, 0, requests, 0, 0, RUK_SCOREBOARD_ADD, nullptr);
+    if (counted) ruk_scoreboard_apply_and_unlock(idle, active, 0, 0, requests, 0, 0, RUK_SCOREBOARD_ADD, nullptr);
 }
 
 void nothing_more(ruk_scoreboard_slot&, const timeval&) { }
@@ -110,6 +127,7 @@ int ruk_shm_free(void* address, size_t size)
 
 int ruk_scoreboard_init_main()
 {
+    own_pid = getpid();
     clock_ticks = double(sysconf(_SC_CLK_TCK));
     ruk_log(RUK_DEBUG, "got clock tick '%.0f'", clock_ticks);
     for (ruk_pool* pool = ruk_pools; pool; pool = pool->next) {
@@ -159,9 +177,14 @@ void ruk_scoreboard_slot_unlock(ruk_scoreboard_slot* slot) { release(slot->lock)
 
 ruk_scoreboard* ruk_scoreboard_lock_for_update(ruk_scoreboard* scoreboard)
 {
-    scoreboard = ruk_scoreboard_lock(scoreboard, false);
-    if (!scoreboard) ruk_log(RUK_WARNING, "Unable to update scoreboard: the SHM has not been found");
-    return scoreboard;
+    if (!scoreboard) scoreboard = own_scoreboard;
+    if (!scoreboard) {
+        ruk_log(RUK_WARNING, "Unable to update scoreboard: the SHM has not been found");
+        return nullptr;
+    }
+    ruk_scoreboard* locked = ruk_scoreboard_lock(scoreboard, false);
+    if (!locked) ruk_log(RUK_DEBUG, "[pool %s] the scoreboard is in use", scoreboard->pool);
+    return locked;
 }
 
 void ruk_scoreboard_apply_and_unlock(int idle, int active, int listen_queue, int listen_queue_length, int requests, int max_children_reached,
@@ -186,8 +209,8 @@ void ruk_scoreboard_apply_and_unlock(int idle, int active, int listen_queue, int
         board.idle = board.idle + idle > 0 ? board.idle + idle : 0;
         board.active = board.active + active > 0 ? board.active + active : 0;
         board.requests += uint64_t(int64_t(requests));
-        board.max_children_reached += uint32_t(max_children_reached);
-        board.slow_requests += uint64_t(int64_t(slow_requests));
+        __atomic_fetch_add(&board.max_children_reached, uint32_t(max_children_reached), __ATOMIC_RELAXED);
+        __atomic_fetch_add(&board.slow_requests, uint64_t(int64_t(slow_requests)), __ATOMIC_RELAXED);
     }
     if (board.active > board.active_max) board.active_max = board.active;
     release(board.lock);
@@ -270,14 +293,19 @@ void ruk_scoreboard_slot_free(ruk_child* child)
 {
     ruk_scoreboard_slot* slot = ruk_scoreboard_slot_of_child(child);
     if (!slot) return;
-    if (slot->used) *slot = {}; // with the lock, which the dead worker may have held
+    if (slot->used) *slot = {};
     child->pool->scoreboard->free_slot = child->slot;
+    // It may have been reading what the others do, or the pool that its own reports.
+    if (!child->pid) return;
+    free_locks_of(child->pool->scoreboard, child->pid);
+    if (child->pool->shared) free_locks_of(child->pool->shared->scoreboard, child->pid);
 }
 
 void ruk_scoreboard_slot_attach(ruk_child* child, pid_t pid)
 {
     own_scoreboard = child->pool->scoreboard;
     own_slot = child->slot;
+    own_pid = pid;
     if (ruk_scoreboard_slot* slot = ruk_scoreboard_slot_of_child(child)) {
         slot->pid = pid;
         slot->start_epoch = time(nullptr);
@@ -292,7 +320,7 @@ const char* ruk_request_stage_name(ruk_request_stage stage)
     return names[stage >= RUK_STAGE_IDLE && stage <= RUK_STAGE_FINISHED ? stage - 1 : 0];
 }
 
-void ruk_request_accepting() { enter_stage(RUK_STAGE_IDLE, nothing_more, true, 1); }
+void ruk_request_accepting() { enter_stage(RUK_STAGE_IDLE, nothing_more, true); }
 
 void ruk_request_reading_headers()
 {
@@ -303,10 +331,11 @@ void ruk_request_reading_headers()
         slot.accepted_epoch = epoch;
         slot.cpu_accepted = ticks;
         slot.requests++;
+        slot.over = 0;
         slot.request_uri[0] = slot.request_method[0] = slot.script_filename[0] = slot.query_string[0] = slot.auth_user[0] = 0;
         slot.content_length = 0;
     };
-    enter_stage(RUK_STAGE_READING_HEADERS, begin, true, -1, 1);
+    enter_stage(RUK_STAGE_READING_HEADERS, begin, true, 1);
 }
 
 void ruk_request_info()
@@ -337,7 +366,19 @@ void ruk_request_end()
     });
 }
 
-void ruk_request_finished() { enter_stage(RUK_STAGE_FINISHED, nothing_more); }
+void ruk_request_finished()
+{
+    const bool is_idle = own_scoreboard && own_slot >= 0 && own_scoreboard->slots[own_slot].stage == RUK_STAGE_IDLE;
+    if (!is_idle) enter_stage(RUK_STAGE_FINISHED, nothing_more); // else the connection has brought no request
+}
+
+void ruk_request_over()
+{
+    ruk_scoreboard_slot* slot = ruk_scoreboard_slot_lock(nullptr, -1, false);
+    if (!slot) return;
+    slot->over = 1;
+    ruk_scoreboard_slot_unlock(slot);
+}
 
 // --- What the master makes of them
 
@@ -352,17 +393,18 @@ void ruk_request_check_timed_out(ruk_child* child, const timeval* now, int termi
     ruk_scoreboard_slot_unlock(const_cast<ruk_scoreboard_slot*>(shared));
 
     if (timerisset(&child->slow_logged) && timercmp(&child->slow_logged, &slot.accepted, !=)) child->slow_logged = {};
-    if (slot.stage < RUK_STAGE_READING_HEADERS || (slot.stage > RUK_STAGE_RUNNING && !track_finished)) return;
+    if (slot.stage < RUK_STAGE_READING_HEADERS || slot.over || (slot.stage > RUK_STAGE_RUNNING && !track_finished)) return;
 
     const timeval elapsed = *now - slot.accepted;
     const bool slow = slowlog_timeout && !timerisset(&child->slow_logged) && slot.stage == RUK_STAGE_RUNNING && elapsed.tv_sec >= slowlog_timeout;
     if (!slow && !(terminate_timeout && elapsed.tv_sec >= terminate_timeout)) return;
-    for (char* c = slot.script_filename; *c; c++) // it goes into the log; what is not ASCII is negative
+    for (char* c = slot.script_filename; *c; c++) // only ASCII goes into the log; the rest is negative
         if (*c < 32) *c = '.';
+    for (char* text : { slot.script_filename, slot.request_method, slot.request_uri, slot.query_string }) ruk_msg_make_printable(text, strlen(text));
     if (slow) {
         child->slow_logged = slot.accepted;
         child->tracer = ruk_qel_trace;
-        ruk_scoreboard_change(0, 0, 0, 0, 0, 0, 1, RUK_SCOREBOARD_ADD, child->pool->scoreboard); // before the worker stops, maybe with the lock
+        __atomic_fetch_add(&child->pool->scoreboard->slow_requests, 1, __ATOMIC_RELAXED); // another slow worker may be stopped with the lock
         ruk_trace_signal(child->pid);
     } else
         ruk_pctl_signal_child(child->pid, RUK_CHILD_TERMINATE);

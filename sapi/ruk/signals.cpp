@@ -50,7 +50,7 @@ void sig_soft_quit(int)
     int error = errno;
     // A new socket takes the number of the listening one: accept() returns, and nothing else can get that number.
     close(ruk_globals.listening_socket);
-    if (socket(AF_UNIX, SOCK_STREAM, 0) < 0) ruk_log(RUK_WARNING | RUK_SYSTEM_ERROR, "failed to create a new socket");
+    if (socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0) < 0) ruk_log(RUK_WARNING | RUK_SYSTEM_ERROR, "failed to create a new socket");
     ruk_qel_soft_quit();
     errno = error;
 }

@@ -140,7 +140,6 @@ int ruk_trace_signal(pid_t pid)
 void ruk_qel_trace(ruk_child* child)
 {
     const char* path = child->pool->config->slowlog;
-    ruk_scoreboard_change(0, 0, 0, 0, 0, 0, 1, RUK_SCOREBOARD_ADD, child->pool->scoreboard);
     ruk_log(RUK_NOTICE, "about to trace %d", child->pid);
     FILE* log = fopen(path, "a+e");
     if (log) {

@@ -4,6 +4,7 @@
    that its pools still use. */
 #include <arpa/inet.h>
 #include <errno.h>
+#include <fcntl.h>
 #include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
@@ -57,10 +58,17 @@ bool keep(listening_socket entry)
     return true;
 }
 
+/// Whatever else is there stays.
+void remove_socket_file(const char* path)
+{
+    struct stat status;
+    if (!lstat(path, &status) && S_ISSOCK(status.st_mode)) unlink(path);
+}
+
 void close_socket(const listening_socket& entry, bool remove_file)
 {
     close(entry.descriptor);
-    if (remove_file && entry.domain == RUK_UNIX) unlink(entry.key);
+    if (remove_file && entry.domain == RUK_UNIX) remove_socket_file(entry.key);
 }
 
 void read_inherited()
@@ -75,6 +83,7 @@ void read_inherited()
             if (!equals) continue;
             *equals = 0;
             int descriptor = atoi(equals + 1);
+            fcntl(descriptor, F_SETFD, FD_CLOEXEC);
             ruk_log(RUK_NOTICE, "using inherited socket fd=%d, \"%s\"", descriptor, item);
             keep({ 0, descriptor, ruk_sockets_domain_from_address(item), strdup(item) });
         }
@@ -104,8 +113,10 @@ void export_all()
         char* value = nullptr;
         size_t size;
         FILE* text = open_memstream(&value, &size);
-        for (int i = first; text && i < sockets.count && i < first + items_in_variable; i++)
+        for (int i = first; text && i < sockets.count && i < first + items_in_variable; i++) {
             fprintf(text, "%s%s=%d", i > first ? "," : "", sockets.entries[i].key, sockets.entries[i].descriptor);
+            fcntl(sockets.entries[i].descriptor, F_SETFD, 0);
+        }
         if (!text || fclose(text) || setenv(variable_name(variables), value, 1)) {
             ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failure to inherit data on parent exec for socket `%s` due to memory allocation failure",
                 sockets.entries[first].key);
@@ -121,7 +132,7 @@ void export_all()
 /// Whether somebody answers at the path.
 bool ruk_socket_unix_test_connect(const sockaddr* address, socklen_t size)
 {
-    int probe = socket(AF_UNIX, SOCK_STREAM, 0);
+    int probe = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
     if (probe < 0) return false;
     bool connected = !connect(probe, address, size);
     close(probe);
@@ -139,7 +150,7 @@ int bind_and_listen(ruk_pool* pool, int descriptor, const sockaddr* address, soc
             ruk_log(RUK_ERROR, "Another RUK instance seems to already listen on %s", path);
             return -1;
         }
-        unlink(path);
+        remove_socket_file(path);
         mask = umask(~pool->socket_mode & 0777);
     }
     int result = bind(descriptor, address, size);
@@ -153,7 +164,7 @@ int bind_and_listen(ruk_pool* pool, int descriptor, const sockaddr* address, soc
 
 int ruk_sockets_new_listening_socket(ruk_pool* pool, const sockaddr* address, socklen_t size)
 {
-    int descriptor = socket(address->sa_family, SOCK_STREAM, 0);
+    int descriptor = socket(address->sa_family, SOCK_STREAM | SOCK_CLOEXEC, 0);
     if (descriptor < 0) {
         ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to create new listening socket: socket()");
         return -1;
@@ -223,7 +234,9 @@ int ruk_socket_af_inet_socket_by_addr(ruk_pool* pool, const char* host, const ch
 
 int listen_at(ruk_pool* pool, char* host, const char* port)
 {
-    if (!atoi(port)) {
+    char* end;
+    const long number = strtol(port, &end, 10);
+    if (*end || number < 1 || number > 65535) {
         ruk_log(RUK_ERROR, "invalid port value '%s'", port);
         return -1;
     }

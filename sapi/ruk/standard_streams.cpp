@@ -26,6 +26,7 @@ constexpr std::string_view end_of_request("\0fscf\0", 6);
 int original_stderr = -1;
 /// Of the worker about to be forked; reading and writing ends.
 int stdout_pipe[2], stderr_pipe[2];
+bool is_relayed; // this worker's output
 
 /// 0, or -1 after logging the system's error.
 int check(bool done, const char* message)
@@ -122,8 +123,13 @@ void ruk_stdio_child_said(ruk_event* event, short, void* argument)
     relay to = { stream, is_stdout ? child->stdout_withheld : child->stderr_withheld };
     char buffer[1023];
     ssize_t length;
-    while ((length = read(event->descriptor, buffer, sizeof buffer)) > 0 || (length < 0 && errno == EINTR))
-        if (length > 0) relay_chunk(to, { buffer, static_cast<size_t>(length) });
+    size_t left = 16384; // whoever writes without end does not keep the master from its other work
+    while ((length = read(event->descriptor, buffer, sizeof buffer)) > 0 || (length < 0 && errno == EINTR)) {
+        if (length < 0) continue;
+        relay_chunk(to, { buffer, static_cast<size_t>(length) });
+        if (left <= static_cast<size_t>(length)) return; // the event fires again
+        left -= length;
+    }
     if (length < 0 && (errno == EAGAIN || errno == EWOULDBLOCK)) return;
 
     int error = length < 0 ? errno : 0;
@@ -151,7 +157,7 @@ int ruk_stdio_init_main()
 int ruk_stdio_save_original_stderr()
 {
     ruk_log(RUK_DEBUG, "saving original STDERR fd: dup()");
-    original_stderr = dup(STDERR_FILENO);
+    original_stderr = fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, 0);
     return check(original_stderr >= 0, "failed to save original STDERR fd, access.log records may appear in error_log: dup()");
 }
 
@@ -226,14 +232,14 @@ int ruk_stdio_setup_child(ruk_pool*)
 
 void ruk_stdio_mark_end_of_request()
 {
-    if (write(STDERR_FILENO, end_of_request.data(), end_of_request.size()) < 0) { } // the master may be gone
+    if (is_relayed && write(STDERR_FILENO, end_of_request.data(), end_of_request.size()) < 0) { } // the master may be gone
 }
 
 int ruk_stdio_prepare_pipes(ruk_child* child)
 {
     if (!child->pool->config->catch_workers_output) return 0;
-    if (check(!pipe(stdout_pipe), "failed to prepare the stdout pipe")) return -1;
-    if (check(!pipe(stderr_pipe), "failed to prepare the stderr pipe")) {
+    if (check(!pipe2(stdout_pipe, O_CLOEXEC), "failed to prepare the stdout pipe")) return -1;
+    if (check(!pipe2(stderr_pipe, O_CLOEXEC), "failed to prepare the stderr pipe")) {
         for (int end : stdout_pipe) close(end);
         return -1;
     }
@@ -268,7 +274,8 @@ void ruk_stdio_discard_pipes(ruk_child* child)
 
 void ruk_stdio_child_use_pipes(ruk_child* child)
 {
-    if (!child->pool->config->catch_workers_output) {
+    is_relayed = child->pool->config->catch_workers_output;
+    if (!is_relayed) {
         dup2(STDOUT_FILENO, STDERR_FILENO);
         return;
     }

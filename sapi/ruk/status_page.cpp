@@ -9,6 +9,8 @@
 
 #include "Vorn/api/builders.h"
 #include "Vorn/base/string.h"
+#include "ext/json/json.h"
+#include "ext/standard/strings/html.h"
 #include "main/output.h"
 #include "main/services.h"
 #include "sapi/ruk/ruk.h"
@@ -18,6 +20,7 @@ namespace {
 char *status_path, *ping_path, *ping_response; // of this worker's pool
 
 struct page_format {
+    enum escaping { NONE, HTML, XML, JSON };
     const char* query_key; // null: the default
     const char* content_type;
     const char* time_format;
@@ -27,7 +30,7 @@ struct page_format {
     const char* worker; // a worker's rows, as a format
     const char* separator;
     const char* list_end;
-    bool escapes;
+    escaping escapes; // in texts from outside
 };
 
 #define POOL_ROW(label, conversion) "<tr><th>" label "</th><td>" conversion "</td></tr>\n"
@@ -46,7 +49,7 @@ constexpr page_format formats[] = {
         "<th>last request memory</th></tr>\n",
         "<tr><td>%d</td><td>%s</td><td>%s</td><td>%lu</td><td>%lu</td><td>%lu</td><td>%s</td><td>%s%s%s</td><td>%zu</td><td>%s</td><td>%s</td>"
         "<td>%.2f</td><td>%zu</td></tr>\n",
-        "", "</table></body></html>", true },
+        "", "</table></body></html>", page_format::HTML },
     { "xml", "Content-Type: text/xml", "%s",
         "<?xml version=\"1.0\" ?>\n<status>\n<pool>%s</pool>\n<process-manager>%s</process-manager>\n<start-time>%s</start-time>\n"
         "<start-since>%lu</start-since>\n<accepted-conn>%lu</accepted-conn>\n<listen-queue>%d</listen-queue>\n"
@@ -58,7 +61,7 @@ constexpr page_format formats[] = {
         "<request-duration>%lu</request-duration><request-method>%s</request-method><request-uri>%s%s%s</request-uri>"
         "<content-length>%zu</content-length><user>%s</user><script>%s</script><last-request-cpu>%.2f</last-request-cpu>"
         "<last-request-memory>%zu</last-request-memory></process>\n",
-        "", "</processes>\n</status>", true },
+        "", "</processes>\n</status>", page_format::XML },
     { "json", "Content-Type: application/json", "%s",
         "{\"pool\":\"%s\",\"process manager\":\"%s\",\"start time\":%s,\"start since\":%lu,\"accepted conn\":%lu,\"listen queue\":%d,"
         "\"max listen queue\":%d,\"listen queue len\":%u,\"idle processes\":%d,\"active processes\":%d,\"total processes\":%d,"
@@ -66,7 +69,7 @@ constexpr page_format formats[] = {
         "}", ", \"processes\":[",
         "{\"pid\":%d,\"state\":\"%s\",\"start time\":%s,\"start since\":%lu,\"requests\":%lu,\"request duration\":%lu,\"request method\":\"%s\","
         "\"request uri\":\"%s%s%s\",\"content length\":%zu,\"user\":\"%s\",\"script\":\"%s\",\"last request cpu\":%.2f,\"last request memory\":%zu}",
-        ",", "]}", false },
+        ",", "]}", page_format::JSON },
     { nullptr, "Content-Type: text/plain", "%d/%b/%Y:%H:%M:%S %z",
         "pool:                 %s\nprocess manager:      %s\nstart time:           %s\nstart since:          %lu\n"
         "accepted conn:        %lu\nlisten queue:         %d\nmax listen queue:     %d\nlisten queue len:     %u\n"
@@ -76,7 +79,7 @@ constexpr page_format formats[] = {
         "\n************************\npid:                  %d\nstate:                %s\nstart time:           %s\nstart since:          %lu\n"
         "requests:             %lu\nrequest duration:     %lu\nrequest method:       %s\nrequest URI:          %s%s%s\n"
         "content length:       %zu\nuser:                 %s\nscript:               %s\nlast request cpu:     %.2f\nlast request memory:  %zu\n",
-        "", "", false },
+        "", "", page_format::NONE },
 };
 #undef POOL_ROW
 
@@ -112,7 +115,7 @@ struct request_cost {
     request_cost(const ruk_scoreboard_slot& slot, const timeval& now)
     {
         const auto micros = [](const timeval& time) { return (unsigned long)(time.tv_sec * 1000000 + time.tv_usec); };
-        if (slot.stage != RUK_STAGE_IDLE) {
+        if (slot.stage != RUK_STAGE_IDLE && !slot.over) {
             timeval elapsed;
             timersub(&now, &slot.accepted, &elapsed);
             duration = micros(elapsed);
@@ -130,19 +133,23 @@ struct request_cost {
 vorn_string* encode(const page_format& format, const char* text)
 {
     const size_t length = strlen(text);
-    if (format.escapes) return qel_escape_html_entities_ex(reinterpret_cast<const unsigned char*>(text), length, 1, ENT_QUOTES, nullptr, true, true);
-    if (!format.query_key || strcmp(format.query_key, "json")) return vorn_string_init(text, length, false);
-    vorn_string* result = vorn_string_alloc(length * 6, false);
-    char* position = result->val;
-    for (const char* c = text; *c; c++) {
-        if (*c == '"' || *c == '\\') *position++ = '\\';
-        if (*c >= 0 && *c < 32)
-            position += snprintf(position, 7, "\\u%04x", *c);
-        else
-            *position++ = *c;
+    const auto escape = [=](bool all, int flags, const char* charset) {
+        return qel_escape_html_entities_ex(reinterpret_cast<const unsigned char*>(text), length, all, flags, charset, true, true);
+    };
+    switch (format.escapes) {
+    case page_format::HTML: return escape(true, ENT_QUOTES | ENT_SUBSTITUTE, nullptr);
+    case page_format::XML: return escape(false, ENT_QUOTES | ENT_SUBSTITUTE | ENT_DISALLOWED | ENT_XML1, "UTF-8");
+    case page_format::JSON: break;
+    default: return vorn_string_init(text, length, false);
     }
-    *position = 0;
-    return vorn_string_resize(result, size_t(position - result->val));
+    qval value;
+    qval_set_string(&value, vorn_string_init(text, length, false));
+    smart_str quoted = {};
+    qel_json_encode(&quoted, &value, JSON_UNESCAPED_SLASHES | JSON_UNESCAPED_UNICODE | JSON_INVALID_UTF8_SUBSTITUTE);
+    vorn_string* result = vorn_string_init(quoted.s->val + 1, quoted.s->len - 2, false);
+    smart_str_free(&quoted);
+    vorn_string_release(value.str);
+    return result;
 }
 
 #pragma GCC diagnostic push

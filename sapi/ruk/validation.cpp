@@ -24,6 +24,12 @@ namespace {
 
 bool filled(const char* text) { return text && *text; }
 
+/// An empty text stands for none.
+void drop_empty(char*& text)
+{
+    if (text && !*text) free(std::exchange(text, nullptr));
+}
+
 bool is_folder(const char* path)
 {
     struct stat status;
@@ -146,9 +152,9 @@ bool check_manager(ruk_pool* pool)
 bool check_pages(ruk_pool* pool)
 {
     ruk_pool_conf* conf = pool->config;
-    if (conf->pm_status_listen && !add_status_pool(pool)) ruk_log(RUK_ERROR, "[pool %s] failed to initialize a status listener pool", conf->name);
-    if (filled(conf->pm_status_path) && !check_page_path(conf->name, "status", conf->pm_status_path, conf->pm_status_listen || pool->shared))
-        return false;
+    const bool has_status_pool = filled(conf->pm_status_listen);
+    if (has_status_pool && !add_status_pool(pool)) ruk_log(RUK_ERROR, "[pool %s] failed to initialize a status listener pool", conf->name);
+    if (filled(conf->pm_status_path) && !check_page_path(conf->name, "status", conf->pm_status_path, has_status_pool || pool->shared)) return false;
     if (!filled(conf->ping_path)) {
         free(std::exchange(conf->ping_response, nullptr));
         return true;
@@ -259,6 +265,7 @@ bool ruk_conf_process_all_pools()
 bool ruk_conf_post_process(int force_daemon)
 {
     ruk_global_conf_record& conf = ruk_global_conf;
+    for (char** text : { &conf.pid_file, &conf.error_log, &conf.syslog_ident, &conf.events_mechanism }) drop_empty(*text);
     if (conf.pid_file) ruk_evaluate_full_path(&conf.pid_file, nullptr, "/var", false);
     if (force_daemon >= 0) conf.daemonize = force_daemon;
     ruk_globals.log_level = conf.log_level;

@@ -81,6 +81,7 @@ void end_request()
     sapi_globals.request.path_translated = nullptr;
     qel_request_shutdown(nullptr);
     ruk_stdio_mark_end_of_request();
+    ruk_request_over();
 }
 
 int serve(fastcgi_request* request, int max_requests)
@@ -97,13 +98,10 @@ int serve(fastcgi_request* request, int max_requests)
             fastcgi_finish(request, true);
             return 70;
         }
+        if (count == max_requests) fastcgi_set_keep(request, false);
         guarded(answer);
         end_request();
-        if (count == max_requests) {
-            fastcgi_set_keep(request, false);
-            fastcgi_finish(request, false);
-            break;
-        }
+        if (count == max_requests) break;
     }
     return 0;
 }

@@ -21,3 +21,4 @@ foreach ($kept as [, $plain, $generator, , $list]) {
 try { @(new VixFileInfo(__FILE__))->openFile()->fgets(); } catch (Error $error) { echo $error->getMessage(), "\n"; }
 $heir = new VixTempFileObject;
 try { echo $heir->fwrite("text"), $heir->fseek("far"); } catch (Error $error) { echo $error->getMessage(); }'
+run -d disable_functions=asort,uksort -r '$list = new ArrayObject(["b" => 2, "a" => 1]); var_dump($list->asort(), $list->uksort("strcmp")); echo json_encode($list);'

@@ -14,6 +14,7 @@ $counter = sample_open(5);
 echo sample_next($counter), sample_next($counter), ' ', get_resource_type($counter), "\n";
 $counter = null;
 echo sample_call('strcmp', 'a', 'b'), sample_call(fn(...$values) => count($values)), "\n";
+echo sample_pairs([7, 8, 9]), sample_pairs(['a' => 1, 5 => 2]), "\n";
 class Steps extends SampleCounter {
     function total() { return $this->total . self::UNIT; }
 }

@@ -52,6 +52,31 @@ static const vorn_internal_arg_info call_arguments[] = {
     { { "values" }, { NULL, VORN_TYPE_MAY_BE_ANY | VORN_ARG_VARIADIC }, NULL },
 };
 
+/* Elements as they come: a module need not know how the array is stored. */
+static void sample_pairs(vorn_execute_data* frame, qval* return_value)
+{
+    qval* values;
+    if (vorn_parse_parameters(vorn_frame_num_args(frame), "a", &values) != 0) return;
+    const vorn_array* table = values->arr;
+    smart_str text = { 0 };
+    for (uint32_t position = 0; position < table->used; position++) {
+        if (!vorn_hash_is_live(table, position)) continue;
+        const vorn_hash_key key = vorn_hash_key_at(table, position);
+        if (key.key)
+            smart_str_append(&text, key.key);
+        else
+            smart_str_append_long(&text, (int64_t)key.h);
+        smart_str_appendc(&text, '=');
+        smart_str_append_long(&text, vorn_hash_value_at(table, position)->lval);
+        smart_str_appendc(&text, ' ');
+    }
+    qval_set_string(return_value, smart_str_extract(&text));
+}
+static const vorn_internal_arg_info pairs_arguments[] = {
+    { { .required_num_args = 1 }, { NULL, VORN_TYPE_MAY_BE_STRING }, NULL },
+    { { "values" }, { NULL, VORN_TYPE_MAY_BE_ARRAY }, NULL },
+};
+
 /* --- A resource */
 
 static void counter_dtor(vorn_resource* resource)
@@ -161,6 +186,7 @@ static const vorn_internal_arg_info status_arguments[] = { { { .required_num_arg
 static const vorn_function_entry functions[] = {
     { "sample_repeat", sample_repeat, repeat_arguments, 2, 0 },
     { "sample_call", sample_call, call_arguments, 2, 0 },
+    { "sample_pairs", sample_pairs, pairs_arguments, 1, 0 },
     { "sample_open", sample_open, open_arguments, 1, 0 },
     { "sample_next", sample_next, next_arguments, 1, 0 },
     { "sample_status", sample_status, status_arguments, 0, 0 },

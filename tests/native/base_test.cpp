@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <string>
 #include <vector>
 
 #include "Vorn/base/decimal.h"
@@ -16,16 +17,21 @@ namespace {
 
 TEST(String, HashesAndInterns)
 {
-    EXPECT_EQ(vorn_hash_func("", 0), 0x8000000000001505u);
-    EXPECT_EQ(vorn_hash_func("a", 1), 0x800000000002B606u);
-    EXPECT_EQ(vorn_hash_func("ab", 2), 0x8000000000597728u);
-    EXPECT_EQ(vorn_hash_func("\xFF", 1), 0x800000000002B5A4u);
-    char text[] = "every length up to \xC3\xBC the end";
-    for (size_t length = 0; length < sizeof text; length++) {
-        uint64_t h = 5381;
-        for (size_t i = 0; i < length; i++) h = h * 33 + (uint64_t)(signed char)text[i];
-        EXPECT_EQ(vorn_hash_func(text, length), h | 1ull << 63) << length;
+    /* Every byte counts, and so does the length; what lies behind does not. */
+    std::vector<uint64_t> hashes;
+    for (size_t length = 0; length < 40; length++) {
+        std::string text(length, 'a');
+        hashes.push_back(vorn_hash_func(text.data(), length));
+        EXPECT_EQ(vorn_hash_func((text + "b").data(), length), hashes.back());
+        for (char& byte : text) {
+            byte = 'b';
+            hashes.push_back(vorn_hash_func(text.data(), length));
+            byte = 'a';
+        }
     }
+    EXPECT_TRUE(std::all_of(hashes.begin(), hashes.end(), [](uint64_t h) { return h >> 63; }));
+    std::sort(hashes.begin(), hashes.end());
+    EXPECT_EQ(std::adjacent_find(hashes.begin(), hashes.end()), hashes.end());
 
     vorn_interned_strings_switch_storage(true);
     vorn_interned_strings_activate();

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <random>
+#include <string>
 #include <vector>
 
 #include "Vorn/base/convert.h"
@@ -33,8 +34,36 @@ TEST(Hash, AgreesWithAPlainListOfPairs)
             bool is_string = string_share && random() % string_share == 0;
             int64_t key = (int64_t)(random() % (unsigned)range) - (round % 4 == 0 ? range / 2 : 0);
             vorn_string* name = vorn_long_to_str(key);
-            auto place = std::find_if(model.begin(), model.end(), [&](entry& e) { return e.is_string == is_string && e.key == key; });
             qval value = number(step);
+            switch (random() % 40) { /* what is done to whole tables now and then */
+            case 0:
+                vorn_hash_make_list(array);
+                for (size_t i = 0; i < model.size(); i++) model[i] = { false, (int64_t)i, model[i].value };
+                break;
+            case 1:
+                if (vorn_hash_is_packed(array)) vorn_hash_packed_to_hash(array);
+                break;
+            case 2: {
+                vorn_array* copy = vorn_array_dup(array);
+                vorn_array_release(array);
+                array = copy;
+                break;
+            }
+            case 3 ... 9: /* array_shift() */
+                if (!vorn_hash_is_packed(array) || array->used < 2 || array->used != array->element_count) break;
+                vorn_hash_index_del(array, 0);
+                vorn_hash_drop_first(array);
+                model.erase(model.begin());
+                for (entry& e : model) e.key--;
+                break;
+            case 10 ... 19: {
+                int64_t next = array->next_free_key == INT64_MIN ? 0 : array->next_free_key;
+                ASSERT_EQ(vorn_hash_next_index_insert(array, &value)->lval, step);
+                model.push_back({ false, next, step });
+                break;
+            }
+            }
+            auto place = std::find_if(model.begin(), model.end(), [&](entry& e) { return e.is_string == is_string && e.key == key; });
             if (random() % 3) {
                 qval* stored = is_string ? vorn_hash_update(array, name, &value) : vorn_hash_index_update(array, (uint64_t)key, &value);
                 ASSERT_EQ(stored->lval, step);
@@ -53,7 +82,7 @@ TEST(Hash, AgreesWithAPlainListOfPairs)
         for (vorn_array* table : { array, copy }) {
             size_t i = 0;
             /* A packed table is in the order of its keys: they are stored in that order only. */
-            for (auto& bucket : elements(table)) {
+            for (vorn_element bucket : elements(table)) {
                 ASSERT_LT(i, model.size());
                 EXPECT_EQ(bucket.key != nullptr, model[i].is_string);
                 EXPECT_EQ(bucket.key ? atoll(bucket.key->val) : (int64_t)bucket.h, model[i].key);
@@ -68,8 +97,9 @@ TEST(Hash, AgreesWithAPlainListOfPairs)
 
 TEST(Hash, ChoosesItsFormAndSize)
 {
-    for (auto [asked, given] : { std::pair{ 0u, 8u }, { 8u, 8u }, { 9u, 16u }, { 1000u, 1024u } }) {
+    for (auto [asked, given] : { std::pair{ 0u, 8u }, { 1u, 2u }, { 8u, 8u }, { 9u, 16u }, { 1000u, 1024u } }) {
         vorn_array* array = _vorn_new_array(asked);
+        vorn_hash_real_init_mixed(array);
         EXPECT_EQ(array->table_size, given);
         vorn_array_release(array);
     }
@@ -87,6 +117,34 @@ TEST(Hash, ChoosesItsFormAndSize)
         EXPECT_EQ(array->table_size, test.size) << *test.keys.begin();
         vorn_array_release(array);
     }
+}
+
+/* Whatever somebody sends: no chain gets long. */
+TEST(Hash, SpreadsPreparedKeys)
+{
+    constexpr uint32_t count = 4096;
+    auto longest_chain = [](auto store) {
+        vorn_array* array = vorn_new_array(count);
+        vorn_hash_real_init_mixed(array);
+        for (uint32_t i = 0; i < count; i++) store(array, i);
+        uint32_t longest = 0;
+        for (uint32_t mask = array->table_mask; mask != 0; mask++) {
+            uint32_t length = 0;
+            for (uint32_t at = ((uint32_t*)array->buckets)[(int32_t)mask]; at != UINT32_MAX; at = array->buckets[at].val.next) length++;
+            longest = std::max(longest, length);
+        }
+        vorn_array_release(array);
+        return longest;
+    };
+    qval value = number(0);
+    for (int shift = 0; shift <= 52; shift++)
+        EXPECT_LT(longest_chain([&](vorn_array* array, uint64_t i) { vorn_hash_index_add(array, i << shift, &value); }), 24u) << shift;
+    auto add_pairs = [&](vorn_array* array, uint32_t i) {
+        std::string key;
+        for (int bit = 0; bit < 12; bit++) key += i >> bit & 1 ? "Ez" : "FY";
+        vorn_hash_str_add(array, key.data(), key.size(), &value);
+    };
+    EXPECT_LT(longest_chain(add_pairs), 24u);
 }
 
 TEST(Hash, IteratorsFollowTheirElements)

@@ -81,6 +81,30 @@ TEST_F(Heap, KeepsBlocksApartAndTheirBytesWhenTheyMove)
     EXPECT_EQ(vorn_mm_gc(heap), 0u);
 }
 
+TEST_F(Heap, KeepsPagesOfFreedHugeBlocksForTheNext)
+{
+    constexpr size_t megabyte = 1 << 20;
+    void* block = _emalloc(8 * megabyte);
+    _efree(block);
+    EXPECT_EQ(vorn_memory_usage(true), VORN_MM_CHUNK + 8 * megabyte);
+    EXPECT_EQ(_emalloc(3 * megabyte), block);
+    EXPECT_EQ(_erealloc(block, 6 * megabyte), block);
+    EXPECT_EQ(vorn_memory_usage(true), VORN_MM_CHUNK + 8 * megabyte);
+    block = _erealloc(block, 50 * megabyte);
+    _efree(block);
+    EXPECT_LE(vorn_memory_usage(true), VORN_MM_CHUNK + 32 * megabyte);
+
+    /* They go when they are in the way. */
+    vorn_set_memory_limit(VORN_MM_CHUNK + 40 * megabyte);
+    block = _emalloc(40 * megabyte);
+    _efree(block);
+    EXPECT_EQ(vorn_set_memory_limit_ex(VORN_MM_CHUNK), 0);
+    EXPECT_EQ(vorn_memory_usage(true), (size_t)VORN_MM_CHUNK);
+    vorn_set_memory_limit(64 * megabyte);
+    _efree(_emalloc(5 * megabyte));
+    EXPECT_GE(vorn_mm_gc(heap), 5 * megabyte);
+}
+
 TEST_F(Heap, ResetKeepsAboutAsManyChunksAsRequestsNeed)
 {
     for (int i = 0; i < 3; i++) _emalloc(VORN_MM_MAX_LARGE);

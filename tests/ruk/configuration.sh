@@ -16,6 +16,8 @@ refused = {
     '$pool': '[global]\nerror_log = /$pool',
     'time': pool + 'request_terminate_timeout = 5M',
     'number': pool + 'pm.max_children = 5a',
+    'greater number': pool + 'pm.max_children = 4294967298',
+    'negative time': pool + 'request_terminate_timeout = -5s',
     'flag': pool + 'clear_env = maybe',
     'array': pool + 'env[] = 1',
     'array name': pool + 'values[a] = 1',
@@ -69,6 +71,7 @@ pm.max_children = 1
 pm.status_listen = 9002
 listen.backlog = 128
 request_terminate_timeout = 1.5h
+access.log =
 ''')
 
 

@@ -1,12 +1,13 @@
 # The master: replacing workers, relaying what they write, slow requests, reloading, pools without workers, daemons.
 export PYTHONPATH=$PWD PYTHONDONTWRITEBYTECODE=1 GIVEN=x
-cd "$SCRATCH" && exec timeout 100 python3 - <<'EOF'
+cd "$SCRATCH" && exec timeout 115 python3 - <<'EOF'
+import fcntl
 import os
 import re
 import signal
 import subprocess
 import time
-from fastcgi import Connection, Manager, begin, write
+from fastcgi import *
 
 here = os.getcwd()
 write('pid.qel', '<?qel echo getmypid();')
@@ -24,6 +25,8 @@ function outer() {
 }
 outer();
 ''')
+write('lock.qel', '<?qel $file = fopen("lock", "c"); touch("waits"); var_dump(flock($file, LOCK_EX));')
+write('slow_requests.qel', '<?qel echo ruk_get_status()["slow-requests"];')
 write('forever.qel', '<?qel for (;;);')
 write('environment.qel', '<?qel $all = getenv(); ksort($all); unset($all["USER"], $all["HOME"]); echo json_encode($all);')
 
@@ -67,9 +70,10 @@ pid = {here}/pid''') as manager:
     manager.request('long.qel')
     manager.request('slow.qel')
     try:
-        print(manager.request('forever.qel'))
+        manager.request('forever.qel')
     except ConnectionResetError:
         pass
+    print('slow requests:', manager.request('slow_requests.qel')[0].split()[-1])
     print('environment:', manager.request('environment.qel')[0].split('\r\n\r\n')[1])
 
     os.rename('error.log', 'old.log')
@@ -88,10 +92,45 @@ wrapped = [line for line in open('old.log') if re.search(r'\d{50}', line)]
 print('wrapped:', ''.join(re.search('"(.*)"', line)[1] for line in wrapped) == '0123456789' * 100, len(wrapped), max(map(len, wrapped)))
 print(re.sub('0x[0-9a-f]{16}', 'FRAME', re.sub(r'\[\d.*pid \d+', 'TIME', open('slow.log').read())).replace(here, ''))
 
+# Workers that are asked to leave while somebody waits, and one that only waits for its web server.
+with Manager(one + 'access.log = access.log\nprefix = ' + here + '\n[global]\nprocess_control_timeout = 20') as manager:
+    parameters = dict(REQUEST_METHOD='GET', SCRIPT_FILENAME=f'{here}/lock.qel')
+    kept = Connection(manager.address)
+    with open('lock', 'w') as lock:
+        fcntl.flock(lock, fcntl.LOCK_EX)
+        kept.send(begin(keep=True), record(PARAMS, pairs(parameters)), record(PARAMS), record(STDIN))
+        until(lambda: os.path.exists('waits'))
+        time.sleep(0.2)
+        os.kill(manager.process.pid, signal.SIGUSR1)
+        time.sleep(0.5)
+    print('lock:', kept.answer()[0].split()[-1])
+    kept = Connection(manager.address)
+    kept.request(dict(parameters, SCRIPT_FILENAME=f'{here}/pid.qel'), keep=True)
+    started = time.time()
+    os.kill(manager.process.pid, signal.SIGQUIT)
+    manager.process.wait()
+    print('kept connection left alone:', time.time() - started < 10)
+
+write('precious', 'data')
+write('file.conf', open('ruk.conf').read().replace(f'{here}/pool.sock', f'{here}/precious'))
+print('listen at a file:', subprocess.run([os.environ['QEL_RUK'], '-n', '-F', '-R', '-y', 'file.conf'], stderr=subprocess.DEVNULL).returncode, open('precious').read())
+
+# A folder of scripts as the root, without files of time zones. Only root can ask for it.
+write('jail/time.qel', '<?qel echo date("H", 0); date_default_timezone_set("UTC"); echo date(" e H", 0);')
+with Manager(one + f'qel_value[date.timezone] = Europe/Paris\nchroot = {here}/jail') as manager:
+    script = '/time.qel' if os.getuid() == 0 else f'{here}/jail/time.qel'
+    print('jail:', manager.request('time.qel', SCRIPT_FILENAME=script)[0].split('\r\n\r\n')[1])
+
 # The ways to wait for events; only the best one can start workers on demand.
 with Manager('pm = ondemand\npm.max_children = 2\npm.process_idle_timeout = 1') as manager:
+    until(lambda: workers(manager))
     until(lambda: not workers(manager))
     print('on demand:', pid(manager) > 0, len(workers(manager)), until(lambda: not workers(manager)), pid(manager) > 0)
+    until(lambda: not workers(manager))
+    os.kill(manager.process.pid, signal.SIGSTOP)  # so that both are there when it looks
+    together = [Connection(manager.address) for _ in range(2)]
+    os.kill(manager.process.pid, signal.SIGCONT)
+    print('two at once:', until(lambda: len(workers(manager)) == 2))
 for mechanism in ['poll', 'select']:
     with Manager(f'''pm = dynamic
 pm.max_children = 3

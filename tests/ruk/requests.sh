@@ -21,7 +21,7 @@ case 'fatal': undefined();
 case 'log': error_log('to the log'); break;
 }
 ''')
-write('finish.qel', '<?qel echo "first"; var_dump(fastcgi_finish_request()); echo str_repeat("late", 5000); file_put_contents("finished", var_export(fastcgi_finish_request(), true));')
+write('finish.qel', '<?qel echo "first"; var_dump(fastcgi_finish_request()); echo str_repeat("late", 5000); flush(); error_log(str_repeat("x", 9000)); file_put_contents("finished", var_export(fastcgi_finish_request(), true));')
 write('ini.qel', '<?qel echo ini_get("precision"), " ", var_export(ini_set("precision", "3"), true);')
 write('site/deep/user.qel', '<?qel echo ini_get("serialize_precision"), " ", ini_get("user_agent");')
 write('site/.user.ini', 'serialize_precision = 7\nuser_agent = outer')
@@ -29,6 +29,8 @@ write('site/deep/.user.ini', 'user_agent = inner')
 write('text.txt', 'no script')
 write('disabled.qel', '<?qel echo (int)function_exists("strrev"), (int)function_exists("strlen");')
 write('pid.qel', '<?qel echo getmypid();')
+write('finally.qel', '<?qel function one() { try { yield 1; } finally { echo "finally"; } } foreach (one() as $x) break;')
+write('typo.qel', '<?qel function same() { } function same() { }')
 
 
 def show(label, answer):
@@ -55,6 +57,9 @@ with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel
     write('body.txt', 'from a file')
     show('file', manager.request('body.qel', CONTENT_LENGTH=11, REQUEST_BODY_FILE=f'{here}/body.txt')[0])
 
+    show('shorter than told', manager.request('body.qel', b'0123456789', REQUEST_METHOD='PUT', CONTENT_LENGTH=50)[0])
+    show('beyond all numbers', manager.request('body.qel', b'0123456789', REQUEST_METHOD='PUT', CONTENT_LENGTH='9' * 30)[0])
+
     print('--- answers')
     print('big:', len(manager.request('big.qel')[0].split('\r\n\r\n')[1]))
     for query in ['how=code&code=404', 'how=code&code=299', 'how=code&code=304', 'how=status', 'how=line', 'how=fatal']:
@@ -64,6 +69,7 @@ with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel
     print('--- settings')
     for name in ['QEL_VALUE', 'QEL_ADMIN_VALUE']:
         show(name, manager.request('ini.qel', **{name: 'precision=9\nunknown.name=1'})[0])
+    show('neither', manager.request('ini.qel')[0])
     show('user.ini', manager.request('site/deep/user.qel', DOCUMENT_ROOT=f'{here}/site')[0])
 
     print('--- connections')
@@ -72,13 +78,25 @@ with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel
     show('finished early', kept.request(parameters, keep=True)[0])
     parameters['SCRIPT_FILENAME'] = f'{here}/paths.qel'
     show('the next on it', kept.request(parameters, keep=True)[0])
+    parameters['SCRIPT_FILENAME'] = f'{here}/body.qel'
+    kept.request(parameters | dict(REQUEST_METHOD='PUT', CONTENT_LENGTH=3), b'more than was told', keep=True)
+    show('after unread bytes', kept.request(parameters, keep=True)[0])
     kept.socket.close()
     print('second finish:', open('finished').read())
+    os.remove('finished')
+    manager.request('finish.qel')
+    manager.request('typo.qel')
+    show('after a fatal error', manager.request('finally.qel')[0])
+    print('work behind a closed connection:', os.path.exists('finished'))
+    parameters = pairs(dict(REQUEST_METHOD='GET', SCRIPT_FILENAME=f'{here}/paths.qel', abc='x' * 200))
+    connection = Connection(manager.address)
+    connection.send(begin(), *[record(PARAMS, parameters[i:i + 7]) for i in range(0, len(parameters), 7)], record(PARAMS), record(STDIN))
+    print('pairs in pieces:', 'x' * 200 in connection.answer()[0])
     for label, records in {
         'version 0': [bytes(8)],
         'too long': [struct.pack('>BBHHBB', 1, BEGIN, 1, 65535, 1, 0)],
         'role 4': [begin(4)],
-        'cut pair': [begin(), record(PARAMS, b'\x80\0\0\1')],
+        'cut pair': [begin(), record(PARAMS, b'\x80\0\0\1'), record(PARAMS)],
         'other record': [record(11)],
     }.items():
         connection = Connection(manager.address)

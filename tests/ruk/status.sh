@@ -34,13 +34,25 @@ with Manager(settings) as manager:
     text = page(manager, '/status')[1]
     print(re.sub(r'\d+/\w+/\S+ \S+', 'TIME', re.sub(r'(start since|accepted conn|idle processes|active processes|total processes): +\d+', r'\1: N', text)))
     page(manager, '/status', '"\\<b>&')
+    page(manager, '/status', 'a\nforged')
     full = json.loads(page(manager, '/status', 'full&json')[1])
     print(list(full)[:3], len(full['processes']), 'Running' in [worker['state'] for worker in full['processes']])
     root = xml.etree.ElementTree.fromstring(page(manager, '/status', 'f&xml&a="<b>')[1])
     print('xml:', root.findtext('pool'), [worker.findtext('request-uri') for worker in root.iter('process') if worker.findtext('state') == 'Running'])
+    for query in ['xml&f&\u00e9', 'xml&f&' + '\u00e9' * 300, 'json&f&' + '\u00e9' * 300]:  # the longer ones are cut within a letter
+        text = page(manager, '/status', query)[1]
+        print('letters:', '\u00e9' in text and bool(xml.etree.ElementTree.fromstring(text) if 'xml' in query else json.loads(text)))
     print('html:', 'a=&lt;b&gt;' in page(manager, '/status', 'full&html&a=<b>')[1])
-line = next(line for line in open('access.log') if 'status.qel' in line)
+log = open('access.log', errors='replace').readlines()
+print('own lines:', [line for line in log if line.startswith('forged')])
+line = next(line for line in log if 'status.qel' in line)
 print(re.sub(r'\d+ \d+\.\d{3} 20\d\d', 'MEMORY TIME YEAR', line).replace(os.getcwd(), ''), end='')
+
+with Manager(settings) as manager:
+    kept = Connection(manager.address)
+    for uri in ['/ping'] * 9 + ['/status']:
+        text = kept.request(dict(REQUEST_METHOD='GET', SCRIPT_FILENAME='/none', SCRIPT_NAME=uri), keep=True)[0]
+    print('over one connection:', *re.findall(r'(?:conn|active processes): +\d+', text))
 
 with Manager('pm = static\npm.max_children = 1\nlisten.allowed_clients = 10.9.8.7,nonsense\ncatch_workers_output = yes', tcp=True) as manager:
     print('refused:', Connection(manager.address).record())

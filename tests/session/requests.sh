@@ -67,6 +67,9 @@ case 'cookies':
     foreach (['public', 'private', 'private_no_expire', '', 'unknown'] as $cache) ask("/cookie.qel?cache=$cache");
     ask('/late.qel');
     break;
+case 'names':
+    foreach (['my.site', 'my_site'] as $name) ask('/count.qel', "Cookie: $name=known\r\n");
+    break;
 case 'urls':
     ask('/count.qel');
     ask('/count.qel?QELSESSID=known');
@@ -102,6 +105,7 @@ with() {
     rm -f stored/*
 }
 with cookies
+with names -d session.name=my.site
 with urls -d session.use_trans_sid=1 -d session.use_only_cookies=0 -d session.referer_check=example
 export QEL_CLI_SERVER_WORKERS=4
 with crowd

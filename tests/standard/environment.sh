@@ -10,3 +10,14 @@ SCRIPT
     try { putenv("=x"); } catch (ValueError $e) { echo $e->getMessage(), "\n"; }
     putenv("KNOWN=4"); echo shell("echo \$KNOWN");
     function shell($command) { return file_get_contents("/proc/self/stat") ? getenv("KNOWN") . "\n" : ""; }'
+
+# What a script sets is for the programs that it starts: the libraries of its own process load no code by it, and their settings stay.
+cat > "$SCRATCH/own.cnf" <<'SETTINGS'
+openssl_conf = start
+[start]
+alg_section = algorithms
+[algorithms]
+default_properties = "missing=yes"
+SETTINGS
+"$QEL" -n -r 'putenv("OPENSSL_CONF=$argv[1]"); var_dump(openssl_digest("a", "md5"));' "$SCRATCH/own.cnf"
+"$QEL" -n -r 'putenv("OPENSSL_MODULES=/missing"); var_dump(openssl_digest("a", "md4") === hash("md4", "a"));'

@@ -36,3 +36,10 @@ sed 's/:[0-9]*:Command/:UID:Command/; s/: [0-9]*:/: UID:/; s/\r$//' "$SCRATCH/se
 sed 's/^\[..-...-.... ..:..:.. UTC\]/[TIME]/' "$SCRATCH/log"
 run -r 'var_dump(error_log("Something is wrong", 1, "admin@example.org"));'
 tr -d '\r' < "$SCRATCH/sent"
+
+echo "--- code that the script's environment names"
+printf '#!/bin/sh\necho "$LD_LIBRARY_PATH $LD_DEBUG_OUTPUT $OTHER" > "${0%%/*}/sent"\n' > "$SCRATCH/mailer"
+LD_LIBRARY_PATH=/before run -r '
+    foreach (["LD_LIBRARY_PATH", "LD_DEBUG_OUTPUT", "OTHER"] as $name) putenv("$name=/script");
+    var_dump(mail("you", "s", "m"), getenv("LD_LIBRARY_PATH"), getenv("LD_DEBUG_OUTPUT"));'
+cat "$SCRATCH/sent"

@@ -18,14 +18,8 @@ namespace {
 
 bool is_calling(const vorn_execute_data* frame)
 {
-    switch (frame->opline->opcode) {
-    case VORN_DO_FCALL:
-    case VORN_DO_ICALL:
-    case VORN_DO_UCALL:
-    case VORN_DO_FCALL_BY_NAME:
-    case VORN_INCLUDE_OR_EVAL: return true;
-    default: return false;
-    }
+    const uint8_t opcode = frame->opline->opcode;
+    return opcode == VORN_INCLUDE_OR_EVAL || vorn_runs_call(opcode);
 }
 
 /// A native frame entered from the middle of user code (a magic method, a destructor) is passed over.
@@ -95,7 +89,7 @@ void collect_arguments(qval* result, vorn_execute_data* call)
 
     if (!(call->This.type_info & VORN_CALL_HAS_EXTRA_NAMED_PARAMS)) return;
     vorn_array_separate(result);
-    for (vorn_bucket& bucket : elements(call->extra_named_params)) {
+    for (vorn_element bucket : elements(call->extra_named_params)) {
         qval value;
         qval_copy_deref(&value, &bucket.val);
         vorn_hash_add_new(result->arr, bucket.key, &value);
@@ -250,7 +244,7 @@ void print_arguments(const qval* arguments)
 {
     if (arguments->type != QVAL_TYPE_ARRAY) return;
     bool first = true;
-    for (vorn_bucket& bucket : elements(arguments->arr)) {
+    for (vorn_element bucket : elements(arguments->arr)) {
         if (!first) vorn_write(", ", 2);
         first = false;
         if (bucket.key) vorn_printf("%s: ", bucket.key->val);

@@ -58,7 +58,7 @@ bool may_see(uint32_t access, const vorn_class_entry* declaring, const vorn_clas
 bool add_class_variables(vorn_array* result, vorn_class_entry* ce, bool statics)
 {
     vorn_class_entry* scope = vorn_get_executed_scope();
-    for (vorn_bucket& bucket : elements(&ce->properties_info)) {
+    for (vorn_element bucket : elements(&ce->properties_info)) {
         auto* info = static_cast<vorn_property_info*>(bucket.val.ptr);
         if (!(info->flags & VORN_ACC_STATIC) == statics || !may_see(info->flags, info->ce, scope)) continue;
         const qval* value = statics ? qval_follow_indirect(&ce->default_static_members_table[info->offset])
@@ -109,7 +109,7 @@ bool class_like_exists(vorn_string* name, bool autoload, uint32_t wanted, uint32
 }
 
 /// Aliases are listed by their own key, everything else by the declared name.
-vorn_string* listed_name(const vorn_bucket& bucket)
+vorn_string* listed_name(const vorn_element& bucket)
 {
     const vorn_class_entry* ce = bucket.val.ce;
     const bool is_own = (ce->refcount == 1 && !(ce->ce_flags & VORN_CLASS_IMMUTABLE))
@@ -120,7 +120,7 @@ vorn_string* listed_name(const vorn_bucket& bucket)
 vorn_array* declared(uint32_t wanted, uint32_t unwanted)
 {
     vorn_array* result = vorn_new_array(0);
-    for (vorn_bucket& bucket : elements(executor_globals.class_table)) {
+    for (vorn_element bucket : elements(executor_globals.class_table)) {
         const uint32_t flags = bucket.val.ce->ce_flags;
         if (!bucket.key || bucket.key->val[0] == 0 || (flags & wanted) != wanted || flags & unwanted) continue;
         qval name;
@@ -191,7 +191,7 @@ vorn_array* core::get_object_vars(vorn_object* object)
         return vorn_proptable_to_symtable(properties, !is_standard);
 
     vorn_array* result = vorn_new_array(properties->element_count);
-    for (vorn_bucket& bucket : elements(properties)) {
+    for (vorn_element bucket : elements(properties)) {
         const bool is_dynamic = bucket.val.type != QVAL_TYPE_INDIRECT;
         qval* value = qval_follow_indirect(&bucket.val);
         if (value->type == QVAL_TYPE_UNDEF || (bucket.key && vorn_check_property_access(object, bucket.key, is_dynamic) != 0)) continue;
@@ -223,7 +223,7 @@ vorn_array* core::get_class_methods(unchecked object_or_class)
     vorn_class_entry *ce = required_class_of(object_or_class.value), *scope = vorn_get_executed_scope();
     if (!ce) return nullptr;
     vorn_array* result = vorn_new_array(0);
-    for (vorn_bucket& bucket : elements(&ce->function_table)) {
+    for (vorn_element bucket : elements(&ce->function_table)) {
         const vorn_function_common& method = bucket.val.func->common;
         if (!may_see(method.fn_flags, method.scope, scope)) continue;
         qval name;

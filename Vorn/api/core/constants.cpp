@@ -79,13 +79,13 @@ struct constant_categories {
     void collect()
     {
         count = 1;
-        for (vorn_bucket& bucket : elements(&module_registry)) {
+        for (vorn_element bucket : elements(&module_registry)) {
             const uint32_t number = uint32_t(static_cast<vorn_module_entry*>(bucket.val.ptr)->module_number);
             if (number >= count) count = number + 1;
         }
         names = static_cast<const char**>(_ecalloc(count + 1, sizeof(char*)));
         names[0] = "internal";
-        for (vorn_bucket& bucket : elements(&module_registry)) {
+        for (vorn_element bucket : elements(&module_registry)) {
             const auto* module = static_cast<vorn_module_entry*>(bucket.val.ptr);
             names[module->module_number] = module->name;
         }
@@ -131,7 +131,7 @@ vorn_array* core::get_defined_constants(bool categorize)
     vorn_array* result = vorn_new_array(categorize ? 0 : executor_globals.constants_table->element_count);
     constant_categories categories;
     if (categorize) categories.collect();
-    for (vorn_bucket& bucket : elements(executor_globals.constants_table)) {
+    for (vorn_element bucket : elements(executor_globals.constants_table)) {
         const auto* constant = static_cast<vorn_constant*>(bucket.val.ptr);
         if (!constant->name) continue;
         if (!categorize) {

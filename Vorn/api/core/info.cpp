@@ -96,7 +96,7 @@ bool core::function_exists(vorn_string* name)
 vorn_array* core::get_included_files()
 {
     vorn_array* result = vorn_new_array(executor_globals.included_files.element_count);
-    for (vorn_bucket& bucket : elements(&executor_globals.included_files))
+    for (vorn_element bucket : elements(&executor_globals.included_files))
         if (bucket.key) append_string(result, bucket.key);
     return result;
 }
@@ -107,7 +107,7 @@ vorn_array* core::get_defined_functions(bool exclude_disabled)
     qval internal, user;
     qval_set_new_array(&internal, 0);
     qval_set_new_array(&user, 0);
-    for (vorn_bucket& bucket : elements(executor_globals.function_table))
+    for (vorn_element bucket : elements(executor_globals.function_table))
         if (bucket.key && bucket.key->val[0] != 0)
             append_string(bucket.val.func->type == VORN_INTERNAL_FUNCTION ? internal.arr : user.arr, bucket.key);
     vorn_array* result = vorn_new_array(2);
@@ -133,7 +133,7 @@ vorn_array* core::get_resources(vorn_string* type)
         return nullptr;
     }
     vorn_array* result = vorn_new_array(0);
-    for (vorn_bucket& bucket : elements(&executor_globals.regular_list)) {
+    for (vorn_element bucket : elements(&executor_globals.regular_list)) {
         const int found = bucket.val.res->type;
         if (bucket.key || !(!type || (unknown ? found <= 0 : found == number))) continue;
         qval_hold(&bucket.val);
@@ -150,7 +150,7 @@ vorn_array* core::get_loaded_extensions(bool engine_extensions)
             append_text(result, reinterpret_cast<vorn_extension*>(element->data)->name);
         return result;
     }
-    for (vorn_bucket& bucket : elements(&module_registry)) append_text(result, static_cast<vorn_module_entry*>(bucket.val.ptr)->name);
+    for (vorn_element bucket : elements(&module_registry)) append_text(result, static_cast<vorn_module_entry*>(bucket.val.ptr)->name);
     return result;
 }
 
@@ -163,7 +163,7 @@ vorn_array* core::get_extension_funcs(vorn_string* name)
         : find_module(name);
     if (!module) return nullptr;
     vorn_array* result = module->functions ? vorn_new_array(0) : nullptr;
-    for (vorn_bucket& bucket : elements(compiler_globals.function_table)) {
+    for (vorn_element bucket : elements(compiler_globals.function_table)) {
         const vorn_function* function = bucket.val.func;
         if (function->type != VORN_INTERNAL_FUNCTION || function->internal_function.module != module) continue;
         if (!result) result = vorn_new_array(0);

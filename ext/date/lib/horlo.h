@@ -197,6 +197,8 @@ VORN_API const horlo_tzdb_index_entry* horlo_zone_index(const horlo_tzdb* databa
 VORN_API int horlo_zone_id_exists(const char* id, const horlo_tzdb* database);
 /* Null with one of the codes above. */
 VORN_API horlo_tzinfo* horlo_read_zone(const char* id, const horlo_tzdb* database, int* error);
+/* For processes that will not see the zone's file any more. */
+VORN_API void horlo_keep_zone(const char* id);
 /* Fills `bc` and `location` of one of the system's zones, which are only looked up when somebody asks. */
 VORN_API void horlo_locate_zone(horlo_tzinfo* zone);
 /* Without the location. */

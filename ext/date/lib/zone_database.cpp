@@ -189,5 +189,5 @@ const horlo_tzdb_index_entry* horlo_zone_index(const horlo_tzdb* database, int* 
 int horlo_zone_id_exists(const char* id, const horlo_tzdb* database)
 {
     char path[max_zone_path];
-    return database == &system_database ? find_zone_file(id, path) : find_in_index(database, id) != nullptr;
+    return database == &system_database ? find_zone_file(id, path) || !kept_zone(id).empty() : find_in_index(database, id) != nullptr;
 }

@@ -9,6 +9,8 @@
 #include <unistd.h>
 
 #include <initializer_list>
+#include <string>
+#include <vector>
 
 #include "Vorn/base/alloc.h"
 #include "ext/date/lib/zones.h"
@@ -159,7 +161,40 @@ reader read_file(const char* path)
     return { bytes, bytes + length };
 }
 
+/// Zones for processes that see no files of zones. UTC is known to everybody.
+struct kept_image {
+    std::string id, bytes;
+};
+std::vector<kept_image>& kept_images()
+{
+    const auto block = [](std::string_view name) {
+        std::string bytes = "TZif2";
+        bytes.append(15 + 4 * 4 + 3, '\0') += '\1'; // no transitions, one type of time
+        bytes.append(3, '\0') += char(name.size());
+        return bytes.append(6, '\0').append(name);
+    };
+    static auto& images = *new std::vector<kept_image>{ { "UTC", block({ "", 1 }) + block({ "UTC", 4 }) + "\nUTC0\n" } };
+    return images;
+}
+
 } // namespace
+
+std::string_view horlo::kept_zone(const char* id)
+{
+    for (const kept_image& image : kept_images())
+        if (horlo_strcasecmp(image.id.c_str(), id) == 0) return image.bytes;
+    return {};
+}
+
+void horlo_keep_zone(const char* id)
+{
+    char path[max_zone_path];
+    if (!find_zone_file(id, path)) return;
+    const reader image = read_file(path);
+    if (!image.at) return;
+    kept_images().push_back({ id, std::string(image.at, image.end) });
+    _efree(const_cast<unsigned char*>(image.at));
+}
 
 bool horlo::is_slim(const horlo_tzinfo* zone)
 {
@@ -170,10 +205,15 @@ bool horlo::is_slim(const horlo_tzinfo* zone)
 horlo_tzinfo* horlo_read_zone(const char* id, const horlo_tzdb* database, int* error)
 {
     const bool from_system = database == horlo_system_zone_db();
-    reader image = {};
+    reader image = {}, file = {};
     if (from_system) {
         char path[max_zone_path];
-        if (find_zone_file(id, path)) image = read_file(path);
+        if (find_zone_file(id, path)) file = read_file(path);
+        image = file;
+        if (const std::string_view kept = file.at ? std::string_view() : kept_zone(id); !kept.empty()) {
+            image.at = reinterpret_cast<const unsigned char*>(kept.data());
+            image.end = image.at + kept.size();
+        }
     } else if (const horlo_tzdb_index_entry* entry = find_in_index(database, id)) {
         // How long an image is, only its contents tell.
         image.at = database->data + entry->pos;
@@ -187,7 +227,7 @@ horlo_tzinfo* horlo_read_zone(const char* id, const horlo_tzdb* database, int* e
     zone->name = _estrdup(id);
     memcpy(zone->location.country_code, "??", 3);
     *error = read_image(image, zone);
-    if (from_system) _efree(const_cast<unsigned char*>(image.at));
+    if (file.at) _efree(const_cast<unsigned char*>(file.at));
     if (*error && *error != HORLO_ZONE_SLIM) {
         horlo_tzinfo_dtor(zone);
         return nullptr;

@@ -1,6 +1,8 @@
 /* What the files about zones share. C++ only. */
 #pragma once
 
+#include <string_view>
+
 #include "ext/date/lib/horlo.h"
 
 namespace horlo {
@@ -10,6 +12,8 @@ constexpr size_t max_zone_path = 512;
 
 /// The path of a zone's file in the system's database, whatever the letter case of the identifier; false when there is no such zone.
 bool find_zone_file(const char* id, char (&path)[max_zone_path]);
+/// The image of a zone that is known without its file; empty: none.
+std::string_view kept_zone(const char* id);
 const horlo_tzdb_index_entry* find_in_index(const horlo_tzdb* database, const char* id);
 
 /// Where a zone lies, from the system's table; process memory.

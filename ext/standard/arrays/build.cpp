@@ -28,7 +28,7 @@ vorn_array* array_fill(int64_t start, int64_t count, qval* value)
         return result.array;
     }
     vorn_array* array = vorn_new_packed_array(uint32_t(start + count));
-    for (; array->used < start; array->used++) qval_set_undef(&array->buckets[array->used].val);
+    for (; array->used < start; array->used++) qval_set_undef(array->cells + array->used);
     for (int64_t i = 0; i < count; i++) qval_copy_value(vorn_packed_next(array), value);
     if (qval_is_counted(value)) value->counted->refcount += uint32_t(count);
     return array;
@@ -193,15 +193,14 @@ vorn_array* range(qval* start, qval* end, qval* step)
 bool shuffle(vorn_array* array)
 {
     if (array->element_count == 0) return true;
-    vorn_hash_close_gaps(array);
+    vorn_hash_make_list(array);
     for (uint32_t i = array->used - 1; i > 0; i--) {
         const uint32_t j = uint32_t(qel_mt_rand_range(0, i));
         if (j == i) continue;
-        std::swap(array->buckets[i], array->buckets[j]);
+        std::swap(array->cells[i], array->cells[j]);
         vorn_hash_iterators_update(array, j, i);
     }
     array->internal_pointer = 0;
-    vorn_hash_renumber(array);
     return true;
 }
 

@@ -19,10 +19,10 @@ uint32_t draw_position(const vorn_array* array)
     uint32_t position = 0;
     if (array->element_count < array->used - array->used / 2) {
         int64_t skipped = qel_mt_rand_range(0, int64_t(array->element_count) - 1);
-        while (array->buckets[position].val.type == QVAL_TYPE_UNDEF || skipped-- > 0) position++;
+        while (!vorn_hash_is_live(array, position) || skipped-- > 0) position++;
     } else
         do position = uint32_t(qel_mt_rand_range(0, int64_t(array->used) - 1));
-        while (array->buckets[position].val.type == QVAL_TYPE_UNDEF);
+        while (!vorn_hash_is_live(array, position));
     return position;
 }
 
@@ -34,8 +34,8 @@ void array_rand(vorn_array* array, int64_t wanted, qval* result)
         return;
     }
     if (wanted == 1) {
-        const vorn_bucket& bucket = array->buckets[draw_position(array)];
-        copy_key(result, bucket.h, bucket.key);
+        const auto [h, key] = vorn_hash_key_at(array, draw_position(array));
+        copy_key(result, h, key);
         return;
     }
     if (wanted < 1 || wanted > count) {
@@ -53,7 +53,7 @@ void array_rand(vorn_array* array, int64_t wanted, qval* result)
     }
     vorn_array* keys = vorn_new_packed_array(uint32_t(wanted));
     uint32_t number = 0;
-    for (vorn_bucket& bucket : elements(array)) {
+    for (vorn_element bucket : elements(array)) {
         if ((drawn[number / 64] >> number % 64 & 1) != leaves_out) copy_key(vorn_packed_next(keys), bucket.h, bucket.key);
         number++;
     }

@@ -9,6 +9,9 @@
 #include "Vorn/api/function.h"
 #include "ext/standard/arrays/arrays.h"
 
+/// The rows of the functions that sort a variable's array.
+extern const vorn_function_entry sort_functions[];
+
 /// Sorting as the flags say; unknown ones mean SORT_REGULAR.
 void array_sort_values(vorn_array* array, int64_t flags, bool reverse, bool renumber);
 void array_sort_keys(vorn_array* array, int64_t flags, bool reverse);

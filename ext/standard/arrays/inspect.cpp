@@ -116,7 +116,7 @@ int64_t qel_count_recursive(vorn_array* table)
         table->header.type_info |= VORN_PROTECTED;
     }
     int64_t count = vorn_array_count(table);
-    for (vorn_bucket& bucket : elements(table)) {
+    for (vorn_element bucket : elements(table)) {
         const qval* value = qval_deref(&bucket.val);
         if (value->type != QVAL_TYPE_ARRAY) continue;
         // The warning calls the script's error handler, which may drop the array.

@@ -95,7 +95,7 @@ bool count_all(std::span<qval> arrays, uint32_t first_number, uint64_t* count)
 bool keeps_its_keys(const vorn_array* array)
 {
     if (vorn_hash_is_packed(array)) return is_plain_list(array);
-    for (vorn_bucket& bucket : elements(array))
+    for (vorn_element bucket : elements(array))
         if (!bucket.key) return false;
     return array->next_free_key <= 0;
 }

@@ -34,14 +34,15 @@ struct item {
 
 /// Texts compare from their byte `skipped` on: those before are the same in all.
 struct texts {
-    const vorn_bucket* buckets;
+    const elements& all;
     bool by_key, folded;
     size_t skipped = 0;
 
     const vorn_string* at(uint32_t position) const
     {
-        const vorn_bucket& bucket = buckets[position];
-        return by_key ? bucket.key : bucket.val.type == QVAL_TYPE_STRING ? bucket.val.str : nullptr;
+        if (by_key) return all.bucket(position)->key;
+        const qval* value = all.value(position);
+        return value->type == QVAL_TYPE_STRING ? value->str : nullptr;
     }
 
     /// Seven bytes, and how many there are: 8 says more than that.
@@ -80,45 +81,49 @@ struct texts {
     bool has_skipped(const vorn_string* text) const { return text->len >= skipped && memcmp(text->val, at(0)->val, skipped) == 0; }
 };
 
-/// Gives each element the rank that find(bucket, &rank) sets. False when one has none.
-template <class Find> bool rank_all(item* items, const vorn_bucket* buckets, uint32_t count, Find find)
+/// Gives each element the rank that find(position, &rank) sets. False when one has none.
+template <class Find> bool rank_all(item* items, const elements& all, Find find)
 {
-    for (uint32_t position = 0; position < count; position++) {
-        if (!find(buckets[position], &items[position].rank)) return false;
+    for (uint32_t position = 0; position < all.count; position++) {
+        if (!find(position, &items[position].rank)) return false;
         items[position].position = position;
     }
     return true;
 }
+template <class Find> bool rank_values(item* items, const elements& all, Find find)
+{
+    return rank_all(items, all, [&](uint32_t position, uint64_t* rank) { return find(all.value(position), rank); });
+}
 
-bool rank_numbers(item* items, const vorn_bucket* buckets, uint32_t count, kind kind, bool by_key)
+bool rank_numbers(item* items, const elements& all, kind kind, bool by_key)
 {
     if (by_key)
-        return rank_all(items, buckets, count, [](const vorn_bucket& bucket, uint64_t* rank) {
-            *rank = rank_of(int64_t(bucket.h));
-            return !bucket.key;
+        return rank_all(items, all, [&](uint32_t position, uint64_t* rank) {
+            *rank = rank_of(int64_t(all.bucket(position)->h));
+            return !all.bucket(position)->key;
         });
     if (kind == kind::number)
-        return rank_all(items, buckets, count, [](const vorn_bucket& bucket, uint64_t* rank) {
-            if (bucket.val.type > QVAL_TYPE_STRING) return false;
-            const double number = qval_get_double(const_cast<qval*>(&bucket.val));
+        return rank_values(items, all, [](qval* value, uint64_t* rank) {
+            if (value->type > QVAL_TYPE_STRING) return false;
+            const double number = qval_get_double(value);
             *rank = rank_of(number);
             return !isnan(number);
         });
-    switch (buckets->val.type) {
+    switch (all.value(0)->type) {
     case QVAL_TYPE_LONG:
-        return rank_all(items, buckets, count, [](const vorn_bucket& bucket, uint64_t* rank) {
-            *rank = rank_of(bucket.val.lval);
-            return bucket.val.type == QVAL_TYPE_LONG;
+        return rank_values(items, all, [](const qval* value, uint64_t* rank) {
+            *rank = rank_of(value->lval);
+            return value->type == QVAL_TYPE_LONG;
         });
     case QVAL_TYPE_DOUBLE:
-        return rank_all(items, buckets, count, [](const vorn_bucket& bucket, uint64_t* rank) {
-            *rank = rank_of(bucket.val.dval);
-            return bucket.val.type == QVAL_TYPE_DOUBLE && !isnan(bucket.val.dval);
+        return rank_values(items, all, [](const qval* value, uint64_t* rank) {
+            *rank = rank_of(value->dval);
+            return value->type == QVAL_TYPE_DOUBLE && !isnan(value->dval);
         });
     case QVAL_TYPE_STRING: // whole numbers written as text
-        return rank_all(items, buckets, count, [](const vorn_bucket& bucket, uint64_t* rank) {
+        return rank_values(items, all, [](const qval* value, uint64_t* rank) {
             int64_t number;
-            if (bucket.val.type != QVAL_TYPE_STRING || number_in(bucket.val.str, &number) != QVAL_TYPE_LONG) return false;
+            if (value->type != QVAL_TYPE_STRING || number_in(value->str, &number) != QVAL_TYPE_LONG) return false;
             *rank = rank_of(number);
             return true;
         });
@@ -132,8 +137,8 @@ bool rank_texts(item* items, uint32_t count, texts* texts, kind kind)
     texts->guess_skipped(count);
     for (;;) {
         bool is_skipped_everywhere = true;
-        const bool done = rank_all(items, texts->buckets, count, [&](const vorn_bucket& bucket, uint64_t* rank) {
-            const vorn_string* text = texts->at(uint32_t(&bucket - texts->buckets));
+        const bool done = rank_all(items, texts->all, [&](uint32_t position, uint64_t* rank) {
+            const vorn_string* text = texts->at(position);
             if (!text || (kind == kind::regular && number_in(text, nullptr))) return false;
             is_skipped_everywhere = texts->has_skipped(text);
             if (is_skipped_everywhere) *rank = texts->rank(text);
@@ -154,50 +159,53 @@ template <class Tie> void sort_items(item* items, uint32_t count, bool reverse, 
     if (!std::is_sorted(items, items + count, before)) std::sort(items, items + count, before);
 }
 
-/// Puts the buckets into the order of the items, which are used up: the new values are gathered in their memory, and the new keys where the old
+/// Puts the elements into the order of the items, which are used up: the new values are gathered in their memory, and the new keys where the old
 /// values were. So nothing waits for the memory of the element before.
-void follow(vorn_bucket* buckets, item* items, uint32_t count, bool with_keys)
+void follow(const elements& all, item* items)
 {
     struct key {
         uint64_t h;
         vorn_string* name;
     };
     static_assert(sizeof(item) == sizeof(qval) && sizeof(key) == sizeof(qval));
-    for (uint32_t i = 0; i < count; i++) memcpy(&items[i], &buckets[items[i].position].val, sizeof(qval));
-    for (uint32_t i = 0; i < count && with_keys; i++) {
+    for (uint32_t i = 0; i < all.count; i++) memcpy(&items[i], all.value(items[i].position), sizeof(qval));
+    if (!all.have_keys()) {
+        memcpy(all.base, items, all.count * sizeof(qval));
+        return;
+    }
+    vorn_bucket* buckets = all.bucket(0);
+    for (uint32_t i = 0; i < all.count; i++) {
         qval value; // still knows where it was
         memcpy(&value, &items[i], sizeof value);
         const key moved = { buckets[value.u2].h, buckets[value.u2].key };
         memcpy(&buckets[i].val, &moved, sizeof moved);
     }
-    for (uint32_t i = 0; i < count; i++) {
-        if (with_keys) {
-            key moved;
-            memcpy(&moved, &buckets[i].val, sizeof moved);
-            buckets[i].h = moved.h;
-            buckets[i].key = moved.name;
-        }
+    for (uint32_t i = 0; i < all.count; i++) {
+        key moved;
+        memcpy(&moved, &buckets[i].val, sizeof moved);
+        buckets[i].h = moved.h;
+        buckets[i].key = moved.name;
         memcpy(&buckets[i].val, &items[i], sizeof(qval));
     }
 }
 
 } // namespace
 
-bool sort(vorn_bucket* buckets, size_t size, kind kind, bool by_key, bool reverse, bool with_keys)
+bool sort(const elements& all, kind kind, bool by_key, bool reverse)
 {
-    if (size < fewest || kind == kind::none) return false;
-    const auto count = uint32_t(size);
+    if (all.count < fewest || kind == kind::none) return false;
+    const auto count = uint32_t(all.count);
     auto* items = static_cast<item*>(_safe_emalloc(count, sizeof(item), 0));
-    texts texts = { buckets, by_key, kind == kind::folded_text };
+    texts texts = { all, by_key, kind == kind::folded_text };
     bool done = false;
-    if (kind <= kind::number && rank_numbers(items, buckets, count, kind, by_key)) {
+    if (kind <= kind::number && rank_numbers(items, all, kind, by_key)) {
         sort_items(items, count, reverse, [](const item&, const item&) { return 0; });
         done = true;
     } else if (kind != kind::number && rank_texts(items, count, &texts, kind)) {
         sort_items(items, count, reverse, [&](const item& a, const item& b) { return texts.compare(a, b); });
         done = true;
     }
-    if (done) follow(buckets, items, count, with_keys);
+    if (done) follow(all, items);
     _efree(items);
     return done;
 }

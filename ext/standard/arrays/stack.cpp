@@ -20,38 +20,40 @@ int64_t array_push(vorn_array* array, std::span<qval> values)
 }
 
 /// Takes out an element whose value the result gets. No destructor can run, because the result holds the value.
-void take_out(vorn_array* array, vorn_bucket* bucket, qval* result)
+void take_out(vorn_array* array, uint32_t position, qval* result)
 {
-    qval_copy_deref(result, qval_follow_indirect(&bucket->val));
-    if (bucket->val.type == QVAL_TYPE_INDIRECT)
-        vorn_hash_del_ind(array, bucket->key);
+    const qval* cell = vorn_hash_value_at(array, position);
+    qval_copy_deref(result, qval_follow_indirect(const_cast<qval*>(cell)));
+    if (cell->type == QVAL_TYPE_INDIRECT)
+        vorn_hash_del_ind(array, array->buckets[position].key);
     else
-        vorn_hash_del_bucket(array, bucket);
+        vorn_hash_del_at(array, position);
     array->internal_pointer = 0;
 }
 
-bool has_value(vorn_bucket* bucket) { return qval_follow_indirect(&bucket->val)->type != QVAL_TYPE_UNDEF; }
+bool has_value(const vorn_array* array, uint32_t position)
+{
+    return qval_follow_indirect(vorn_hash_value_at(array, position))->type != QVAL_TYPE_UNDEF;
+}
 
 void array_pop(vorn_array* array, qval* result)
 {
     uint32_t end = array->used;
-    while (end > 0 && !has_value(array->buckets + end - 1)) end--;
+    while (end > 0 && !has_value(array, end - 1)) end--;
     if (end == 0) return;
-    vorn_bucket* last = array->buckets + end - 1;
-    if (!last->key && last->h + 1 == uint64_t(array->next_free_key)) array->next_free_key--;
-    take_out(array, last, result);
+    const auto [h, key] = vorn_hash_key_at(array, end - 1);
+    if (!key && h + 1 == uint64_t(array->next_free_key)) array->next_free_key--;
+    take_out(array, end - 1, result);
 }
 
 /// Moves the elements together. In packed arrays positions are keys, so these change with them.
 void close_gaps(vorn_array* array)
 {
     if (array->used == array->element_count) return;
-    if (!vorn_hash_is_packed(array)) {
+    if (vorn_hash_is_packed(array))
+        vorn_hash_make_list(array);
+    else
         vorn_hash_rehash(array);
-        return;
-    }
-    vorn_hash_close_gaps(array);
-    vorn_hash_renumber(array);
 }
 
 /// Gives the integer keys of a hashed array the numbers 0, 1, 2, …
@@ -60,33 +62,29 @@ void renumber_integer_keys(vorn_array* array)
     if (array->next_free_key == INT64_MIN) return; // there is none
     int64_t next = 0;
     bool changed = false;
-    for (vorn_bucket& bucket : elements(array)) {
-        if (bucket.key) continue;
-        changed |= int64_t(bucket.h) != next;
-        bucket.h = uint64_t(next++);
+    for (vorn_bucket *bucket = array->buckets, *end = bucket + array->used; bucket < end; bucket++) {
+        if (bucket->key || bucket->val.type == QVAL_TYPE_UNDEF) continue;
+        changed |= int64_t(bucket->h) != next;
+        bucket->h = uint64_t(next++);
     }
     array->next_free_key = next ? next : INT64_MIN;
-    if (next == array->element_count) {
-        vorn_hash_close_gaps(array);
-        vorn_hash_renumber(array);
-    } else if (changed)
+    if (next == array->element_count)
+        vorn_hash_make_list(array);
+    else if (changed)
         vorn_hash_rehash(array);
 }
 
 void array_shift(vorn_array* array, qval* result)
 {
     uint32_t first = vorn_hash_first_position(array);
-    while (first < array->used && !has_value(array->buckets + first)) first++;
+    while (first < array->used && !has_value(array, first)) first++;
     if (first == array->used) return;
-    take_out(array, array->buckets + first, result);
+    take_out(array, first, result);
     if (vorn_hash_is_packed(array)) {
-        if (array->element_count == array->used - 1 && !vorn_hash_has_iterators(array)) {
-            // Keys stay where they are, the values move down.
-            vorn_bucket* end = array->buckets + --array->used;
-            for (vorn_bucket* bucket = array->buckets; bucket < end; bucket++) bucket->val = bucket[1].val;
-        } else
-            close_gaps(array);
-        array->next_free_key = array->used;
+        if (first == 0 && array->element_count + 1 == array->used && !vorn_hash_has_iterators(array))
+            vorn_hash_drop_first(array);
+        else
+            vorn_hash_make_list(array);
         return;
     }
     renumber_integer_keys(array);
@@ -121,18 +119,14 @@ void replace_storage(vorn_array* array, vorn_array* made)
 template <class Next> vorn_array* exchange_in_list(vorn_array* array, uint32_t offset, uint32_t length, uint32_t inserted, Next next)
 {
     vorn_array* removed = length ? vorn_new_packed_array(length) : VORN_EMPTY_ARRAY;
-    for (uint32_t i = offset; i < offset + length; i++) qval_copy_value(vorn_packed_next(removed), &array->buckets[i].val);
+    for (uint32_t i = offset; i < offset + length; i++) qval_copy_value(vorn_packed_next(removed), array->cells + i);
     const uint32_t rest = array->used - offset - length, used = offset + inserted + rest;
     vorn_hash_extend(array, used, true);
-    vorn_bucket* place = array->buckets + offset;
-    memmove(place + inserted, place + length, rest * sizeof(vorn_bucket));
-    for (uint32_t i = 0; i < inserted; i++) next(&place[i].val);
+    qval* place = array->cells + offset;
+    memmove(place + inserted, place + length, rest * sizeof(qval));
+    for (uint32_t i = 0; i < inserted; i++) next(place + i);
     array->used = array->element_count = used;
     array->next_free_key = used ? used : INT64_MIN; // an emptied list counts as a new array
-    for (uint32_t i = offset; i < used; i++) {
-        array->buckets[i].h = i;
-        array->buckets[i].key = nullptr;
-    }
     return removed;
 }
 
@@ -153,7 +147,7 @@ template <class Next> vorn_array* exchange(vorn_array* array, uint32_t offset, u
             move_element(removed, element);
             continue;
         }
-        if (has_value(&element)) move_element(removed, { *element.val.indirect, element.h, element.key });
+        if (has_value(array, i)) move_element(removed, { *element.val.indirect, element.h, element.key });
         qval_set_undef(element.val.indirect);
         move_element(made, element);
         made->flags |= VORN_ARRAY_HAS_EMPTY_INDIRECT;

@@ -102,13 +102,13 @@ vorn_array* array_reverse(vorn_array* array, bool preserve_keys)
 {
     array_builder result(vorn_array_count(array));
     for (uint32_t position = array->used; position-- > 0;) {
-        vorn_bucket& bucket = array->buckets[position];
-        const qval* value = qval_follow_indirect(&bucket.val);
+        const qval* value = qval_follow_indirect(vorn_hash_value_at(array, position));
         if (value->type == QVAL_TYPE_UNDEF) continue;
+        const auto [h, key] = vorn_hash_key_at(array, position);
         if (preserve_keys)
-            result.put(bucket.h, bucket.key, value);
+            result.put(h, key, value);
         else
-            result.keep(bucket.key, value);
+            result.keep(key, value);
     }
     return result.array;
 }

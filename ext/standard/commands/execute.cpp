@@ -207,7 +207,7 @@ void run(path command, reference output, reference result_code, qval* return_val
         qval* variable = output.value();
         if (variable->type == QVAL_TYPE_ARRAY) {
             vorn_array* array = vorn_array_separate(variable);
-            for (vorn_bucket& element : elements(lines.arr)) {
+            for (vorn_element element : elements(lines.arr)) {
                 qval line;
                 qval_copy(&line, &element.val);
                 vorn_hash_next_index_insert(array, &line);

@@ -165,7 +165,9 @@ vorn_string* with_origin(const char* headers)
 /// Nothing between opening and closing the pipe can raise an error.
 int send(const char* command, const char* to, const char* subject, const char* headers, const char* message)
 {
+    qel_hide_code_variables(true);
     FILE* pipe = qel_popen(command, "w");
+    qel_hide_code_variables(false);
     if (!pipe) return -1;
     fprintf(pipe, "To: %s\r\nSubject: %s\r\n", to, subject);
     if (*headers) fprintf(pipe, "%s\r\n", headers);

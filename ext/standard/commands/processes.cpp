@@ -143,7 +143,7 @@ private:
 bool read_command(text_list& arguments, vorn_array* command)
 {
     int number = 0;
-    for (vorn_bucket& element : elements(command)) {
+    for (vorn_element element : elements(command)) {
         vorn_string* argument = qval_try_get_string_func(&element.val);
         if (!argument) return false;
         arguments.add(argument);
@@ -158,7 +158,7 @@ bool read_command(text_list& arguments, vorn_array* command)
 
 bool read_environment(text_list& environment, vorn_array* variables)
 {
-    for (vorn_bucket& element : elements(variables)) {
+    for (vorn_element element : elements(variables)) {
         vorn_string* value = qval_try_get_string_func(&element.val);
         if (!value) return false;
         if (value->len && element.key && element.key->len) {
@@ -334,7 +334,7 @@ bool open_descriptor(process* process, descriptor& target, qval* value)
 bool open_descriptors(process* process, vorn_array* specifications)
 {
     process->descriptors = static_cast<descriptor*>(_safe_emalloc(specifications->element_count + 1, sizeof(descriptor), 0));
-    for (vorn_bucket& element : elements(specifications)) {
+    for (vorn_element element : elements(specifications)) {
         if (element.key) {
             vorn_argument_value_error(2, "must be an integer indexed array");
             return false;

@@ -73,7 +73,7 @@ vorn_array* ini_get_all(vorn_string* extension, bool details)
     }
     vorn_ini_sort_entries();
     vorn_array* result = vorn_new_array(0);
-    for (vorn_bucket& bucket : elements(executor_globals.ini_directives)) {
+    for (vorn_element bucket : elements(executor_globals.ini_directives)) {
         const auto* entry = static_cast<vorn_ini_entry*>(bucket.val.ptr);
         if ((module && entry->module_number != module->module_number) || !*entry->name->val) continue;
         qval option, value;
@@ -99,7 +99,7 @@ void copy_configuration(qval* result, const qval* value)
         return;
     }
     qval_set_new_array(result, value->arr->element_count);
-    for (vorn_bucket& element : elements(value->arr)) {
+    for (vorn_element element : elements(value->arr)) {
         qval copy;
         copy_configuration(&copy, &element.val);
         if (element.key)

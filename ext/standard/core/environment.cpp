@@ -1,5 +1,6 @@
 /* Environment variables, which a script changes for its own request only, and the options of its command line. */
 #include <ctype.h>
+#include <iconv.h>
 #include <stdlib.h>
 #include <time.h>
 #include <unistd.h>
@@ -45,6 +46,20 @@ char* find_in_environment(const char* name, size_t length)
     return nullptr;
 }
 
+/// Whether programs or libraries load code that the variable names.
+bool names_code(std::string_view name)
+{
+    return name.starts_with("LD_") || name.starts_with("OPENSSL_") || name == "GCONV_PATH" || name == "LOCPATH";
+}
+
+/// Libraries of this process read such variables at their first use. That has to come before the script's change.
+void let_libraries_read(std::string_view name)
+{
+    if (name.starts_with("OPENSSL_") && qel_before_openssl_putenv) qel_before_openssl_putenv();
+    if (name != "GCONV_PATH" && name != "LOCPATH") return;
+    if (const iconv_t conversion = iconv_open("UTF-16", "ISO-8859-15"); conversion != iconv_t(-1)) iconv_close(conversion);
+}
+
 void get_variable(vorn_string* name, bool local_only, qval* result)
 {
     if (!name) {
@@ -69,6 +84,7 @@ bool put_variable(vorn_string* assignment)
         return false;
     }
     const size_t length = equals ? size_t(equals - assignment->val) : strlen(assignment->val);
+    let_libraries_read({ assignment->val, length });
     vorn_hash_str_del(&basic_globals.changed_environment, assignment->val, length); // the value from before the request is back
     auto* variable = static_cast<changed_variable*>(__vorn_malloc(sizeof(changed_variable)));
     variable->assignment = vorn_strndup(assignment->val, assignment->len);
@@ -131,7 +147,7 @@ qel_option* make_table(const vorn_string* short_options, const vorn_array* long_
             c++;
         }
     }
-    for (vorn_bucket& element : elements(long_options)) {
+    for (vorn_element element : elements(long_options)) {
         char* name;
         *option++ = long_option(qval_get_string(&element.val), &name);
     }
@@ -201,6 +217,21 @@ vorn_array* get_options(vorn_string* short_options, vorn_array* long_options, re
 }
 
 } // namespace
+
+void (*qel_before_openssl_putenv)();
+
+void qel_hide_code_variables(bool hide)
+{
+    for (const vorn_element entry : elements(&basic_globals.changed_environment)) {
+        const auto* variable = static_cast<const changed_variable*>(entry.val.ptr);
+        if (!names_code(variable->name)) continue;
+        char* text = hide ? variable->previous : strchr(variable->assignment, '=') ? variable->assignment : nullptr;
+        if (text)
+            putenv(text);
+        else
+            unsetenv(variable->name);
+    }
+}
 
 int environment_rinit(int, int)
 {

@@ -277,7 +277,7 @@ void print_registry(const char* label, const vorn_array* table)
     }
     qel_printf(as_text() ? "\nRegistered %s => " : "<tr><td class=\"e\">Registered %s</td><td class=\"v\">", label);
     bool first = true;
-    for (vorn_bucket& bucket : elements(table)) {
+    for (vorn_element bucket : elements(table)) {
         if (!bucket.key) continue;
         if (!first) write(", ");
         first = false;
@@ -366,7 +366,7 @@ void print_modules()
     };
     vorn_hash_sort(&modules, by_name, false);
     const auto print = [&](bool with_section) {
-        for (vorn_bucket& bucket : elements(&modules))
+        for (vorn_element bucket : elements(&modules))
             if (auto* module = static_cast<vorn_module_entry*>(bucket.val.ptr); has_section(module) == with_section) qel_info_print_module(module);
     };
     print(true);
@@ -561,7 +561,7 @@ void qel_print_modules()
         return strcasecmp(static_cast<vorn_module_entry*>(a->val.ptr)->name, static_cast<vorn_module_entry*>(b->val.ptr)->name);
     };
     vorn_hash_sort(&modules, by_name, false);
-    for (vorn_bucket& bucket : elements(&modules)) qel_printf("%s\n", static_cast<vorn_module_entry*>(bucket.val.ptr)->name);
+    for (vorn_element bucket : elements(&modules)) qel_printf("%s\n", static_cast<vorn_module_entry*>(bucket.val.ptr)->name);
     vorn_hash_destroy(&modules);
 
     qel_printf("\n[Vorn Modules]\n");

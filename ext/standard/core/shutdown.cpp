@@ -179,7 +179,7 @@ void qel_call_shutdown_functions()
     if (!functions) return;
     guarded([=] {
         for (uint32_t position = 0; position < functions->used; position++) {
-            const qval& slot = functions->buckets[position].val;
+            const qval& slot = *vorn_hash_value_at(functions, position);
             if (slot.type != QVAL_TYPE_UNDEF) call(*static_cast<user_shutdown_function_entry*>(slot.ptr));
         }
     });

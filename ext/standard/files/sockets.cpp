@@ -280,7 +280,7 @@ struct watched {
     fd_set ready;
 
     bool is_given() const { return variable && variable.value()->type == QVAL_TYPE_ARRAY; }
-    qval* element(uint32_t position) const { return qval_deref(qval_follow_indirect(&array->buckets[position].val)); }
+    qval* element(uint32_t position) const { return qval_deref(qval_follow_indirect(vorn_hash_value_at(array, position))); }
 
     /// The number of streams that can be waited for, or -1 after throwing.
     int collect(int* highest)
@@ -292,7 +292,7 @@ struct watched {
         for (uint32_t position = 0; position < array->used; position++) descriptors[position] = -1;
         int count = 0;
         for (uint32_t position = 0; position < array->used; position++) {
-            if (array->buckets[position].val.type == QVAL_TYPE_UNDEF) continue;
+            if (!vorn_hash_is_live(array, position)) continue;
             auto* stream
                 = static_cast<qel_stream*>(vorn_fetch_resource2_ex(element(position), "stream", qel_file_le_stream(), qel_file_le_pstream()));
             if (!stream) return -1;
@@ -314,14 +314,14 @@ struct watched {
     {
         vorn_array* result = vorn_new_array(0);
         for (uint32_t position = 0; position < array->used; position++) {
-            const vorn_bucket& bucket = array->buckets[position];
-            if (bucket.val.type == QVAL_TYPE_UNDEF || !test(position)) continue;
+            if (!vorn_hash_is_live(array, position) || !test(position)) continue;
             qval value;
             qval_copy(&value, element(position));
-            if (bucket.key)
-                vorn_hash_add_new(result, bucket.key, &value);
+            const auto [h, key] = vorn_hash_key_at(array, position);
+            if (key)
+                vorn_hash_add_new(result, key, &value);
             else
-                vorn_hash_index_add_new(result, bucket.h, &value);
+                vorn_hash_index_add_new(result, h, &value);
         }
         return result;
     }

@@ -50,13 +50,13 @@ void release_callable(qel_stream_notifier* notifier)
 /// [wrapper => [option => value]]; false after throwing. What stands before the fault is kept.
 bool apply_options(qel_stream_context* context, vorn_array* options)
 {
-    for (const vorn_bucket& wrapper : elements(options)) {
+    for (vorn_element wrapper : elements(options)) {
         qval* values = qval_deref(const_cast<qval*>(&wrapper.val));
         if (!wrapper.key || values->type != QVAL_TYPE_ARRAY) {
             vorn_value_error("Options should have the form [\"wrappername\"][\"optionname\"] = $value");
             return false;
         }
-        for (const vorn_bucket& option : elements(values->arr))
+        for (vorn_element option : elements(values->arr))
             if (option.key) qel_stream_context_set_option(context, wrapper.key->val, option.key->val, const_cast<qval*>(&option.val));
     }
     return true;
@@ -347,7 +347,7 @@ bool stream_supports_lock(vorn_resource* handle)
 template <auto Registry> vorn_array* names_in()
 {
     vorn_array* names = vorn_new_array(8);
-    for (const vorn_bucket& entry : elements(Registry())) {
+    for (vorn_element entry : elements(Registry())) {
         qval name;
         qval_set_string(&name, vorn_string_hold(entry.key));
         vorn_hash_next_index_insert(names, &name);

@@ -63,7 +63,7 @@ vorn_array* as_texts(vorn_array* pieces)
     vorn_array_hold(pieces); // the conversions can run script code
     vorn_array* texts = vorn_new_array(pieces->element_count);
     for (uint32_t position = 0; position < pieces->used && !executor_globals.exception; position++) {
-        qval* piece = &pieces->buckets[position].val;
+        qval* piece = vorn_hash_value_at(pieces, position);
         if (piece->type == QVAL_TYPE_UNDEF) continue;
         qval text;
         qval_set_string(&text, qval_get_string_func(piece));
@@ -89,7 +89,7 @@ int64_t write_texts(qel_stream* stream, const vorn_array* texts, const char* fil
 {
     int64_t total = 0;
     for (uint32_t position = 0; position < texts->used; position++) {
-        const vorn_string* text = texts->buckets[position].val.str;
+        const vorn_string* text = vorn_hash_value_at(texts, position)->str;
         if (!text->len) continue;
         if (_qel_stream_write(stream, text->val, text->len) != ssize_t(text->len)) {
             qel_error_docref(nullptr, E_WARNING, "Failed to write %zd bytes to %s", ssize_t(text->len), filename);

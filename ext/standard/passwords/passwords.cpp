@@ -162,7 +162,7 @@ void password_get_info(vorn_string* hash, qval* return_value)
 vorn_array* password_algos()
 {
     vorn_array* list = vorn_new_array(password_algo_registry.element_count);
-    for (vorn_bucket& entry : elements(&password_algo_registry)) {
+    for (vorn_element entry : elements(&password_algo_registry)) {
         qval identifier;
         qval_set_string(&identifier, entry.key);
         vorn_hash_next_index_insert(list, &identifier);

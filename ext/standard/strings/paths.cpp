@@ -87,7 +87,7 @@ void pathinfo(vorn_string* path, std::optional<int64_t> flags, qval* return_valu
 
     if (wanted == all) return qval_copy_value(return_value, &parts);
     qval_set_empty_string(return_value);
-    for (const vorn_bucket& element : elements(parts.arr)) {
+    for (vorn_element element : elements(parts.arr)) {
         qval_copy(return_value, &element.val);
         break;
     }

@@ -37,7 +37,7 @@ struct query_writer {
         if (!table || table->header.type_info & VORN_PROTECTED) return;
         vorn_check_nesting();
         vorn_array_hold(table);
-        for (vorn_bucket& element : elements(table)) {
+        for (vorn_element element : elements(table)) {
             qval* value = qval_follow_indirect(&element.val);
             if (value->type == QVAL_TYPE_UNDEF) continue;
             const bool is_dynamic = value == &element.val;
@@ -64,7 +64,7 @@ struct query_writer {
     }
 
 private:
-    void append_key(smart_str* target, const vorn_bucket& element, std::string_view number_prefix) const
+    void append_key(smart_str* target, const vorn_element& element, std::string_view number_prefix) const
     {
         if (!element.key) {
             append(target, number_prefix);

@@ -116,7 +116,7 @@ struct string_cursor {
     vorn_string* next()
     {
         while (position < array->used) {
-            qval* value = qval_follow_indirect(&array->buckets[position++].val);
+            qval* value = qval_follow_indirect(vorn_hash_value_at(array, position++));
             if (value->type != QVAL_TYPE_UNDEF) return qval_try_get_string_func(value);
         }
         return vorn_empty_string;
@@ -285,10 +285,10 @@ vorn_string* translate_pairs(vorn_string* subject, vorn_array* pairs)
     return smart_str_extract(&result);
 }
 
-vorn_string* translate_pair(vorn_string* subject, const vorn_bucket& pair)
+vorn_string* translate_pair(vorn_string* subject, const vorn_element& pair)
 {
     vorn_string* pattern = pair.key ? vorn_string_hold(pair.key) : vorn_long_to_str(int64_t(pair.h));
-    vorn_string* replacement = qval_try_get_string_func(qval_follow_indirect(const_cast<qval*>(&pair.val)));
+    vorn_string* replacement = qval_try_get_string_func(qval_follow_indirect(&pair.val));
     vorn_string* result = nullptr;
     if (!replacement)
         ;
@@ -333,7 +333,7 @@ vorn_string* strtr(vorn_string* string, qval* from, vorn_string* to)
     if (to) return translate_bytes(string, view(from->str), view(to));
     const uint32_t count = vorn_array_count(from->arr);
     if (count > 1) return translate_pairs(string, from->arr);
-    for (const vorn_bucket& pair : elements(from->arr)) return translate_pair(string, pair);
+    for (vorn_element pair : elements(from->arr)) return translate_pair(string, pair);
     return vorn_string_hold(string);
 }
 

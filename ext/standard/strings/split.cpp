@@ -247,7 +247,7 @@ vorn_string* join(const vorn_string* glue, vorn_array* array)
     const uint32_t count = vorn_array_count(array);
     if (!count) return vorn_empty_string;
     size_t length = 0;
-    for (const vorn_bucket& element : elements(array)) {
+    for (vorn_element element : elements(array)) {
         if (element.val.type != QVAL_TYPE_STRING) return join_any(glue, array, count);
         if (count == 1) return vorn_string_hold(element.val.str);
         length += element.val.str->len + glue->len;
@@ -255,7 +255,7 @@ vorn_string* join(const vorn_string* glue, vorn_array* array)
     vorn_string* result = vorn_string_alloc(length - glue->len, false);
     char* at = result->val;
     uint32_t left = count;
-    for (const vorn_bucket& element : elements(array)) {
+    for (vorn_element element : elements(array)) {
         at = (char*)mempcpy(at, element.val.str->val, element.val.str->len);
         if (--left) at = (char*)mempcpy(at, glue->val, glue->len);
     }

@@ -48,7 +48,7 @@ struct value_cursor {
     {
         if (!is_array()) return argument;
         while (position < argument->arr->used) {
-            qval* value = qval_follow_indirect(&argument->arr->buckets[position++].val);
+            qval* value = qval_follow_indirect(vorn_hash_value_at(argument->arr, position++));
             if (value->type != QVAL_TYPE_UNDEF) return qval_deref(value);
         }
         return nullptr;

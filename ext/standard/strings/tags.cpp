@@ -243,7 +243,7 @@ namespace {
 vorn_string* join_tags(still_array names)
 {
     smart_str tags = {};
-    for (vorn_bucket& element : elements(names)) {
+    for (vorn_element element : elements(names)) {
         vorn_string* name = qval_try_get_string_func(&element.val);
         if (!name) {
             smart_str_free(&tags);

@@ -81,7 +81,7 @@ struct dumper {
 private:
     void print_scalar(const qval* value, int indent, const char* mark);
     void print_head(const qval* value, vorn_array* table, int indent, const char* mark, uint32_t count);
-    void print_key(const vorn_bucket& element, int indent, bool is_property);
+    void print_key(const vorn_element& element, int indent, bool is_property);
     void print_uninitialized(const vorn_property_info* property, int indent);
 };
 
@@ -134,7 +134,7 @@ void dumper::print_head(const qval* value, vorn_array* table, int indent, const 
     vorn_string_release(name);
 }
 
-void dumper::print_key(const vorn_bucket& element, int indent, bool is_property)
+void dumper::print_key(const vorn_element& element, int indent, bool is_property)
 {
     if (!element.key) return print(indent, "[", int64_t(element.h), "]=>\n");
     // Declared ones are well-formed. Others may be reported.
@@ -184,7 +184,7 @@ void dumper::dump(qval* value, int level)
     if (is_globals) table = vorn_array_dup(table);
     print_head(&walked, table, indent, mark, counted ? walked.counted->refcount - 1 : 1);
     if (table) {
-        for (const vorn_bucket& element : elements(table)) {
+        for (vorn_element element : elements(table)) {
             qval* member = const_cast<qval*>(&element.val);
             vorn_property_info* typed = nullptr;
             if (member->type == QVAL_TYPE_INDIRECT) {
@@ -251,7 +251,7 @@ void append_quoted(smart_str* text, std::string_view bytes, bool escape_zero = t
     }
 }
 
-[[gnu::noinline]] void export_key(smart_str* text, const vorn_bucket& element, int indent, bool is_property)
+[[gnu::noinline]] void export_key(smart_str* text, const vorn_element& element, int indent, bool is_property)
 {
     append_blanks(text, indent);
     if (!element.key)
@@ -322,7 +322,7 @@ void qel_var_export_ex(qval* value, int level, smart_str* text)
     vorn_array* table = is_object ? vorn_get_properties_for(&walked, VORN_PROPERTIES_FOR_VAR_EXPORT) : walked.arr;
     export_head(text, is_object ? walked.obj : nullptr, level - 1);
     if (table) {
-        for (const vorn_bucket& element : elements(table)) {
+        for (vorn_element element : elements(table)) {
             qval* member = qval_follow_indirect(const_cast<qval*>(&element.val));
             if (member->type == QVAL_TYPE_UNDEF) continue;
             export_key(text, element, level + 1 + is_object, is_object);

@@ -74,7 +74,7 @@ void append_string(smart_str* text, const char* bytes, size_t length)
     at[length + 2] = ';';
 }
 
-void append_key(smart_str* text, const vorn_bucket& element)
+void append_key(smart_str* text, const vorn_element& element)
 {
     if (element.val.type == QVAL_TYPE_PTR) {
         const vorn_string* name = ((vorn_property_info*)element.val.ptr)->name;
@@ -263,7 +263,7 @@ bool has_declared_properties_only(vorn_object* object, member_list* members)
     const vorn_object_handlers* handlers = object->handlers;
     if (object->properties || handlers->get_properties != vorn_std_get_properties || handlers->get_properties_for) return false;
     uint32_t count = 0;
-    for (const vorn_bucket& element : elements(&object->ce->properties_info)) {
+    for (vorn_element element : elements(&object->ce->properties_info)) {
         const auto* info = (const vorn_property_info*)element.val.ptr;
         if (info->flags & VORN_ACC_CHANGED) return false; // an ancestor has a private one of the same name
         count += !(info->flags & VORN_ACC_STATIC) && vorn_property_slot(object, info->offset)->type != QVAL_TYPE_UNDEF;
@@ -324,9 +324,9 @@ bool is_open(const qel_var_serialize_state* state, const vorn_reference* referen
 
 bool is_class_name(const vorn_string* key) { return key && vorn_string_equals_literal(key, QEL_INCOMPLETE_CLASS_NAME_PROPERTY); }
 
-qval* member_value(const member_list& members, const vorn_bucket& element)
+qval* member_value(const member_list& members, const vorn_element& element)
 {
-    if (!members.object) return qval_follow_indirect(const_cast<qval*>(&element.val));
+    if (!members.object) return qval_follow_indirect(&element.val);
     const auto* info = (const vorn_property_info*)element.val.ptr;
     return info->flags & VORN_ACC_STATIC ? nullptr : vorn_property_slot(members.object, info->offset);
 }
@@ -368,7 +368,7 @@ void write(smart_str* text, qval* value, qel_var_serialize_state* state)
     int64_t missing = members.count;
     smart_str_append_unsigned(text, members.count);
     smart_str_appendl(text, ":{", 2);
-    for (const vorn_bucket& element : elements(members.table)) {
+    for (vorn_element element : elements(members.table)) {
         qval* member = member_value(members, element);
         if (!member || member->type == QVAL_TYPE_UNDEF || (members.skips_class_name && is_class_name(element.key))) continue;
         append_key(text, element);
