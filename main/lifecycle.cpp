@@ -25,6 +25,7 @@
 #include "Vorn/api/register.h"
 #include "Vorn/api/resources.h"
 #include "Vorn/api/signals.h"
+#include "Vorn/api/system_id.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/compiler/compile_source.h"
 #include "Vorn/compiler/extensions.h"

@@ -365,8 +365,8 @@ bool says_something(fastcgi_request* request)
     return result > 0 || (result < 0 && errno == EAGAIN && wait_for_input(request->connection, patience * 1000) && receive(request, 0) > 0);
 }
 
-/// Waits as long as it takes, or until the worker is to stop. Elsewhere a request is never cut short, so the signal that asks for it gets through to
-/// the wait alone, and cannot come just before it.
+/// Waits as long as it takes, or until the worker is to stop. The signal that asks for it is held back until the wait has begun: it cannot come
+/// unnoticed between the look at the flag and the wait.
 bool wait_while_wanted(int connection)
 {
     sigset_t quit, before;
