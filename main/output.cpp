@@ -38,7 +38,6 @@ size_t write_to_stderr(const char* bytes, size_t length)
 size_t write_to_stdout(const char* bytes, size_t length)
 {
     fwrite(bytes, 1, length, stdout);
-    fflush(stdout); // the descriptor can be closed at any time
     return length;
 }
 
