@@ -14,12 +14,12 @@
 #include <time.h>
 #include <unistd.h>
 
+#include "Vorn/api/backtrace.h"
 #include "Vorn/api/classes.h"
 #include "Vorn/api/engine.h"
 #include "Vorn/api/ini.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/hash.h"
-#include "Vorn/language/ast.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/store.h"
 #include "main/globals.h"
@@ -155,20 +155,6 @@ struct origin {
     bool is_function;
 };
 
-const char* include_name(const vorn_execute_data* frame)
-{
-    if (!frame || !frame->func || !vorn_frame_runs_user_code(frame) || !frame->opline || frame->opline->opcode != VORN_INCLUDE_OR_EVAL)
-        return nullptr;
-    switch (frame->opline->extended_value) {
-    case VORN_EVAL: return "eval";
-    case VORN_INCLUDE: return "include";
-    case VORN_INCLUDE_ONCE: return "include_once";
-    case VORN_REQUIRE: return "require";
-    case VORN_REQUIRE_ONCE: return "require_once";
-    default: return nullptr;
-    }
-}
-
 /// `name` and `class_name` are those of the manual's page.
 origin find_origin(const char* parameters, const char** class_name, const char** name)
 {
@@ -177,8 +163,9 @@ origin find_origin(const char* parameters, const char** class_name, const char**
     if (qel_during_module_startup()) return { vorn_string_from_text("QEL Startup"), false };
     if (qel_during_module_shutdown()) return { vorn_string_from_text("QEL Shutdown"), false };
     const char* separator = "";
-    *name = include_name(executor_globals.current_execute_data);
-    if (!*name) {
+    if (const vorn_string* include = vorn_include_name(executor_globals.current_execute_data)) {
+        *name = include->val;
+    } else {
         *name = get_active_function_name();
         if (*name && **name) *class_name = get_active_class_name(&separator);
     }

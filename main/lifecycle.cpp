@@ -13,6 +13,8 @@
 #include <time.h>
 #include <unistd.h>
 
+#include <utility>
+
 #include "Vorn/api/constants.h"
 #include "Vorn/api/engine.h"
 #include "Vorn/api/ini.h"
@@ -23,6 +25,7 @@
 #include "Vorn/api/register.h"
 #include "Vorn/api/resources.h"
 #include "Vorn/api/signals.h"
+#include "Vorn/api/system_id.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/compiler/compile_source.h"
 #include "Vorn/compiler/extensions.h"
@@ -184,10 +187,14 @@ void register_core_constants()
 
 // --- Steps of the process start
 
-/// Results of the cache would be seen across the borders that open_basedir draws.
+/// Results of the cache would be seen across the borders that open_basedir draws: while there are some, it rests.
 void limit_realpath_cache()
 {
-    if (core_globals.open_basedir && *core_globals.open_basedir) virtual_cwd_globals.cache_limit = 0;
+    static int64_t limit_without_borders;
+    const bool has_borders = core_globals.open_basedir && *core_globals.open_basedir;
+    int64_t& limit = virtual_cwd_globals.cache_limit;
+    if (has_borders && limit) limit_without_borders = std::exchange(limit, 0);
+    if (!has_borders && limit_without_borders) limit = std::exchange(limit_without_borders, 0);
 }
 
 bool start_modules(vorn_module_entry* additional_modules, uint32_t count)

@@ -14,6 +14,7 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/language/highlight.h"
 #include "Vorn/language/source.h"
 #include "main/errors.h"
 #include "main/format.h"

@@ -4,6 +4,7 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/vm/dimensions.h"
 
 namespace {
 
@@ -96,23 +97,12 @@ void add_property_qval_ex(qval* object, const char* name, size_t name_length, qv
 int array_set_qval_key(vorn_array* array, qval* key, qval* value)
 {
     qval_hold(value); // first: the old value's destructor can change the array
-    switch (key->type) {
-    case QVAL_TYPE_STRING: vorn_symtable_update(array, key->str, value); break;
-    case QVAL_TYPE_NULL: vorn_hash_update(array, vorn_empty_string, value); break;
-    case QVAL_TYPE_FALSE: vorn_hash_index_update(array, 0, value); break;
-    case QVAL_TYPE_TRUE: vorn_hash_index_update(array, 1, value); break;
-    case QVAL_TYPE_LONG: vorn_hash_index_update(array, uint64_t(key->lval), value); break;
-    case QVAL_TYPE_DOUBLE: vorn_hash_index_update(array, uint64_t(vorn_dval_to_lval(key->dval)), value); break;
-    case QVAL_TYPE_RESOURCE: {
-        const int handle = key->res->handle;
-        vorn_error(E_WARNING, "Resource ID#%d used as offset, casting to integer (%d)", handle, handle);
-        vorn_hash_index_update(array, uint64_t(handle), value);
-        break;
-    }
-    default:
-        vorn_type_error("Illegal offset type");
+    const array_key place = normalise_key(key);
+    if (!place.usable)
         qval_release(value);
-        return -1;
-    }
-    return 0;
+    else if (place.name)
+        vorn_hash_update(array, place.name, value);
+    else
+        vorn_hash_index_update(array, place.index, value);
+    return place.usable ? 0 : -1;
 }

@@ -78,7 +78,7 @@ inline void pass_value(qval* slot, qval* argument, bool give)
     if (!give) return qval_copy_deref(slot, argument);
     qval_copy_value(slot, argument);
     qval_set_undef(argument);
-    if (slot->type == QVAL_TYPE_REFERENCE) unwrap_reference(slot);
+    unwrap_reference(slot);
 }
 
 template <arguments Arguments> bool pass_positional(vorn_execute_data* call, const vorn_fcall_info* info)
@@ -281,7 +281,7 @@ template <arguments Arguments> int call_function(vorn_fcall_info* info, vorn_fca
 
 int vorn_call_function(vorn_fcall_info* info, vorn_fcall_info_cache* cache) { return call_function<arguments::kept>(info, cache); }
 
-int vorn_call_function_with(vorn_fcall_info* info, vorn_fcall_info_cache* cache)
+int vorn_call_function_consuming(vorn_fcall_info* info, vorn_fcall_info_cache* cache)
 {
     const int result = call_function<arguments::given>(info, cache);
     for (uint32_t i = 0; i < info->param_count; i++) qval_release(&info->params[i]); // what has not been passed

@@ -9,7 +9,7 @@
 /* 0, or -1 when nothing could be called; the result is undefined after a throw. Refuses to run while an exception is pending. */
 VORN_API int vorn_call_function(vorn_fcall_info* info, vorn_fcall_info_cache* cache);
 /* The same, but the arguments are given away: a function that is their only holder changes strings and arrays in place. */
-int vorn_call_function_with(vorn_fcall_info* info, vorn_fcall_info_cache* cache);
+int vorn_call_function_consuming(vorn_fcall_info* info, vorn_fcall_info_cache* cache);
 VORN_API int _call_user_function_impl(qval* object, qval* function_name, qval* result, uint32_t param_count, qval* params, vorn_array* named_params);
 #define call_user_function(object, function_name, result, count, params) _call_user_function_impl(object, function_name, result, count, params, NULL)
 /* The result may be null. */

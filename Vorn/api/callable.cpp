@@ -10,6 +10,7 @@
 #include "Vorn/api/parse.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/objects/closures.h"
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/properties.h"
@@ -79,7 +80,7 @@ struct resolver {
     {
         vorn_string* lower = vorn_string_tolower(name);
         bool known;
-        bool found = resolve_relative_class({ lower->val, lower->len }, scope, &known);
+        bool found = resolve_relative_class(view(lower), scope, &known);
         vorn_string_release(lower);
         if (known) return found;
 
@@ -318,7 +319,7 @@ void vorn_hold_callable(qval* callable)
         qval* part = vorn_hash_index_find(callable->arr, position);
         if (!part || part->type != QVAL_TYPE_REFERENCE) continue;
         part = vorn_hash_index_find(vorn_array_separate(callable), position);
-        if (part->type == QVAL_TYPE_REFERENCE) unwrap_reference(part);
+        unwrap_reference(part);
     }
 }
 
@@ -355,7 +356,7 @@ vorn_string* vorn_get_callable_name_ex(qval* callable, vorn_object* object)
         }
         return vorn_string_hold(vorn_known_string(VORN_STR_ARRAY_CAPITALIZED));
     }
-    case QVAL_TYPE_OBJECT: return display_name_of(callable->obj, "__invoke", 8);
+    case QVAL_TYPE_OBJECT: return display_name_of(callable->obj, VORN_LITERAL("__invoke"));
     default: return qval_get_string_func(callable);
     }
 }

@@ -2,6 +2,7 @@
    once, and gets valid names only, because names end up in file paths. */
 #include "Vorn/api/classes.h"
 
+#include "Vorn/base/characters.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/compiler/compile.h"
@@ -25,8 +26,7 @@ vorn_string* lower_case_class_name(vorn_string* name)
 vorn_class_entry* usable(vorn_class_entry* ce, uint32_t flags)
 {
     if (ce->ce_flags & VORN_CLASS_LINKED) return ce;
-    const bool allowed
-        = flags & VORN_FETCH_CLASS_ALLOW_UNLINKED || (flags & VORN_FETCH_CLASS_ALLOW_NEARLY_LINKED && ce->ce_flags & VORN_CLASS_NEARLY_LINKED);
+    const bool allowed = flags & VORN_LOOKUP_ALLOW_UNLINKED || (flags & VORN_LOOKUP_ALLOW_NEARLY_LINKED && ce->ce_flags & VORN_CLASS_NEARLY_LINKED);
     if (!allowed) return nullptr;
     ce->ce_flags |= VORN_CLASS_HAS_UNLINKED_USES;
     return ce;
@@ -51,8 +51,8 @@ vorn_class_entry* load(vorn_string* name, vorn_string* key)
 
 void report_missing(const vorn_string* name, uint32_t flags)
 {
-    const uint32_t kind = flags & VORN_FETCH_CLASS_KIND;
-    const char* what = kind == VORN_FETCH_CLASS_INTERFACE ? "Interface" : kind == VORN_FETCH_CLASS_TRAIT ? "Trait" : "Class";
+    const uint32_t kind = flags & VORN_LOOKUP_KIND;
+    const char* what = kind == VORN_LOOKUP_INTERFACE ? "Interface" : kind == VORN_LOOKUP_TRAIT ? "Trait" : "Class";
     vorn_class_fetch_error(int(flags), "%s \"%s\" not found", what, name->val);
 }
 
@@ -61,8 +61,8 @@ void report_missing(const vorn_string* name, uint32_t flags)
 bool vorn_is_valid_class_name(const vorn_string* name)
 {
     for (size_t i = 0; i < name->len; i++) {
-        const auto c = static_cast<unsigned char>(name->val[i]);
-        if (!((c | 0x20) >= 'a' && (c | 0x20) <= 'z') && !(c >= '0' && c <= '9') && c != '_' && c != '\\' && c < 0x80) return false;
+        const char c = name->val[i];
+        if (!ascii::is_alphanumeric(c) && c != '_' && c != '\\' && static_cast<unsigned char>(c) < 0x80) return false;
     }
     return true;
 }
@@ -77,7 +77,7 @@ vorn_class_entry* vorn_lookup_class_ex(vorn_string* name, vorn_string* key, uint
     vorn_class_entry* ce = nullptr;
     if (qval* found = vorn_hash_find(executor_globals.class_table, key))
         ce = usable(found->ce, flags);
-    else if (!(flags & VORN_FETCH_CLASS_NO_AUTOLOAD) && !vorn_is_compiling() && vorn_autoload && vorn_is_valid_class_name(name))
+    else if (!(flags & VORN_LOOKUP_NO_AUTOLOAD) && !vorn_is_compiling() && vorn_autoload && vorn_is_valid_class_name(name))
         ce = load(name, key);
     if (made) vorn_string_release(made);
     return ce;
@@ -87,16 +87,15 @@ vorn_class_entry* vorn_lookup_class(vorn_string* name) { return vorn_lookup_clas
 
 vorn_class_entry* vorn_fetch_class(vorn_string* name, uint32_t flags)
 {
-    uint32_t kind = flags & VORN_FETCH_CLASS_KIND;
-    if (kind == VORN_FETCH_CLASS_AUTO) kind = vorn_get_class_fetch_type(name);
+    uint32_t kind = flags & VORN_LOOKUP_KIND;
+    if (kind == VORN_LOOKUP_AUTO) kind = vorn_get_class_fetch_type(name);
     switch (kind) {
-    case VORN_FETCH_CLASS_SELF:
-    case VORN_FETCH_CLASS_PARENT: {
+    case VORN_LOOKUP_SELF:
+    case VORN_LOOKUP_PARENT: {
         vorn_class_entry* scope = vorn_get_executed_scope();
         if (!scope)
-            vorn_class_fetch_error(
-                int(flags), "Cannot access \"%s\" when no class scope is active", kind == VORN_FETCH_CLASS_SELF ? "self" : "parent");
-        else if (kind == VORN_FETCH_CLASS_SELF)
+            vorn_class_fetch_error(int(flags), "Cannot access \"%s\" when no class scope is active", kind == VORN_LOOKUP_SELF ? "self" : "parent");
+        else if (kind == VORN_LOOKUP_SELF)
             return scope;
         else if (!scope->parent)
             vorn_class_fetch_error(int(flags), "Cannot access \"parent\" when current class scope has no parent");
@@ -104,7 +103,7 @@ vorn_class_entry* vorn_fetch_class(vorn_string* name, uint32_t flags)
             return scope->parent;
         return nullptr;
     }
-    case VORN_FETCH_CLASS_STATIC: {
+    case VORN_LOOKUP_STATIC: {
         vorn_class_entry* called = vorn_get_called_scope(executor_globals.current_execute_data);
         if (!called) vorn_class_fetch_error(int(flags), "Cannot access \"static\" when no class scope is active");
         return called;
@@ -112,8 +111,8 @@ vorn_class_entry* vorn_fetch_class(vorn_string* name, uint32_t flags)
     }
     vorn_string_hold(name); // the loader may change the variable that it stands in
     vorn_class_entry* ce = vorn_lookup_class_ex(name, nullptr, flags);
-    if (!ce && !(flags & (VORN_FETCH_CLASS_NO_AUTOLOAD | VORN_FETCH_CLASS_SILENT)) && !executor_globals.exception)
-        report_missing(name, (flags & ~VORN_FETCH_CLASS_KIND) | kind);
+    if (!ce && !(flags & (VORN_LOOKUP_NO_AUTOLOAD | VORN_LOOKUP_SILENT)) && !executor_globals.exception)
+        report_missing(name, (flags & ~VORN_LOOKUP_KIND) | kind);
     vorn_string_release(name);
     return ce;
 }
@@ -121,10 +120,10 @@ vorn_class_entry* vorn_fetch_class(vorn_string* name, uint32_t flags)
 vorn_class_entry* vorn_fetch_class_by_name(vorn_string* name, vorn_string* key, uint32_t flags)
 {
     vorn_class_entry* ce = vorn_lookup_class_ex(name, key, flags);
-    if (ce || flags & (VORN_FETCH_CLASS_NO_AUTOLOAD | VORN_FETCH_CLASS_SILENT)) return ce;
+    if (ce || flags & (VORN_LOOKUP_NO_AUTOLOAD | VORN_LOOKUP_SILENT)) return ce;
     if (!executor_globals.exception)
         report_missing(name, flags);
-    else if (!(flags & VORN_FETCH_CLASS_EXCEPTION)) {
+    else if (!(flags & VORN_LOOKUP_EXCEPTION)) {
         // The loader threw where nothing can catch.
         qval exception;
         qval_set_object(&exception, executor_globals.exception);

@@ -1,6 +1,6 @@
 /* Finding classes by name, with autoloading, and asking what is executing.
 
-   Looking up a class can run the autoloader, that is script code; flag VORN_FETCH_CLASS_NO_AUTOLOAD prevents it. */
+   Looking up a class can run the autoloader, that is script code; flag VORN_LOOKUP_NO_AUTOLOAD prevents it. */
 #pragma once
 
 #include "Vorn/base/executor_globals.h"

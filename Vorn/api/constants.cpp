@@ -121,7 +121,7 @@ bool evaluate(vorn_class_constant* constant, const char* class_name, const char*
 
 qval* find_class_constant(vorn_string* class_name, vorn_string* name, vorn_class_entry* scope, uint32_t flags)
 {
-    const bool silent = flags & VORN_FETCH_CLASS_SILENT;
+    const bool silent = flags & VORN_LOOKUP_SILENT;
     vorn_class_entry* ce = class_of_constant(class_name, scope, flags);
     if (!ce) return nullptr;
     auto* constant = static_cast<vorn_class_constant*>(vorn_hash_find_ptr(&ce->constants_table, name));
@@ -288,7 +288,7 @@ qval* vorn_get_constant_ex(vorn_string* full_name, vorn_class_entry* scope, uint
     }
     const char* slash = static_cast<const char*>(memrchr(name, '\\', length));
     vorn_constant* found = slash ? find_namespaced(name, length, slash, flags) : find_global(name, length);
-    const bool silent = flags & VORN_FETCH_CLASS_SILENT;
+    const bool silent = flags & VORN_LOOKUP_SILENT;
     if (!found) {
         if (!silent) vorn_throw_error(nullptr, "Undefined constant \"%s\"", name);
         return nullptr;
@@ -359,7 +359,7 @@ void vorn_register_standard_constants()
               { "VORN_THREAD_SAFE", false }, { "VORN_DEBUG_BUILD", false }, { "TRUE", true }, { "FALSE", false }, { "NULL", nullptr } };
 #undef ROW
     register_constants(rows, 0);
-    true_constant = find_record("TRUE", 4);
-    false_constant = find_record("FALSE", 5);
-    null_constant = find_record("NULL", 4);
+    true_constant = find_record(VORN_LITERAL("TRUE"));
+    false_constant = find_record(VORN_LITERAL("FALSE"));
+    null_constant = find_record(VORN_LITERAL("NULL"));
 }

@@ -26,7 +26,7 @@ VORN_API void vorn_unregister_module_constants(int module_number);
 
 /* As vorn_get_constant. */
 VORN_API qval* vorn_get_constant_str(const char* name, size_t length);
-/* Also Class::NAME and names in a namespace. Throws unless flags hold VORN_FETCH_CLASS_SILENT; can run the autoloader. */
+/* Also Class::NAME and names in a namespace. Throws unless flags hold VORN_LOOKUP_SILENT; can run the autoloader. */
 VORN_API qval* vorn_get_constant_ex(vorn_string* name, vorn_class_entry* scope, uint32_t flags);
 VORN_API bool vorn_verify_const_access(const vorn_class_constant* constant, const vorn_class_entry* scope);
 

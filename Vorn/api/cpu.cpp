@@ -1,7 +1,7 @@
 /* What the processor can do, asked once. Routines with a faster form for some processors choose by it. */
 #include <cpuid.h>
 
-#include "Vorn/api/print.h"
+#include "Vorn/api/cpu.h"
 
 namespace {
 

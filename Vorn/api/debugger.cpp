@@ -5,7 +5,7 @@
 #include <string.h>
 #include <unistd.h>
 
-#include "Vorn/api/print.h"
+#include "Vorn/api/debugger.h"
 
 extern "C" {
 

@@ -32,7 +32,7 @@ bool read_literal(qval* result, std::string_view text)
 
 int compile_expression(qval* result, std::string_view text)
 {
-    vorn_string* source = vorn_string_concat3("<?qel ", 6, text.data(), text.size(), ";", 1);
+    vorn_string* source = vorn_string_concat3(VORN_LITERAL("<?qel "), text.data(), text.size(), ";", 1);
     vorn_arena* arena = nullptr;
     vorn_ast* tree = vorn_compile_string_to_ast(source, &arena, "");
     vorn_string_release(source);

@@ -5,11 +5,14 @@
 #include <stdlib.h>
 
 #include "Vorn/api/constants.h"
+#include "Vorn/api/cpu.h"
 #include "Vorn/api/ini.h"
 #include "Vorn/api/modules.h"
 #include "Vorn/api/paths.h"
 #include "Vorn/api/print.h"
+#include "Vorn/api/probes.h"
 #include "Vorn/api/resources.h"
+#include "Vorn/api/system_id.h"
 #include "Vorn/base/decimal.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/compiler/attributes.h"
@@ -51,18 +54,12 @@ char* version_info;
 size_t version_info_length;
 size_t map_ptr_last_at_startup;
 
-FILE* vorn_fopen_default(const char* filename, vorn_string** opened_path)
-{
-    if (opened_path) *opened_path = vorn_string_from_text(filename);
-    return fopen(filename, "rb");
-}
-
 void take_callbacks(const vorn_utility_functions& functions)
 {
     vorn_error_cb = functions.error_function;
     vorn_printf = functions.printf_function;
     vorn_write = functions.write_function;
-    vorn_fopen = functions.fopen_function ? functions.fopen_function : vorn_fopen_default;
+    vorn_fopen = functions.fopen_function ? functions.fopen_function : vorn_fopen_as_named;
     message_handler = functions.message_handler;
     configuration_lookup = functions.get_configuration_directive;
     vorn_ticks_function = functions.ticks_function;
@@ -196,7 +193,7 @@ void vorn_startup(const vorn_utility_functions* functions)
     vorn_interned_strings_init();
     vorn_register_core_module();
     vorn_register_standard_constants();
-    vorn_register_auto_global(vorn_string_init_interned("GLOBALS", 7, true), true, vorn_globals_auto_global);
+    vorn_register_auto_global(vorn_string_init_interned(VORN_LITERAL("GLOBALS"), true), true, vorn_globals_auto_global);
     vorn_init_rsrc_plist();
     make_special_instructions();
     vorn_ini_startup();

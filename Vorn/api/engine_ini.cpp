@@ -77,5 +77,5 @@ void vorn_enable_gc_displayer(vorn_ini_entry*, int)
     if (gc_enabled())
         vorn_write("On", 2);
     else
-        vorn_write("Off", 3);
+        vorn_write(VORN_LITERAL("Off"));
 }

@@ -189,7 +189,8 @@ void vorn_error_at_noreturn(int type, const char* file, uint32_t line, const cha
 
 void vorn_throw_error(vorn_class_entry* exception_class, const char* format, ...)
 {
-    if (executor_globals.exception == reinterpret_cast<vorn_object*>(-1)) return; // somebody only wants to know whether it would work
+    // A module sets this marker to learn whether something would work, without an exception.
+    if (executor_globals.exception == reinterpret_cast<vorn_object*>(-1)) return;
     va_list arguments;
     va_start(arguments, format);
     if (vorn_is_executing() && !vorn_is_compiling())
@@ -223,7 +224,7 @@ void vorn_class_fetch_error(int fetch_flags, const char* format, ...)
     va_start(arguments, format);
     vorn_vspprintf(&message, 0, format, arguments);
     va_end(arguments);
-    if (fetch_flags & VORN_FETCH_CLASS_EXCEPTION)
+    if (fetch_flags & VORN_LOOKUP_EXCEPTION)
         vorn_throw_error(nullptr, "%s", message);
     else
         vorn_error(E_ERROR, "%s", message);

@@ -13,7 +13,8 @@ namespace {
 vorn_op_array* compile_code(const char* code, size_t length, bool as_expression, const char* name)
 {
     qval source;
-    qval_set_new_string(&source, as_expression ? vorn_string_concat3("return ", 7, code, length, ";", 1) : vorn_string_init(code, length, false));
+    qval_set_new_string(
+        &source, as_expression ? vorn_string_concat3(VORN_LITERAL("return "), code, length, ";", 1) : vorn_string_init(code, length, false));
     const uint32_t options = compiler_globals.compiler_options;
     compiler_globals.compiler_options = VORN_COMPILE_DEFAULT_FOR_EVAL;
     vorn_op_array* op_array = vorn_compile_string(&source, name);

@@ -7,6 +7,7 @@
 
 #include "Vorn/api/print.h"
 #include "Vorn/api/signals.h"
+#include "Vorn/api/system_id.h"
 
 vorn_llist vorn_extensions;
 uint32_t vorn_extension_flags;

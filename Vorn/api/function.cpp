@@ -40,7 +40,7 @@ bool is_instance_of_declared_class(const argument_check& check, const vorn_class
 {
     const vorn_type& type = check.declared_type();
     auto matches = [&](vorn_string* name) {
-        vorn_class_entry* wanted = vorn_lookup_class_ex(name, nullptr, VORN_FETCH_CLASS_NO_AUTOLOAD);
+        vorn_class_entry* wanted = vorn_lookup_class_ex(name, nullptr, VORN_LOOKUP_NO_AUTOLOAD);
         return wanted && instanceof_function(ce, wanted);
     };
     bool found = false;
@@ -130,7 +130,7 @@ bool check_value(const argument_check& check, qval* slot)
 {
     if (check.accepts & VORN_ARG_BY_REFERENCE) return check_by_reference(check, slot);
     if (check.accepts & anything) return true;
-    if (slot->type == QVAL_TYPE_REFERENCE) unwrap_reference(slot);
+    unwrap_reference(slot);
     if (!(check.accepts & VORN_TYPE_MASK & ~VORN_TYPE_CLASS_KINDS & 1u << slot->type)) {
         const bool fits = (slot->type == QVAL_TYPE_OBJECT && check.accepts & VORN_TYPE_NAME && is_instance_of_declared_class(check, slot->obj->ce))
             || (check.accepts & VORN_TYPE_MAY_BE_ITERABLE && vorn_is_iterable(slot)) || convert_scalar(slot, check.accepts);
@@ -185,14 +185,14 @@ static bool run(callable& callback, qval* result, qval* arguments, uint32_t coun
     callback.info.retval = result;
     callback.info.params = arguments;
     callback.info.param_count = count;
-    const int status = (give ? vorn_call_function_with : vorn_call_function)(&callback.info, &callback.cache);
+    const int status = (give ? vorn_call_function_consuming : vorn_call_function)(&callback.info, &callback.cache);
     return status == 0 && result->type != QVAL_TYPE_UNDEF;
 }
 [[gnu::visibility("default")]] bool callable::call(qval* result, qval* arguments, uint32_t count)
 {
     return run(*this, result, arguments, count, false);
 }
-[[gnu::visibility("default")]] bool callable::call_with(qval* result, qval* arguments, uint32_t count)
+[[gnu::visibility("default")]] bool callable::call_consuming(qval* result, qval* arguments, uint32_t count)
 {
     return run(*this, result, arguments, count, true);
 }
@@ -204,10 +204,7 @@ static bool run(callable& callback, qval* result, qval* arguments, uint32_t coun
         return true;
     }
     if (vorn_reference_is_typed(variable)) return vorn_try_assign_typed_ref(variable, value) == 0;
-    qval old;
-    qval_copy_value(&old, &variable->val);
-    qval_copy_value(&variable->val, value);
-    qval_release(&old);
+    qval_replace(&variable->val, value);
     return true;
 }
 

@@ -73,6 +73,7 @@
 #include <utility>
 
 #include "Vorn/api/call.h"
+#include "Vorn/base/characters.h"
 #include "Vorn/base/hash.h"
 
 namespace native {
@@ -104,7 +105,7 @@ struct callable {
     /// False when the call failed or threw; the result is undefined then. The caller releases a result.
     bool call(qval* result, qval* arguments, uint32_t count);
     /// Takes over the arguments, in any case.
-    bool call_with(qval* result, qval* arguments, uint32_t count);
+    bool call_consuming(qval* result, qval* arguments, uint32_t count);
 };
 
 /// A variable of the caller. Setting it can run script code (the old value's destructor) and can throw, when typed
@@ -215,10 +216,7 @@ constexpr uint32_t modifier_bit(std::string_view word)
     return 0;
 }
 
-constexpr bool is_name_character(char c)
-{
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' || c == '\\';
-}
+constexpr bool is_name_character(char c) { return ascii::is_alphanumeric(c) || c == '_' || c == '\\'; }
 
 /// Stops the compiler at the place of the fault; the name of the function is the message.
 inline void malformed_signature() { }
@@ -317,7 +315,7 @@ template <size_t N> struct signature_reader {
         for (size_t i = 0; i < value.size(); i++) {
             char c = value[i];
             if (c == '\\') {
-                constexpr std::string_view letters = "nrtvf0\\\"$", meanings("\n\r\t\v\f\0\\\"$", 9), digits = "0123456789abcdef";
+                constexpr std::string_view letters = "nrtvf0\\\"$", meanings("\n\r\t\v\f\0\\\"$", 9), digits = ascii::lower_hex_digits;
                 size_t which = letters.find(value[++i]);
                 if (value[i] == 'x') {
                     c = char(digits.find(value[i + 1]) * 16 + digits.find(value[i + 2]));
@@ -342,7 +340,7 @@ template <size_t N> struct signature_reader {
         for (char c : value.substr(negative)) {
             if (c == '.' && !fraction)
                 fraction = true;
-            else if (c >= '0' && c <= '9') {
+            else if (ascii::is_digit(c)) {
                 digits = digits * base + (c - '0');
                 if (fraction) scale *= 10;
             } else

@@ -4,6 +4,7 @@
 #include "Vorn/api/classes.h"
 #include "Vorn/api/register.h"
 #include "Vorn/base/errors.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/compiler/types.h"
 #include "Vorn/vm/execute.h"
 
@@ -48,7 +49,7 @@ const magic_method* find_magic_method(const vorn_string* lower_case_name)
 {
     if (lower_case_name->len < 5 || lower_case_name->val[0] != '_' || lower_case_name->val[1] != '_') return nullptr;
     for (const magic_method& method : magic_methods)
-        if (method.name == std::string_view(lower_case_name->val, lower_case_name->len)) return &method;
+        if (method.name == view(lower_case_name)) return &method;
     return nullptr;
 }
 

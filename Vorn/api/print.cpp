@@ -125,7 +125,7 @@ void append_tree(smart_str* text, qval* value, int indent)
     default: {
         vorn_string* temporary;
         smart_str_append(text, qval_get_tmp_string(value, &temporary));
-        vorn_string_drop(temporary);
+        vorn_string_release_if_any(temporary);
     }
     }
 }

@@ -4,7 +4,7 @@
    semaphore and puts a breakpoint on the no-op. Untraced, only the semaphore is tested. */
 #pragma once
 
-#include "Vorn/base/export.h"
+#include "Vorn/base/executor_globals.h"
 
 /* name, number of arguments. Texts are C strings. */
 #define VORN_PROBES(F)                                        \
@@ -31,6 +31,14 @@ enum {
     VORN_PROBES(VORN_PROBE_NUMBER)
 #undef VORN_PROBE_NUMBER
 };
+
+/* Hooks of the engine that fire probes and go on with the plain work. */
+VORN_API uint8_t vorn_dtrace_enabled;
+VORN_API void dtrace_execute_ex(vorn_execute_data* frame);
+VORN_API void dtrace_execute_internal(vorn_execute_data* frame, qval* return_value);
+VORN_API void vorn_dtrace_error_observer(int type, const char* file, uint32_t line, vorn_string* message);
+struct vorn_file_handle;
+VORN_API vorn_op_array* dtrace_compile_file(struct vorn_file_handle* handle, int type);
 
 #ifdef __cplusplus
 /// VORN_TRACE(error, message, file, line); the arguments are evaluated only while somebody traces.

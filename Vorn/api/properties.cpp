@@ -119,7 +119,7 @@ template <typename Action> auto with_name(const char* name, size_t length, Actio
     return result;
 }
 
-int fetch_mode(bool silent) { return silent ? VORN_FETCH_ISSET : VORN_FETCH_READ; }
+int fetch_mode(bool silent) { return silent ? VORN_ACCESS_ISSET : VORN_ACCESS_READ; }
 
 // --- Cells for the families. A persistent text is for native classes.
 qval cell_of(bool)
@@ -261,7 +261,7 @@ int vorn_update_static_property_ex(vorn_class_entry* scope, vorn_string* name, q
 {
     if (!(scope->ce_flags & VORN_CLASS_CONSTANTS_UPDATED) && vorn_update_class_constants(scope) != 0) return -1;
     vorn_property_info* info = nullptr;
-    qval* property = as_class(scope, [&] { return vorn_std_get_static_property_with_info(scope, name, VORN_FETCH_WRITE, &info); });
+    qval* property = as_class(scope, [&] { return vorn_std_get_static_property_with_info(scope, name, VORN_ACCESS_WRITE, &info); });
     if (!property) return -1;
     qval copy;
     qval_copy(&copy, value);
@@ -296,10 +296,7 @@ int vorn_try_assign_typed_ref_ex(vorn_reference* reference, qval* value, bool st
         qval_release(value);
         return -1;
     }
-    qval old;
-    qval_copy_value(&old, &reference->val);
-    qval_copy_value(&reference->val, value);
-    qval_release(&old);
+    qval_replace(&reference->val, value);
     return 0;
 }
 

@@ -9,6 +9,7 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/compiler/op_array.h"
 #include "Vorn/objects/inheritance.h"
@@ -133,9 +134,8 @@ struct registration {
                 if (!entry->handler) vorn_unregister_functions(functions, int(entry - functions), table);
                 return -1;
             }
-            vorn_string* key = key_of(entry->fname);
+            const string_ref key(key_of(entry->fname));
             if (vorn_hash_exists(table, key)) {
-                vorn_string_release(key);
                 report_duplicates(entry);
                 vorn_unregister_functions(functions, int(entry - functions), table);
                 return -1;
@@ -148,7 +148,6 @@ struct registration {
                 vorn_check_magic_method_implementation(scope, copy, key, E_CORE_ERROR);
                 vorn_add_magic_method(scope, copy, key);
             }
-            vorn_string_release(key);
         }
         return 0;
     }

@@ -77,14 +77,6 @@ void release_statics()
     });
 }
 
-void release_handler(qval* handler)
-{
-    qval old;
-    qval_copy_value(&old, handler);
-    qval_set_undef(handler);
-    qval_release(&old);
-}
-
 void clean_handler_stack(vorn_stack* stack)
 {
     for (int i = 0; i < stack->top; i++) qval_release(static_cast<qval*>(stack->elements) + i);
@@ -95,8 +87,8 @@ void release_values()
 {
     vorn_hash_graceful_reverse_destroy(&executor_globals.symbol_table);
     release_statics();
-    release_handler(&executor_globals.user_error_handler);
-    release_handler(&executor_globals.user_exception_handler);
+    qval_clear(&executor_globals.user_error_handler);
+    qval_clear(&executor_globals.user_exception_handler);
     executor_globals.user_error_handlers_error_reporting.top = 0;
     clean_handler_stack(&executor_globals.user_error_handlers);
     clean_handler_stack(&executor_globals.user_exception_handlers);

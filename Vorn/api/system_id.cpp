@@ -1,5 +1,8 @@
 /* The id of this build together with the hooks that modules have put into it. Caches of compiled code keep apart what differs in it. */
-#include "Vorn/api/print.h"
+#include "Vorn/api/system_id.h"
+
+#include <string.h>
+
 #include "Vorn/base/md5.h"
 #include "Vorn/compiler/compile_source.h"
 #include "Vorn/compiler/extensions.h"

@@ -67,7 +67,7 @@ typedef struct vorn_compiler_globals {
     vorn_file_context file_context;
     vorn_arena* arena;
     vorn_string* doc_comment; /* the pending one, taken by the next declaration */
-    uint32_t extra_fn_flags; /* what the parser found out about the function whose body it reads */
+    uint32_t function_flags; /* what the parser found out about the function whose body it reads */
     const void** script_encoding_list;
     size_t script_encoding_list_size;
     vorn_ast* ast;

@@ -34,28 +34,6 @@ vorn_string* print_double(double number, char point)
     return vorn_string_init(buffer, (size_t)(end - buffer), false);
 }
 
-/* The value of a shared reference moves into the cell, which gives up its share. */
-void unwrap(qval* cell)
-{
-    if (cell->type != QVAL_TYPE_REFERENCE) return;
-    vorn_reference* reference = cell->ref;
-    if (--reference->header.refcount == 0) {
-        qval_copy_value(cell, &reference->val);
-        vorn_efree_size(reference, sizeof *reference);
-    } else {
-        qval_copy(cell, &reference->val);
-    }
-}
-
-/* Replaces the cell's value; the old one goes last. */
-void become(qval* cell, const qval* value)
-{
-    qval old;
-    qval_copy_value(&old, cell);
-    qval_copy_value(cell, value);
-    qval_release(&old);
-}
-
 vorn_string* object_to_string(qval* value)
 {
     qval result;
@@ -222,12 +200,12 @@ void convert_to_null(qval* cell)
 {
     qval null{};
     qval_set_null(&null);
-    become(cell, &null);
+    qval_replace(cell, &null);
 }
 
 void convert_to_boolean(qval* cell)
 {
-    unwrap(cell);
+    unwrap_reference(cell);
     if (cell->type == QVAL_TYPE_FALSE || cell->type == QVAL_TYPE_TRUE) return;
     qval result;
     if (cell->type == QVAL_TYPE_OBJECT) {
@@ -236,7 +214,7 @@ void convert_to_boolean(qval* cell)
     } else {
         qval_set_bool(&result, vorn_is_true(cell) != 0);
     }
-    become(cell, &result);
+    qval_replace(cell, &result);
 }
 
 void convert_to_long(qval* cell)
@@ -245,29 +223,29 @@ void convert_to_long(qval* cell)
 }
 void convert_to_long_base(qval* cell, int base)
 {
-    unwrap(cell);
+    unwrap_reference(cell);
     if (cell->type == QVAL_TYPE_LONG) return;
     qval result;
     qval_set_int(&result, cell->type == QVAL_TYPE_STRING && base != 10 ? strtoll(cell->str->val, nullptr, base) : qval_get_long_func(cell));
-    become(cell, &result);
+    qval_replace(cell, &result);
 }
 
 void convert_to_double(qval* cell)
 {
-    unwrap(cell);
+    unwrap_reference(cell);
     if (cell->type == QVAL_TYPE_DOUBLE) return;
     qval result;
     qval_set_double(&result, qval_get_double_func(cell));
-    become(cell, &result);
+    qval_replace(cell, &result);
 }
 
 void _convert_to_string(qval* cell)
 {
-    unwrap(cell);
+    unwrap_reference(cell);
     if (cell->type == QVAL_TYPE_STRING) return;
     qval result;
     qval_set_string(&result, qval_get_string_func(cell));
-    become(cell, &result);
+    qval_replace(cell, &result);
 }
 
 bool _try_convert_to_string(qval* cell)
@@ -276,13 +254,13 @@ bool _try_convert_to_string(qval* cell)
     vorn_string* string = qval_try_get_string_func(cell);
     if (!string) return false;
     qval_set_string(&result, string);
-    become(cell, &result);
+    qval_replace(cell, &result);
     return true;
 }
 
 void convert_scalar_to_number(qval* cell)
 {
-    unwrap(cell);
+    unwrap_reference(cell);
     qval result;
     switch (cell->type) {
     case QVAL_TYPE_LONG:
@@ -303,7 +281,7 @@ void convert_scalar_to_number(qval* cell)
         break;
     default: qval_set_int(&result, qval_get_long_func(cell));
     }
-    become(cell, &result);
+    qval_replace(cell, &result);
 }
 
 /* One element, or one property "scalar", that takes over the cell's value. */
@@ -331,7 +309,7 @@ static vorn_array* object_to_array(qval* cell)
 
 void convert_to_array(qval* cell)
 {
-    unwrap(cell);
+    unwrap_reference(cell);
     switch (cell->type) {
     case QVAL_TYPE_ARRAY: return;
     case QVAL_TYPE_UNDEF:
@@ -340,7 +318,7 @@ void convert_to_array(qval* cell)
         if (cell->obj->ce != vorn_ce_closure) {
             qval array;
             qval_set_array(&array, object_to_array(cell));
-            become(cell, &array);
+            qval_replace(cell, &array);
             return;
         }
         break;
@@ -350,7 +328,7 @@ void convert_to_array(qval* cell)
 
 void convert_to_object(qval* cell)
 {
-    unwrap(cell);
+    unwrap_reference(cell);
     if (cell->type == QVAL_TYPE_OBJECT) return;
     vorn_array* properties = nullptr;
     qval old;

@@ -54,7 +54,7 @@ static inline bool qval_is_true(qval* value)
     if (value->type <= QVAL_TYPE_TRUE) return value->type == QVAL_TYPE_TRUE;
     return value->type == QVAL_TYPE_LONG ? value->lval != 0 : vorn_is_true(value) != 0;
 }
-/* The string of a value for a short look: nothing is counted when the value is one. Give `temporary` to vorn_string_drop afterwards. */
+/* The string of a value for a short look: nothing is counted when the value is one. Give `temporary` to vorn_string_release_if_any afterwards. */
 static inline vorn_string* qval_get_tmp_string(qval* value, vorn_string** temporary)
 {
     *temporary = 0;
@@ -65,12 +65,24 @@ static inline vorn_string* qval_try_get_tmp_string(qval* value, vorn_string** te
     *temporary = 0;
     return value->type == QVAL_TYPE_STRING ? value->str : (*temporary = qval_try_get_string_func(value));
 }
-static inline void vorn_string_drop(vorn_string* temporary)
+static inline void vorn_string_release_if_any(vorn_string* temporary)
 {
     if (temporary) vorn_string_release(temporary);
 }
 
 /* --- Converting a cell in place */
+
+/* Turns a reference into its value: moved out when only this cell has it, else copied. Other values stay. */
+static inline void unwrap_reference(qval* cell)
+{
+    if (cell->type != QVAL_TYPE_REFERENCE) return;
+    vorn_reference* reference = cell->ref;
+    qval_copy_value(cell, &reference->val);
+    if (--reference->header.refcount == 0)
+        vorn_efree_size(reference, sizeof *reference);
+    else
+        qval_hold(cell);
+}
 VORN_API void convert_to_null(qval* cell);
 VORN_API void convert_to_boolean(qval* cell);
 VORN_API void convert_to_long(qval* cell);

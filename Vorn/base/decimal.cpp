@@ -9,11 +9,11 @@
 #include <algorithm>
 #include <charconv>
 
+#include "Vorn/base/characters.h"
+#include "Vorn/base/convert.h"
 #include "Vorn/base/executor_globals.h"
 
 namespace {
-
-bool is_digit(char character) { return character >= '0' && character <= '9'; }
 
 /* No double has more significant digits than these; a fixed notation adds at most 309 before the point. */
 constexpr int most_digits = 767, most_decimals = 1100;
@@ -142,12 +142,12 @@ double vorn_strtod(const char* text, const char** end)
     const char* scan = start;
     while (*scan == '0') scan++;
     const char* first = scan; /* the first digit that counts */
-    while (is_digit(*scan)) scan++;
+    while (ascii::is_digit(*scan)) scan++;
     int64_t magnitude = scan - first; /* digits before the point, or minus the zeros after it */
     bool has_digits = scan != start;
     if (*scan == '.') {
         const char* fraction = ++scan;
-        while (is_digit(*scan)) scan++;
+        while (ascii::is_digit(*scan)) scan++;
         has_digits |= scan != fraction;
         if (magnitude == 0)
             while (*fraction == '0') {
@@ -160,9 +160,9 @@ double vorn_strtod(const char* text, const char** end)
         const char* exponent = scan + 1;
         bool below = *exponent == '-';
         if (below || *exponent == '+') exponent++;
-        if (is_digit(*exponent)) {
+        if (ascii::is_digit(*exponent)) {
             int64_t value = 0;
-            for (; is_digit(*exponent); exponent++) value = std::min<int64_t>(value * 10 + (*exponent - '0'), INT64_MAX / 100);
+            for (; ascii::is_digit(*exponent); exponent++) value = std::min<int64_t>(value * 10 + (*exponent - '0'), INT64_MAX / 100);
             magnitude += below ? -value : value;
             scan = exponent;
         }
@@ -181,8 +181,8 @@ static double power_of_two_base(const char* text, const char** end, int base, ch
     const char* first = digit;
     double value = 0;
     for (;; digit++) {
-        int number = is_digit(*digit) ? *digit - '0' : (*digit | 0x20) >= 'a' && (*digit | 0x20) <= 'f' ? (*digit | 0x20) - 'a' + 10 : 99;
-        if (number >= base) break;
+        int number = vorn_hex_digit(*digit);
+        if (number < 0 || number >= base) break;
         value = value * base + number;
     }
     if (end) *end = digit != first ? digit : text;

@@ -136,6 +136,7 @@ VORN_API qval* vorn_hash_get_current_data_ex(vorn_array* table, uint32_t* positi
 VORN_API uint32_t vorn_hash_iterator_add(vorn_array* table, uint32_t position);
 VORN_API uint32_t vorn_hash_iterator_pos(uint32_t iterator, vorn_array* table);
 VORN_API uint32_t vorn_hash_iterator_pos_ex(uint32_t iterator, qval* array);
+void vorn_hash_iterator_set_pos(uint32_t iterator, uint32_t position);
 VORN_API void vorn_hash_iterator_del(uint32_t iterator);
 VORN_API uint32_t vorn_hash_iterators_lower_pos(vorn_array* table, uint32_t start);
 VORN_API void _vorn_hash_iterators_update(vorn_array* table, uint32_t from, uint32_t to);

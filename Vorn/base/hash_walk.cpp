@@ -188,6 +188,8 @@ uint32_t vorn_hash_iterator_pos(uint32_t number, vorn_array* table)
 /* The walk is about to make references of the elements: a copy made meanwhile must not see them. */
 uint32_t vorn_hash_iterator_pos_ex(uint32_t number, qval* array) { return vorn_hash_iterator_pos(number, vorn_array_separate(array)); }
 
+void vorn_hash_iterator_set_pos(uint32_t number, uint32_t position) { executor_globals.hash_iterators[number].position = position; }
+
 void vorn_hash_iterator_del(uint32_t number)
 {
     if (number == UINT32_MAX) return; /* a loop over nothing */

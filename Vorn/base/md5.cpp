@@ -3,6 +3,8 @@
 
 #include <string.h>
 
+#include "Vorn/base/characters.h"
+
 namespace {
 
 constexpr uint32_t sines[64] = { 0xd76aa478, 0xe8c7b756, 0x242070db, 0xc1bdceee, 0xf57c0faf, 0x4787c62a, 0xa8304613, 0xfd469501, 0x698098d8,
@@ -111,10 +113,9 @@ void QEL_MD5Final(uint8_t* digest, QEL_MD5Context* context)
 
 void make_digest_ex(char* text, const uint8_t* digest, int length)
 {
-    constexpr char digits[] = "0123456789abcdef";
     for (int i = 0; i < length; i++) {
-        *text++ = digits[digest[i] >> 4];
-        *text++ = digits[digest[i] & 15];
+        *text++ = ascii::lower_hex_digits[digest[i] >> 4];
+        *text++ = ascii::lower_hex_digits[digest[i] & 15];
     }
     *text = 0;
 }

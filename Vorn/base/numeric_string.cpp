@@ -4,11 +4,9 @@
 #include <stdlib.h>
 #include <string.h>
 
+#include "Vorn/base/characters.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/decimal.h"
-
-static bool is_digit(char character) { return character >= '0' && character <= '9'; }
-static bool is_blank(char character) { return character == ' ' || (character >= '\t' && character <= '\r'); }
 
 /* vorn_strtod for bytes that may go on with more digits behind `end`. */
 static double bounded_strtod(const char* text, const char* end, const char** number_end)
@@ -30,7 +28,7 @@ uint8_t _is_numeric_string_ex(
     if (overflow) *overflow = 0;
     if (trailing_data) *trailing_data = false;
     const char* end = text + length;
-    while (text < end && is_blank(*text)) text++;
+    while (text < end && ascii::is_space(*text)) text++;
     const char* scan = text;
     bool negative = scan < end && *scan == '-';
     if (scan < end && (negative || *scan == '+')) scan++;
@@ -39,27 +37,28 @@ uint8_t _is_numeric_string_ex(
     auto at = [&](const char* place) { return place < end ? *place : '\0'; };
     bool is_double = false;
     uint64_t value = 0;
-    if (is_digit(at(scan))) {
+    if (ascii::is_digit(at(scan))) {
         while (at(scan) == '0') scan++;
         const char* first = scan;
-        while (scan < end && is_digit(*scan) && scan - first < 20) value = value * 10 + (uint64_t)(*scan++ - '0');
+        while (scan < end && ascii::is_digit(*scan) && scan - first < 20) value = value * 10 + (uint64_t)(*scan++ - '0');
         ptrdiff_t digits = scan - first;
         char next = at(scan);
         bool too_large = digits >= 20 || (digits == 19 && value >= (1ull << 63) + negative);
         is_double = next == '.'
-            || ((next | 0x20) == 'e' && (is_digit(at(scan + 1)) || ((at(scan + 1) == '+' || at(scan + 1) == '-') && is_digit(at(scan + 2)))));
+            || ((next | 0x20) == 'e'
+                && (ascii::is_digit(at(scan + 1)) || ((at(scan + 1) == '+' || at(scan + 1) == '-') && ascii::is_digit(at(scan + 2)))));
         if (too_large && (!is_double || digits >= 20)) {
             if (overflow) *overflow = negative ? -1 : 1;
             is_double = true;
         }
-    } else if (at(scan) == '.' && is_digit(at(scan + 1))) {
+    } else if (at(scan) == '.' && ascii::is_digit(at(scan + 1))) {
         is_double = true;
     } else {
         return 0;
     }
 
     double double_value = is_double ? bounded_strtod(text, end, &scan) : 0;
-    while (scan < end && is_blank(*scan)) scan++;
+    while (scan < end && ascii::is_space(*scan)) scan++;
     if (scan != end) {
         if (!allow_errors) return 0;
         if (trailing_data) *trailing_data = true;

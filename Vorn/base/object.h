@@ -23,31 +23,31 @@ VORN_ASSERT_LAYOUT(offsetof(vorn_object, properties_table) == 40);
 
 /* Which class a class operand names, in its low bits; the rest says how to look it up. */
 enum {
-    VORN_FETCH_CLASS_DEFAULT = 0,
-    VORN_FETCH_CLASS_SELF = 1,
-    VORN_FETCH_CLASS_PARENT = 2,
-    VORN_FETCH_CLASS_STATIC = 3,
-    VORN_FETCH_CLASS_AUTO = 4,
-    VORN_FETCH_CLASS_INTERFACE = 5,
-    VORN_FETCH_CLASS_TRAIT = 6,
-    VORN_FETCH_CLASS_KIND = 0x0F,
-    VORN_FETCH_CLASS_NO_AUTOLOAD = 0x80,
-    VORN_FETCH_CLASS_SILENT = 0x100,
-    VORN_FETCH_CLASS_EXCEPTION = 0x200,
-    VORN_FETCH_CLASS_ALLOW_UNLINKED = 0x400,
-    VORN_FETCH_CLASS_ALLOW_NEARLY_LINKED = 0x800,
+    VORN_LOOKUP_DEFAULT = 0,
+    VORN_LOOKUP_SELF = 1,
+    VORN_LOOKUP_PARENT = 2,
+    VORN_LOOKUP_STATIC = 3,
+    VORN_LOOKUP_AUTO = 4,
+    VORN_LOOKUP_INTERFACE = 5,
+    VORN_LOOKUP_TRAIT = 6,
+    VORN_LOOKUP_KIND = 0x0F,
+    VORN_LOOKUP_NO_AUTOLOAD = 0x80,
+    VORN_LOOKUP_SILENT = 0x100,
+    VORN_LOOKUP_EXCEPTION = 0x200,
+    VORN_LOOKUP_ALLOW_UNLINKED = 0x400,
+    VORN_LOOKUP_ALLOW_NEARLY_LINKED = 0x800,
 };
 /* op1 of FETCH_CONSTANT and attr of constant nodes: an unqualified name inside a namespace, falls back to the global one. */
 enum { VORN_CONSTANT_UNQUALIFIED_IN_NAMESPACE = 0x800 };
 
 /* How a property or an element is being fetched. */
 enum {
-    VORN_FETCH_READ = 0,
-    VORN_FETCH_WRITE = 1,
-    VORN_FETCH_READ_WRITE = 2,
-    VORN_FETCH_ISSET = 3,
-    VORN_FETCH_ARGUMENT = 4,
-    VORN_FETCH_UNSET_MODE = 5
+    VORN_ACCESS_READ = 0,
+    VORN_ACCESS_WRITE = 1,
+    VORN_ACCESS_READ_WRITE = 2,
+    VORN_ACCESS_ISSET = 3,
+    VORN_ACCESS_ARGUMENT = 4,
+    VORN_ACCESS_UNSET = 5
 };
 /* What has_property and has_dimension test. */
 enum { VORN_PROPERTY_NOT_NULL = 0, VORN_PROPERTY_NOT_EMPTY = 1, VORN_PROPERTY_EXISTS = 2 };

@@ -22,6 +22,34 @@ enum {
 VORN_API const char* vorn_get_opcode_name(uint8_t opcode);
 VORN_API uint32_t vorn_get_opcode_flags(uint8_t opcode);
 
+/* --- What instructions say beside their operands */
+
+/* Where a variable named at run time is looked up: extended_value of FETCH_… and ISSET_ISEMPTY_VAR. */
+enum {
+    VORN_VARIABLE_GLOBAL = 2,
+    VORN_VARIABLE_LOCAL = 4,
+    VORN_VARIABLE_GLOBAL_LOCK = 8,
+    VORN_VARIABLE_WHOLE = 16, /* not as the container of an element or property */
+};
+/* The low bits of extended_value of property and static-property fetches for writing; the rest is the cache offset. */
+enum { VORN_PLACE_FOR_REFERENCE = 1, VORN_PLACE_FOR_ELEMENT = 2 };
+/* The low bit of extended_value of assignments by reference, YIELD and RETURN_BY_REF: the value comes from a call. */
+enum { VORN_VALUE_FROM_CALL = 1, VORN_VALUE_FROM_EXPRESSION = 2 };
+/* The low bit of extended_value of the ISSET_ISEMPTY_… instructions. */
+enum { VORN_TEST_EMPTY = 1 };
+/* The low bit of extended_value of CATCH: op2 is no jump to the next one. */
+enum { VORN_LAST_CATCH = 1 };
+/* extended_value of FREE and FE_FREE on the way out of a loop by `return`. */
+enum { VORN_FREE_ON_RETURN = 1 };
+
+/* Low bits of the offset in BIND_STATIC and BIND_LEXICAL. */
+enum { VORN_BIND_BY_REFERENCE = 1, VORN_BIND_IMPLICIT = 2 };
+
+/* An array key written as a decimal number is an integer literal; the string, which objects with array access get, is the literal behind
+   it. The spare word of the first one says so. */
+static inline void vorn_literal_mark_key(qval* literal) { literal->u2 = 1; }
+static inline qval* vorn_literal_key_as_written(qval* literal) { return literal->u2 == 1 ? literal + 1 : literal; }
+
 #ifdef __cplusplus
 #include <array>
 
@@ -32,7 +60,8 @@ enum rule : uint32_t {
     shared = 0x1, /* uses the run of the opcode before it */
     prepares_call = 0x2,
     runs_call = 0x4,
-    marks = shared | prepares_call | runs_call, /* never part of a specification word */
+    test = 0x8, /* gives true or false, and can run as one with a jump that follows */
+    marks = shared | prepares_call | runs_call | test, /* never part of a specification word */
     op1_kind = 0x10000, /* 5: CONST, TMP, VAR, UNUSED, CV */
     op2_kind = 0x20000, /* 5 */
     data_kind = 0x40000, /* 5: op1 of the OP_DATA instruction that follows */
@@ -92,4 +121,5 @@ constexpr std::array<uint32_t, VORN_OPCODE_COUNT + 1> specification_words()
 /* Whether the instruction pushes a frame for a call, and whether it runs the one pushed last. */
 constexpr bool vorn_prepares_call(uint8_t opcode) { return opcode < VORN_OPCODE_COUNT && opcode_slots::rules[opcode] & opcode_slots::prepares_call; }
 constexpr bool vorn_runs_call(uint8_t opcode) { return opcode < VORN_OPCODE_COUNT && opcode_slots::rules[opcode] & opcode_slots::runs_call; }
+constexpr bool vorn_is_test(uint8_t opcode) { return opcode < VORN_OPCODE_COUNT && opcode_slots::rules[opcode] & opcode_slots::test; }
 #endif

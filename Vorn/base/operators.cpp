@@ -13,10 +13,7 @@ namespace {
 int finish(qval* result, const qval* value, bool in_place)
 {
     if (in_place) {
-        qval old;
-        qval_copy_value(&old, result);
-        qval_copy_value(result, value);
-        qval_release(&old);
+        qval_replace(result, value);
     } else {
         qval_copy_value(result, value);
     }

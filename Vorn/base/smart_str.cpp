@@ -1,6 +1,7 @@
 /* Growth and formatted appends of the two text builders. */
 #include "Vorn/base/smart_str.h"
 
+#include "Vorn/base/characters.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/decimal.h"
 #include "Vorn/base/errors.h"
@@ -61,7 +62,6 @@ void smart_str_append_escaped(smart_str* builder, const char* bytes, size_t leng
 {
     /* Bytes 9 to 13 and 27 have letters of their own. */
     static constexpr char letters[33] = "\0\0\0\0\0\0\0\0\0tnvfr\0\0\0\0\0\0\0\0\0\0\0\0\0e\0\0\0\0";
-    static constexpr char digits[] = "0123456789ABCDEF";
     auto is_plain = [](unsigned char byte) { return byte >= 32 && byte <= 126 && byte != '\\'; };
     auto letter = [](unsigned char byte) { return byte == '\\' ? '\\' : byte < 32 ? letters[byte] : '\0'; };
 
@@ -79,8 +79,8 @@ void smart_str_append_escaped(smart_str* builder, const char* bytes, size_t leng
             *out++ = name;
         } else {
             *out++ = 'x';
-            *out++ = digits[byte >> 4];
-            *out++ = digits[byte & 15];
+            *out++ = ascii::upper_hex_digits[byte >> 4];
+            *out++ = ascii::upper_hex_digits[byte & 15];
         }
     }
 }

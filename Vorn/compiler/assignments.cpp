@@ -37,7 +37,7 @@ void compile_snapshot(znode* result, vorn_ast* var_ast)
     else if (vorn_try_compile_cv(&variable, var_ast) == 0)
         vorn_emit_op_tmp(result, VORN_QM_ASSIGN, &variable, nullptr);
     else
-        vorn_compile_simple_var_no_cv(result, var_ast, VORN_FETCH_READ, false);
+        vorn_compile_simple_var_no_cv(result, var_ast, VORN_ACCESS_READ, false);
 }
 
 /* In `$a[…] = $a` the write separates the array first: the value has to be taken before. */
@@ -57,7 +57,7 @@ void compile_destructuring(znode* result, vorn_ast* list, vorn_ast* value_ast)
     if (vorn_propagate_list_refs(list)) {
         if (!compiling::is_place(value_ast) && !compiling::is_call(value_ast))
             vorn_error_noreturn(E_COMPILE_ERROR, "Cannot assign reference to non referencable value");
-        vorn_compile_var(&value, value_ast, VORN_FETCH_WRITE, true);
+        vorn_compile_var(&value, value_ast, VORN_ACCESS_WRITE, true);
         if (compiling::is_call(value_ast)) emit::require_written_result(&value);
         // Also for a compiled variable: the list may assign to it.
         vorn_emit_op(&value, VORN_MAKE_REF, &value, nullptr);
@@ -114,11 +114,11 @@ void compile_kept_target_assignment(znode* result, vorn_ast* target, const znode
 {
     if (target->kind == VORN_AST_VAR) {
         znode variable;
-        vorn_compile_var(&variable, target, VORN_FETCH_WRITE, false);
+        vorn_compile_var(&variable, target, VORN_ACCESS_WRITE, false);
         vorn_emit_op_tmp(result, VORN_ASSIGN, &variable, value);
         return;
     }
-    vorn_op* fetch = vorn_compile_var(result, target, VORN_FETCH_WRITE, false);
+    vorn_op* fetch = vorn_compile_var(result, target, VORN_ACCESS_WRITE, false);
     assign_through(fetch, assignment_opcode(target), result, value);
 }
 
@@ -143,7 +143,7 @@ void vorn_compile_assign(znode* result, vorn_ast* ast)
     znode variable, value;
     uint32_t offset = vorn_delayed_compile_begin();
     bool is_variable = target->kind == VORN_AST_VAR;
-    vorn_delayed_compile_var(is_variable ? &variable : result, target, VORN_FETCH_WRITE, false);
+    vorn_delayed_compile_var(is_variable ? &variable : result, target, VORN_ACCESS_WRITE, false);
     compile_value_for(&value, value_ast, target);
     vorn_op* fetch = vorn_delayed_compile_end(offset);
     compiler_globals.compiled_lineno = vorn_ast_get_lineno(target);
@@ -162,8 +162,8 @@ void vorn_compile_assign_ref(znode* result, vorn_ast* ast)
 
     znode target, source;
     uint32_t offset = vorn_delayed_compile_begin();
-    vorn_delayed_compile_var(&target, target_ast, VORN_FETCH_WRITE, true);
-    vorn_compile_var(&source, source_ast, VORN_FETCH_WRITE, true);
+    vorn_delayed_compile_var(&target, target_ast, VORN_ACCESS_WRITE, true);
+    vorn_compile_var(&source, source_ast, VORN_ACCESS_WRITE, true);
     bool from_call = compiling::is_call(source_ast);
     if (from_call) emit::require_written_result(&source);
     // Fetching the target may change the array that the source lies in: hold on to the source itself.
@@ -175,7 +175,7 @@ void vorn_compile_assign_ref(znode* result, vorn_ast* ast)
     uint32_t flags = from_call ? VORN_VALUE_FROM_CALL : 0;
     if (fetch && (fetch->opcode == VORN_FETCH_OBJ_W || fetch->opcode == VORN_FETCH_STATIC_PROP_W)) {
         fetch->opcode = fetch->opcode == VORN_FETCH_OBJ_W ? VORN_ASSIGN_OBJ_REF : VORN_ASSIGN_STATIC_PROP_REF;
-        fetch->extended_value = (fetch->extended_value & ~VORN_FETCH_BY_REFERENCE) | flags;
+        fetch->extended_value = (fetch->extended_value & ~VORN_PLACE_FOR_REFERENCE) | flags;
         vorn_emit_op(nullptr, VORN_OP_DATA, &source, nullptr);
         *result = target;
     } else {
@@ -191,13 +191,13 @@ void vorn_compile_compound_assign(znode* result, vorn_ast* ast)
     znode variable, value;
     uint32_t offset = vorn_delayed_compile_begin();
     if (target->kind == VORN_AST_VAR) {
-        vorn_delayed_compile_var(&variable, target, VORN_FETCH_READ_WRITE, false);
+        vorn_delayed_compile_var(&variable, target, VORN_ACCESS_READ_WRITE, false);
         vorn_compile_expr(&value, value_ast);
         vorn_delayed_compile_end(offset);
         vorn_emit_op_tmp(result, VORN_ASSIGN_OP, &variable, &value)->extended_value = ast->attr;
         return;
     }
-    vorn_delayed_compile_var(result, target, VORN_FETCH_READ_WRITE, false);
+    vorn_delayed_compile_var(result, target, VORN_ACCESS_READ_WRITE, false);
     vorn_compile_expr(&value, value_ast);
     vorn_op* fetch = vorn_delayed_compile_end(offset);
     // The operator takes the place of the cache offset, which moves to the OP_DATA.
@@ -227,7 +227,7 @@ void vorn_compile_assign_coalesce(znode* result, vorn_ast* ast)
 
     znode present, value, assigned;
     compiler_globals.memoize_mode = compiling::memoize_compile;
-    vorn_compile_var(&present, target, VORN_FETCH_ISSET, false);
+    vorn_compile_var(&present, target, VORN_ACCESS_ISSET, false);
     uint32_t coalesce = emit::next_number();
     vorn_emit_op_tmp(result, VORN_COALESCE, &present, nullptr);
 

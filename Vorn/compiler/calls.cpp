@@ -89,10 +89,10 @@ uint8_t compile_variable_argument(znode* value, const argument& sent)
 {
     if (sent.function) {
         if (sent.send_mode()) {
-            vorn_compile_var(value, sent.ast, VORN_FETCH_WRITE, true);
+            vorn_compile_var(value, sent.ast, VORN_ACCESS_WRITE, true);
             return VORN_SEND_REF;
         }
-        vorn_compile_var(value, sent.ast, VORN_FETCH_READ, false);
+        vorn_compile_var(value, sent.ast, VORN_ACCESS_READ, false);
         return value->op_type == VORN_OPERAND_TMP ? VORN_SEND_VAL : VORN_SEND_VAR;
     }
     if (vorn_is_this_fetch(sent.ast)) {
@@ -105,7 +105,7 @@ uint8_t compile_variable_argument(znode* value, const argument& sent)
     vorn_op* check = vorn_emit_op(nullptr, VORN_CHECK_FUNC_ARG, nullptr, nullptr);
     set_argument_operand(check, sent);
     if (!sent.name) check->result.var = 0;
-    vorn_compile_var(value, sent.ast, VORN_FETCH_ARGUMENT, true);
+    vorn_compile_var(value, sent.ast, VORN_ACCESS_ARGUMENT, true);
     return VORN_SEND_FUNC_ARG;
 }
 
@@ -123,7 +123,7 @@ argument_value compile_argument_value(const argument& sent)
         return result;
     }
     if (compiling::is_call(sent.ast))
-        vorn_compile_var(value, sent.ast, VORN_FETCH_READ, false);
+        vorn_compile_var(value, sent.ast, VORN_ACCESS_READ, false);
     else
         vorn_compile_expr(value, sent.ast);
     result.send_opcode = send_opcode_of_result(value, sent);
@@ -189,7 +189,7 @@ vorn_class_entry* find_static_class(const znode* class_node)
         if (auto* ce = (vorn_class_entry*)vorn_hash_find_ptr_lc(compiler_globals.class_table, name)) return ce;
         return active && vorn_string_equals_ci(active->name, name) ? active : nullptr;
     }
-    bool is_self = class_node->op_type == VORN_OPERAND_UNUSED && (class_node->u.op.num & VORN_FETCH_CLASS_KIND) == VORN_FETCH_CLASS_SELF;
+    bool is_self = class_node->op_type == VORN_OPERAND_UNUSED && (class_node->u.op.num & VORN_LOOKUP_KIND) == VORN_LOOKUP_SELF;
     bool scope_may_change = compiler_globals.active_op_array->fn_flags & VORN_FN_CLOSURE || (active && active->ce_flags & VORN_CLASS_TRAIT);
     return is_self && !scope_may_change ? active : nullptr;
 }
@@ -452,7 +452,7 @@ void vorn_compile_static_call(znode* result, vorn_ast* ast, uint32_t)
     vorn_ast *class_ast = ast->child[0], *args_ast = ast->child[2];
     znode class_node, method;
     compiling::mark_inner(class_ast);
-    vorn_compile_class_ref(&class_node, class_ast, VORN_FETCH_CLASS_EXCEPTION);
+    vorn_compile_class_ref(&class_node, class_ast, VORN_LOOKUP_EXCEPTION);
     vorn_compile_expr(&method, ast->child[1]);
     check_method_name(&method);
     if (method.op_type == VORN_OPERAND_CONST && vorn_is_constructor(method.u.constant.str)) {
@@ -478,7 +478,7 @@ void vorn_compile_new(znode* result, vorn_ast* ast)
     if (ast->child[0]->kind == VORN_AST_CLASS)
         vorn_compile_class_decl(&class_node, ast->child[0], false);
     else
-        vorn_compile_class_ref(&class_node, ast->child[0], VORN_FETCH_CLASS_EXCEPTION);
+        vorn_compile_class_ref(&class_node, ast->child[0], VORN_LOOKUP_EXCEPTION);
 
     vorn_op* opline = vorn_emit_op(result, VORN_NEW, nullptr, nullptr);
     compiling::set_class_op1(opline, &class_node);

@@ -138,11 +138,7 @@ void vorn_cleanup_internal_class_data(vorn_class_entry* ce)
     forget_static_type_sources(ce, members);
     bool are_defaults = members == ce->default_static_members_table;
     if (!are_defaults) vorn_map_ptr_set(ce->static_members_ptr, (qval*)nullptr);
-    for (int32_t i = 0; i < ce->default_static_members_count; i++) {
-        qval old = members[i];
-        qval_set_undef(&members[i]);
-        qval_release(&old);
-    }
+    for (int32_t i = 0; i < ce->default_static_members_count; i++) qval_clear(&members[i]);
     if (!are_defaults) _efree(members);
 }
 

@@ -82,7 +82,7 @@ bool may_extend_now(const vorn_class_entry* parent, const vorn_class_entry* ce)
 
 bool extend_now(vorn_class_entry* ce, vorn_string* lc_name, const vorn_ast_decl* decl)
 {
-    vorn_class_entry* parent = vorn_lookup_class_ex(ce->parent_name, nullptr, VORN_FETCH_CLASS_NO_AUTOLOAD);
+    vorn_class_entry* parent = vorn_lookup_class_ex(ce->parent_name, nullptr, VORN_LOOKUP_NO_AUTOLOAD);
     if (!parent || !may_extend_now(parent, ce)) return false;
     compiler_globals.compiled_lineno = decl->end_lineno;
     // Early binding gives the interface back by itself.
@@ -212,7 +212,7 @@ void vorn_add_stringable_interface(vorn_class_entry* ce)
         if (vorn_string_equals_literal(ce->interface_names[i].lc_name, "stringable")) return;
     ce->interface_names = (vorn_class_name*)_erealloc(ce->interface_names, (ce->num_interfaces + 1) * sizeof(vorn_class_name));
     ce->interface_names[ce->num_interfaces++]
-        = { vorn_string_init_interned("Stringable", 10, false), vorn_string_init_interned("stringable", 10, false) };
+        = { vorn_string_init_interned(VORN_LITERAL("Stringable"), false), vorn_string_init_interned(VORN_LITERAL("stringable"), false) };
 }
 
 void vorn_compile_implements(vorn_ast* ast)

@@ -5,7 +5,7 @@
    handed to literals belong to them from then on. */
 #pragma once
 
-#include "Vorn/compiler/expressions.h"
+#include "Vorn/compiler/compile_tree.h"
 #include "Vorn/compiler/op_array.h"
 #include "Vorn/language/scanner.h"
 
@@ -40,8 +40,6 @@ enum { VORN_SHORT_CIRCUITING_INNER = 0x8000 };
 
 /* Kinds of symbols a file has declared so far. */
 enum { VORN_SYMBOL_CLASS = 1, VORN_SYMBOL_FUNCTION = 2, VORN_SYMBOL_CONST = 4 };
-/* Low bits of the offset in BIND_STATIC and BIND_LEXICAL. */
-enum { VORN_BIND_BY_REFERENCE = 1, VORN_BIND_IMPLICIT = 2 };
 
 /* --- State (state.cpp) */
 

@@ -281,13 +281,13 @@ void resolve_class_constant(vorn_ast** slot)
 
     vorn_string* class_name = vorn_ast_get_str(class_ast);
     uint32_t fetch_type = vorn_get_class_fetch_type_ast(class_ast);
-    if (fetch_type == VORN_FETCH_CLASS_STATIC) vorn_error_noreturn(E_COMPILE_ERROR, "\"static::\" is not allowed in compile-time constants");
-    class_name = fetch_type == VORN_FETCH_CLASS_DEFAULT ? vorn_resolve_class_name(class_name, class_ast->attr) : vorn_string_hold(class_name);
+    if (fetch_type == VORN_LOOKUP_STATIC) vorn_error_noreturn(E_COMPILE_ERROR, "\"static::\" is not allowed in compile-time constants");
+    class_name = fetch_type == VORN_LOOKUP_DEFAULT ? vorn_resolve_class_name(class_name, class_ast->attr) : vorn_string_hold(class_name);
 
     vorn_string* name = vorn_create_member_string(class_name, vorn_ast_get_str(ast->child[1]));
     vorn_string_release(class_name);
     vorn_ast_destroy(ast);
-    *slot = vorn_ast_create_constant(name, fetch_type | VORN_FETCH_CLASS_EXCEPTION);
+    *slot = vorn_ast_create_constant(name, fetch_type | VORN_LOOKUP_EXCEPTION);
 }
 
 void resolve_class_name(vorn_ast** slot)
@@ -296,8 +296,7 @@ void resolve_class_name(vorn_ast** slot)
     if (!class_ast) return;
     if (class_ast->kind != VORN_AST_QVAL) vorn_error_noreturn(E_COMPILE_ERROR, "(expression)::class cannot be used in constant expressions");
     uint32_t fetch_type = vorn_get_class_fetch_type_ast(class_ast);
-    if (fetch_type == VORN_FETCH_CLASS_STATIC)
-        vorn_error_noreturn(E_COMPILE_ERROR, "static::class cannot be used for compile-time class name resolution");
+    if (fetch_type == VORN_LOOKUP_STATIC) vorn_error_noreturn(E_COMPILE_ERROR, "static::class cannot be used for compile-time class name resolution");
     vorn_ast_destroy(ast);
     *slot = vorn_ast_create_1(VORN_AST_CLASS_NAME, nullptr);
     (*slot)->attr = fetch_type;
@@ -377,7 +376,7 @@ bool compiling::fold_sign(qval* result, uint32_t kind, qval* operand)
 bool compiling::fold_class_constant(qval* result, vorn_ast* class_ast, vorn_string* name)
 {
     if (class_ast->kind != VORN_AST_QVAL || vorn_ast_get_qval(class_ast)->type != QVAL_TYPE_STRING) return false;
-    bool is_special = vorn_get_class_fetch_type_ast(class_ast) != VORN_FETCH_CLASS_DEFAULT;
+    bool is_special = vorn_get_class_fetch_type_ast(class_ast) != VORN_LOOKUP_DEFAULT;
     vorn_string* class_name = is_special ? vorn_string_hold(vorn_ast_get_str(class_ast)) : vorn_resolve_class_name_ast(class_ast);
     bool known = vorn_try_ct_eval_class_const(result, class_name, name);
     vorn_string_release(class_name);

@@ -16,7 +16,7 @@ enum jump_operands { jump_in_op1 = 1, jump_in_op2 = 2, jump_in_extended = 4 };
 int jumps_of(const vorn_op* opline)
 {
     uint32_t flags = vorn_get_opcode_flags(opline->opcode);
-    if (opline->opcode == VORN_CATCH) return opline->extended_value & 1 ? 0 : jump_in_op2;
+    if (opline->opcode == VORN_CATCH) return opline->extended_value & VORN_LAST_CATCH ? 0 : jump_in_op2;
     return ((flags & 0xF0) == 0x20 ? jump_in_op1 : 0) | ((flags & 0xF000) == 0x2000 ? jump_in_op2 : 0)
         | ((flags & 0x0F000000) == 0x03000000 ? jump_in_extended : 0);
 }

@@ -301,7 +301,7 @@ void vorn_adjust_for_fetch_type(vorn_op* opline, znode* result, uint32_t fetch_t
 {
     uint8_t distance = opline->opcode == VORN_FETCH_STATIC_PROP_R ? 1 : 3;
     opline->opcode += distance * fetch_type;
-    if (fetch_type != VORN_FETCH_READ && fetch_type != VORN_FETCH_ISSET) return;
+    if (fetch_type != VORN_ACCESS_READ && fetch_type != VORN_ACCESS_ISSET) return;
     opline->result_type = VORN_OPERAND_TMP;
     if (result) result->op_type = VORN_OPERAND_TMP;
 }
@@ -319,7 +319,7 @@ void vorn_emit_free(znode* node)
 
 void vorn_emit_separate_if_call(const znode* result, vorn_ast* ast, uint32_t fetch_type)
 {
-    if (fetch_type == VORN_FETCH_READ || fetch_type == VORN_FETCH_ISSET || !compiling::is_call(ast)) return;
+    if (fetch_type == VORN_ACCESS_READ || fetch_type == VORN_ACCESS_ISSET || !compiling::is_call(ast)) return;
     emit::require_written_result(result);
     vorn_op* opline = vorn_emit_op(nullptr, VORN_SEPARATE, result, nullptr);
     emit::set_result(opline, result);
@@ -426,7 +426,7 @@ bool vorn_handle_loops_and_finally_ex(int64_t depth, const znode* return_value)
             // The loop that is left to its end frees its variable there.
             if (depth <= 1) return true;
             depth--;
-            if (entry.opcode != VORN_NOP) vorn_emit_op(nullptr, entry.opcode, &variable, nullptr)->extended_value = 1;
+            if (entry.opcode != VORN_NOP) vorn_emit_op(nullptr, entry.opcode, &variable, nullptr)->extended_value = VORN_FREE_ON_RETURN;
         }
     }
     return depth == 0;
@@ -487,30 +487,7 @@ void vorn_short_circuiting_commit(uint32_t checkpoint, const znode* result, vorn
     }
 }
 
-bool vorn_is_smart_branch(const vorn_op* opline)
-{
-    switch (opline->opcode) {
-    case VORN_IS_IDENTICAL:
-    case VORN_IS_NOT_IDENTICAL:
-    case VORN_IS_EQUAL:
-    case VORN_IS_NOT_EQUAL:
-    case VORN_IS_SMALLER:
-    case VORN_IS_SMALLER_OR_EQUAL:
-    case VORN_CASE:
-    case VORN_ISSET_ISEMPTY_VAR:
-    case VORN_ISSET_ISEMPTY_DIM_OBJ:
-    case VORN_DEFINED:
-    case VORN_TYPE_CHECK:
-    case VORN_INSTANCEOF:
-    case VORN_ISSET_ISEMPTY_PROP_OBJ:
-    case VORN_ISSET_ISEMPTY_CV:
-    case VORN_ISSET_ISEMPTY_STATIC_PROP:
-    case VORN_IN_ARRAY:
-    case VORN_ARRAY_KEY_EXISTS:
-    case VORN_CASE_STRICT: return true;
-    default: return false;
-    }
-}
+bool vorn_is_smart_branch(const vorn_op* opline) { return vorn_is_test(opline->opcode); }
 
 vorn_op* vorn_compile_rope_add(vorn_op* opline, znode* result, uint32_t num, const znode* elem)
 {

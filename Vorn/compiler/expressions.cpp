@@ -227,7 +227,7 @@ void compile_silence(znode* result, vorn_ast* ast)
     vorn_emit_op_tmp(&level, VORN_BEGIN_SILENCE, nullptr, nullptr);
     // A compiled variable would be read by whoever uses the result, after the silence has ended.
     if (inner->kind == VORN_AST_VAR)
-        vorn_compile_simple_var_no_cv(result, inner, VORN_FETCH_READ, false);
+        vorn_compile_simple_var_no_cv(result, inner, VORN_ACCESS_READ, false);
     else
         vorn_compile_expr(result, inner);
     vorn_emit_op(nullptr, VORN_END_SILENCE, &level, nullptr);
@@ -293,7 +293,7 @@ void compile_conditional(znode* result, vorn_ast* ast)
 void compile_coalesce(znode* result, vorn_ast* ast)
 {
     znode value;
-    vorn_compile_var(&value, ast->child[0], VORN_FETCH_ISSET, false);
+    vorn_compile_var(&value, ast->child[0], VORN_ACCESS_ISSET, false);
     uint32_t jump = emit::next_number();
     vorn_emit_op_tmp(result, VORN_COALESCE, &value, nullptr);
     compiling::deliver(result, ast->child[1]);
@@ -309,7 +309,7 @@ void compile_magic_const(znode* result, vorn_ast* ast)
         return;
     }
     // __CLASS__ inside a trait: the class that uses the trait.
-    vorn_emit_op_tmp(result, VORN_FETCH_CLASS_NAME, nullptr, nullptr)->op1.num = VORN_FETCH_CLASS_SELF;
+    vorn_emit_op_tmp(result, VORN_FETCH_CLASS_NAME, nullptr, nullptr)->op1.num = VORN_LOOKUP_SELF;
 }
 
 /* The offset just behind a __halt_compiler() that ends the file. */
@@ -354,7 +354,7 @@ void compile_class_const(znode* result, vorn_ast* ast)
         return;
     }
     znode class_node, name_node;
-    vorn_compile_class_ref(&class_node, class_ast, VORN_FETCH_CLASS_EXCEPTION);
+    vorn_compile_class_ref(&class_node, class_ast, VORN_LOOKUP_EXCEPTION);
     vorn_compile_expr(&name_node, name_ast);
     vorn_op* opline = vorn_emit_op_tmp(result, VORN_FETCH_CLASS_CONSTANT, nullptr, &name_node);
     compiling::set_class_op1(opline, &class_node);
@@ -388,7 +388,7 @@ void compile_instanceof(znode* result, vorn_ast* ast)
         qval_release_plain(&object.u.constant);
         return set_constant_bool(result, false);
     }
-    vorn_compile_class_ref(&class_node, ast->child[1], VORN_FETCH_CLASS_NO_AUTOLOAD | VORN_FETCH_CLASS_EXCEPTION);
+    vorn_compile_class_ref(&class_node, ast->child[1], VORN_LOOKUP_NO_AUTOLOAD | VORN_LOOKUP_EXCEPTION);
     vorn_op* opline = vorn_emit_op_tmp(result, VORN_INSTANCEOF, &object, nullptr);
     compiling::set_class_op2(opline, &class_node);
     if (is_constant(&class_node)) opline->extended_value = emit::cache_slots(1);
@@ -420,7 +420,7 @@ bool compile_array_element(znode* array, vorn_ast* element, uint32_t count, bool
     }
     if (element->attr) {
         vorn_ensure_writable_variable(element->child[0]);
-        vorn_compile_var(&value, element->child[0], VORN_FETCH_WRITE, true);
+        vorn_compile_var(&value, element->child[0], VORN_ACCESS_WRITE, true);
     } else {
         vorn_compile_expr(&value, element->child[0]);
     }
@@ -642,7 +642,7 @@ void compile_by_kind(znode* result, vorn_ast* ast)
     case VORN_AST_CALL:
     case VORN_AST_METHOD_CALL:
     case VORN_AST_NULLSAFE_METHOD_CALL:
-    case VORN_AST_STATIC_CALL: vorn_compile_var(result, ast, VORN_FETCH_READ, false); return;
+    case VORN_AST_STATIC_CALL: vorn_compile_var(result, ast, VORN_ACCESS_READ, false); return;
     case VORN_AST_CONST: return compile_const(result, ast);
     case VORN_AST_CLASS_CONST: return compile_class_const(result, ast);
     case VORN_AST_CLASS_NAME: return compile_class_name(result, ast);

@@ -154,7 +154,7 @@ private:
             set_jump(opline, &opline->op2);
             break;
         case VORN_CATCH:
-            if (!(opline->extended_value & 1)) set_jump(opline, &opline->op2);
+            if (!(opline->extended_value & VORN_LAST_CATCH)) set_jump(opline, &opline->op2);
             break;
         case VORN_MATCH:
         case VORN_SWITCH_LONG:

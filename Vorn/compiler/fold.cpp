@@ -99,8 +99,8 @@ vorn_class_entry* class_of_constant(vorn_string* class_name)
 {
     vorn_class_entry* active = compiler_globals.active_class_entry;
     uint32_t fetch_type = vorn_get_class_fetch_type(class_name);
-    if (fetch_type == VORN_FETCH_CLASS_SELF) return fixed_scope();
-    if (fetch_type != VORN_FETCH_CLASS_DEFAULT) return nullptr;
+    if (fetch_type == VORN_LOOKUP_SELF) return fixed_scope();
+    if (fetch_type != VORN_LOOKUP_DEFAULT) return nullptr;
     if (active && vorn_string_equals_ci(class_name, active->name)) return active;
     if (has_option(VORN_COMPILE_NO_CONSTANT_SUBSTITUTION)) return nullptr;
     return (vorn_class_entry*)vorn_hash_find_ptr_lc(compiler_globals.class_table, class_name);
@@ -165,12 +165,12 @@ bool vorn_try_compile_const_expr_resolve_class_name(qval* result, vorn_ast* clas
     uint32_t fetch_type = vorn_ast_get_qval(class_ast)->type == QVAL_TYPE_STRING ? vorn_get_class_fetch_type_ast(class_ast) : 0u;
     vorn_ensure_valid_class_fetch_type(fetch_type);
     switch (fetch_type) {
-    case VORN_FETCH_CLASS_DEFAULT: qval_set_string(result, vorn_resolve_class_name_ast(class_ast)); return true;
-    case VORN_FETCH_CLASS_SELF:
+    case VORN_LOOKUP_DEFAULT: qval_set_string(result, vorn_resolve_class_name_ast(class_ast)); return true;
+    case VORN_LOOKUP_SELF:
         if (!fixed_scope()) return false;
         set_name(result, fixed_scope()->name);
         return true;
-    case VORN_FETCH_CLASS_PARENT:
+    case VORN_LOOKUP_PARENT:
         if (!fixed_scope() || !fixed_scope()->parent_name) return false;
         set_name(result, fixed_scope()->parent_name);
         return true;

@@ -151,10 +151,10 @@ void vorn_compile_foreach(vorn_ast* ast)
 
     znode subject, iterator, key;
     if (by_reference && compiling::is_place(subject_ast) && !vorn_ast_is_short_circuited(subject_ast))
-        vorn_compile_var(&subject, subject_ast, VORN_FETCH_WRITE, true);
+        vorn_compile_var(&subject, subject_ast, VORN_ACCESS_WRITE, true);
     else
         vorn_compile_expr(&subject, subject_ast);
-    if (by_reference) vorn_emit_separate_if_call(&subject, subject_ast, VORN_FETCH_WRITE);
+    if (by_reference) vorn_emit_separate_if_call(&subject, subject_ast, VORN_ACCESS_WRITE);
 
     uint32_t reset = emit::next_number();
     vorn_emit_op(&iterator, by_reference ? VORN_FE_RESET_RW : VORN_FE_RESET_R, &subject, nullptr);

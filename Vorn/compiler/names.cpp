@@ -65,25 +65,25 @@ bool vorn_is_constructor(const vorn_string* name) { return vorn_string_equals_li
 
 uint32_t vorn_get_class_fetch_type(const vorn_string* name)
 {
-    if (vorn_string_equals_literal_ci(name, "self")) return VORN_FETCH_CLASS_SELF;
-    if (vorn_string_equals_literal_ci(name, "parent")) return VORN_FETCH_CLASS_PARENT;
-    if (vorn_string_equals_literal_ci(name, "static")) return VORN_FETCH_CLASS_STATIC;
-    return VORN_FETCH_CLASS_DEFAULT;
+    if (vorn_string_equals_literal_ci(name, "self")) return VORN_LOOKUP_SELF;
+    if (vorn_string_equals_literal_ci(name, "parent")) return VORN_LOOKUP_PARENT;
+    if (vorn_string_equals_literal_ci(name, "static")) return VORN_LOOKUP_STATIC;
+    return VORN_LOOKUP_DEFAULT;
 }
 
 uint32_t vorn_get_class_fetch_type_ast(vorn_ast* name_ast)
 {
-    return name_ast->attr == VORN_NAME_FULLY_QUALIFIED ? (uint32_t)VORN_FETCH_CLASS_DEFAULT : vorn_get_class_fetch_type(vorn_ast_get_str(name_ast));
+    return name_ast->attr == VORN_NAME_FULLY_QUALIFIED ? (uint32_t)VORN_LOOKUP_DEFAULT : vorn_get_class_fetch_type(vorn_ast_get_str(name_ast));
 }
 
 void vorn_ensure_valid_class_fetch_type(uint32_t fetch_type)
 {
     const vorn_op_array* function = compiler_globals.active_op_array;
     // A closure can be bound to any class later.
-    if (fetch_type == VORN_FETCH_CLASS_DEFAULT || (function && function->fn_flags & VORN_FN_CLOSURE)) return;
+    if (fetch_type == VORN_LOOKUP_DEFAULT || (function && function->fn_flags & VORN_FN_CLOSURE)) return;
 
     if (const vorn_class_entry* ce = compiler_globals.active_class_entry) {
-        if (fetch_type == VORN_FETCH_CLASS_PARENT && !(ce->ce_flags & VORN_CLASS_TRAIT) && !ce->parent_name)
+        if (fetch_type == VORN_LOOKUP_PARENT && !(ce->ce_flags & VORN_CLASS_TRAIT) && !ce->parent_name)
             vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use \"parent\" when current class scope has no parent");
     } else if (function && function->function_name) {
         constexpr const char* names[] = { "", "self", "parent", "static" };
@@ -134,7 +134,7 @@ vorn_string* vorn_resolve_class_name(vorn_string* name, uint32_t type)
     if (type == VORN_NAME_RELATIVE) return vorn_prefix_with_ns(name);
     if (type == VORN_NAME_FULLY_QUALIFIED || name->val[0] == '\\') {
         vorn_string* resolved = name->val[0] == '\\' ? without_leading_backslash(name) : vorn_string_hold(name);
-        if (vorn_get_class_fetch_type(resolved) != VORN_FETCH_CLASS_DEFAULT)
+        if (vorn_get_class_fetch_type(resolved) != VORN_LOOKUP_DEFAULT)
             vorn_error_noreturn(E_COMPILE_ERROR, "'\\%s' is an invalid class name", resolved->val);
         return resolved;
     }
@@ -155,7 +155,7 @@ vorn_string* vorn_resolve_class_name_ast(vorn_ast* ast)
 vorn_string* vorn_resolve_const_class_name_reference(vorn_ast* ast, const char* what)
 {
     vorn_string* name = vorn_ast_get_str(ast);
-    if (vorn_get_class_fetch_type_ast(ast) != VORN_FETCH_CLASS_DEFAULT)
+    if (vorn_get_class_fetch_type_ast(ast) != VORN_LOOKUP_DEFAULT)
         vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use '%s' as %s, as it is reserved", name->val, what);
     return vorn_resolve_class_name(name, ast->attr);
 }

@@ -69,7 +69,7 @@ void compile_global_var(vorn_ast* ast)
     else if (name.op_type != VORN_OPERAND_CV)
         vorn_emit_op_tmp(&local_name, VORN_COPY_TMP, &name, nullptr);
     vorn_op* opline = vorn_emit_op(&variable, VORN_FETCH_W, &name, nullptr);
-    opline->extended_value = VORN_FETCH_GLOBAL_LOCK;
+    opline->extended_value = VORN_VARIABLE_GLOBAL_LOCK;
     compiling::assign_reference(vorn_ast_create_1(VORN_AST_VAR, vorn_ast_create_znode(&local_name)), &variable);
 }
 
@@ -92,13 +92,11 @@ void compile_unset(vorn_ast* ast)
         if (vorn_try_compile_cv(&variable, target) == 0)
             vorn_emit_op(nullptr, VORN_UNSET_CV, &variable, nullptr);
         else
-            vorn_compile_simple_var_no_cv(nullptr, target, VORN_FETCH_UNSET_MODE, false)->opcode = VORN_UNSET_VAR;
+            vorn_compile_simple_var_no_cv(nullptr, target, VORN_ACCESS_UNSET, false)->opcode = VORN_UNSET_VAR;
         return;
-    case VORN_AST_DIM: vorn_compile_dim(nullptr, target, VORN_FETCH_UNSET_MODE)->opcode = VORN_UNSET_DIM; return;
-    case VORN_AST_STATIC_PROP:
-        vorn_compile_static_prop(nullptr, target, VORN_FETCH_UNSET_MODE, false, false)->opcode = VORN_UNSET_STATIC_PROP;
-        return;
-    default: vorn_compile_prop(nullptr, target, VORN_FETCH_UNSET_MODE, false)->opcode = VORN_UNSET_OBJ;
+    case VORN_AST_DIM: vorn_compile_dim(nullptr, target, VORN_ACCESS_UNSET)->opcode = VORN_UNSET_DIM; return;
+    case VORN_AST_STATIC_PROP: vorn_compile_static_prop(nullptr, target, VORN_ACCESS_UNSET, false, false)->opcode = VORN_UNSET_STATIC_PROP; return;
+    default: vorn_compile_prop(nullptr, target, VORN_ACCESS_UNSET, false)->opcode = VORN_UNSET_OBJ;
     }
 }
 

@@ -93,8 +93,8 @@ bool vorn_is_assign_to_self(vorn_ast* var_ast, vorn_ast* expr_ast)
 
     vorn_string *first_copy, *second_copy;
     bool same = vorn_string_equals(qval_get_tmp_string(value_name, &first_copy), qval_get_tmp_string(base_name, &second_copy));
-    vorn_string_drop(first_copy);
-    vorn_string_drop(second_copy);
+    vorn_string_release_if_any(first_copy);
+    vorn_string_release_if_any(second_copy);
     return same;
 }
 

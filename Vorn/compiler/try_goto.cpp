@@ -56,7 +56,7 @@ uint32_t compile_catch_classes(vorn_ast* ast, bool is_last_clause)
     for (uint32_t i = 0; i < classes->children; i++) {
         vorn_ast* class_ast = classes->child[i];
         bool is_last_class = i + 1 == classes->children;
-        if (vorn_get_class_fetch_type_ast(class_ast) != VORN_FETCH_CLASS_DEFAULT)
+        if (vorn_get_class_fetch_type_ast(class_ast) != VORN_LOOKUP_DEFAULT)
             vorn_error_noreturn(E_COMPILE_ERROR, "Bad class name in the catch statement");
 
         znode class_node, variable_node;
@@ -64,7 +64,7 @@ uint32_t compile_catch_classes(vorn_ast* ast, bool is_last_clause)
         emit::set_constant_string(&class_node, vorn_resolve_class_name_ast(class_ast));
         vorn_op* opline = vorn_emit_op(nullptr, VORN_CATCH, nullptr, nullptr);
         compiling::set_class_op1(opline, &class_node);
-        opline->extended_value = emit::cache_slots(1) | (is_last_clause && is_last_class);
+        opline->extended_value = emit::cache_slots(1) | (is_last_clause && is_last_class ? VORN_LAST_CATCH : 0);
         if (variable) {
             variable_node = { VORN_OPERAND_CV, 0, {} };
             variable_node.u.op.var = vorn_lookup_cv(variable);

@@ -71,7 +71,7 @@ vorn_type compile_class_type(vorn_ast* ast)
 {
     vorn_string* name = vorn_ast_get_str(ast);
     uint32_t fetch_type = vorn_get_class_fetch_type_ast(ast);
-    if (fetch_type != VORN_FETCH_CLASS_DEFAULT) {
+    if (fetch_type != VORN_LOOKUP_DEFAULT) {
         vorn_ensure_valid_class_fetch_type(fetch_type);
         return { vorn_string_hold(name), VORN_TYPE_NAME };
     }
@@ -190,7 +190,7 @@ vorn_type vorn_compile_single_typename(vorn_ast* ast)
 {
     if (ast->kind == VORN_AST_TYPE) {
         uint32_t code = ast->attr & ~VORN_AST_NULLABLE;
-        if (code == VORN_AST_TYPE_STATIC) vorn_ensure_valid_class_fetch_type(VORN_FETCH_CLASS_STATIC);
+        if (code == VORN_AST_TYPE_STATIC) vorn_ensure_valid_class_fetch_type(VORN_LOOKUP_STATIC);
         return type_of_mask(code == VORN_AST_TYPE_MIXED ? (uint32_t)VORN_TYPE_MAY_BE_ANY : 1u << code);
     }
     vorn_string* name = vorn_ast_get_str(ast);

@@ -37,7 +37,7 @@ vorn_op* compile_var_by_kind(znode* result, vorn_ast* ast, uint32_t mode, bool b
     case VORN_AST_STATIC_CALL: vorn_compile_static_call(result, ast, mode); return nullptr;
     case VORN_AST_ZNODE: *result = *(znode*)vorn_ast_get_znode(ast); return nullptr;
     }
-    if (mode == VORN_FETCH_WRITE || mode == VORN_FETCH_READ_WRITE || mode == VORN_FETCH_UNSET_MODE)
+    if (mode == VORN_ACCESS_WRITE || mode == VORN_ACCESS_READ_WRITE || mode == VORN_ACCESS_UNSET)
         vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use temporary expression in write context");
     vorn_compile_expr(result, ast);
     return nullptr;
@@ -45,8 +45,8 @@ vorn_op* compile_var_by_kind(znode* result, vorn_ast* ast, uint32_t mode, bool b
 
 void check_missing_dimension(uint32_t mode)
 {
-    if (mode == VORN_FETCH_READ || mode == VORN_FETCH_ISSET) vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use [] for reading");
-    if (mode == VORN_FETCH_UNSET_MODE) vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use [] for unsetting");
+    if (mode == VORN_ACCESS_READ || mode == VORN_ACCESS_ISSET) vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use [] for reading");
+    if (mode == VORN_ACCESS_UNSET) vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use [] for unsetting");
 }
 
 /* isset() and empty() of a variable that is known by its name. */
@@ -58,7 +58,7 @@ vorn_op* compile_isset_variable(znode* result, vorn_ast* ast)
         return vorn_emit_op(result, VORN_ISSET_ISEMPTY_THIS, nullptr, nullptr);
     }
     if (vorn_try_compile_cv(&variable, ast) == 0) return vorn_emit_op(result, VORN_ISSET_ISEMPTY_CV, &variable, nullptr);
-    vorn_op* opline = vorn_compile_simple_var_no_cv(result, ast, VORN_FETCH_ISSET, false);
+    vorn_op* opline = vorn_compile_simple_var_no_cv(result, ast, VORN_ACCESS_ISSET, false);
     opline->opcode = VORN_ISSET_ISEMPTY_VAR;
     return opline;
 }
@@ -70,14 +70,14 @@ void compile_incdec(znode* result, vorn_ast* ast, uint8_t plain, uint8_t of_prop
     vorn_ensure_writable_variable(var_ast);
     vorn_op* opline;
     if (var_ast->kind == VORN_AST_PROP || var_ast->kind == VORN_AST_NULLSAFE_PROP) {
-        opline = vorn_compile_prop(result, var_ast, VORN_FETCH_READ_WRITE, false);
+        opline = vorn_compile_prop(result, var_ast, VORN_ACCESS_READ_WRITE, false);
         opline->opcode = of_property;
     } else if (var_ast->kind == VORN_AST_STATIC_PROP) {
-        opline = vorn_compile_static_prop(result, var_ast, VORN_FETCH_READ_WRITE, false, false);
+        opline = vorn_compile_static_prop(result, var_ast, VORN_ACCESS_READ_WRITE, false, false);
         opline->opcode = of_static_property;
     } else {
         znode variable;
-        vorn_compile_var(&variable, var_ast, VORN_FETCH_READ_WRITE, false);
+        vorn_compile_var(&variable, var_ast, VORN_ACCESS_READ_WRITE, false);
         opline = vorn_emit_op_tmp(result, plain, &variable, nullptr);
     }
     make_temporary(result, opline);
@@ -107,7 +107,7 @@ void compiling::mark_inner(vorn_ast* ast)
 void compiling::referenced_var(znode* result, vorn_ast* ast)
 {
     if (vorn_ast_is_short_circuited(ast)) vorn_error_noreturn(E_COMPILE_ERROR, "Cannot take reference of a nullsafe chain");
-    vorn_compile_var(result, ast, VORN_FETCH_WRITE, true);
+    vorn_compile_var(result, ast, VORN_ACCESS_WRITE, true);
 }
 
 /* A closure may have been made where there is no object, or bound to none. */
@@ -153,7 +153,7 @@ vorn_op* vorn_delayed_compile_var(znode* result, vorn_ast* ast, uint32_t mode, b
     case VORN_AST_PROP:
     case VORN_AST_NULLSAFE_PROP:
         opline = vorn_delayed_compile_prop(result, ast, mode);
-        if (by_ref) opline->extended_value |= VORN_FETCH_BY_REFERENCE;
+        if (by_ref) opline->extended_value |= VORN_PLACE_FOR_REFERENCE;
         return opline;
     case VORN_AST_STATIC_PROP: return vorn_compile_static_prop(result, ast, mode, by_ref, true);
     default: return vorn_compile_var(result, ast, mode, false);
@@ -166,7 +166,7 @@ vorn_op* vorn_compile_simple_var(znode* result, vorn_ast* ast, uint32_t mode, bo
 {
     if (vorn_is_this_fetch(ast)) {
         vorn_op* opline = vorn_emit_op(result, VORN_FETCH_THIS, nullptr, nullptr);
-        if (mode == VORN_FETCH_READ || mode == VORN_FETCH_ISSET) make_temporary(result, opline);
+        if (mode == VORN_ACCESS_READ || mode == VORN_ACCESS_ISSET) make_temporary(result, opline);
         compiler_globals.active_op_array->fn_flags |= VORN_FN_USES_THIS;
         return opline;
     }
@@ -178,13 +178,13 @@ vorn_op* vorn_compile_simple_var_no_cv(znode* result, vorn_ast* ast, uint32_t mo
 {
     znode name;
     vorn_compile_expr(&name, ast->child[0]);
-    uint32_t where = VORN_FETCH_LOCAL;
+    uint32_t where = VORN_VARIABLE_LOCAL;
     if (name.op_type == VORN_OPERAND_CONST) {
         convert_to_string(&name.u.constant);
-        if (vorn_is_auto_global(name.u.constant.str)) where = VORN_FETCH_GLOBAL;
+        if (vorn_is_auto_global(name.u.constant.str)) where = VORN_VARIABLE_GLOBAL;
     }
     vorn_op* opline = emit_or_delay(delayed, result, VORN_FETCH_R, &name, nullptr);
-    opline->extended_value = delayed ? where : where | VORN_FETCH_WHOLE;
+    opline->extended_value = delayed ? where : where | VORN_VARIABLE_WHOLE;
     vorn_adjust_for_fetch_type(opline, result, mode);
     return opline;
 }
@@ -200,7 +200,7 @@ void compiling::use_integer_dimension(vorn_op* opline, const znode* dimension)
     vorn_add_literal_string(literal->str);
     literal = emit::literal(opline->op2.constant);
     qval_set_int(literal, index);
-    literal->cache_slot = 1; // objects with array access get the string that follows
+    vorn_literal_mark_key(literal);
 }
 
 vorn_op* vorn_delayed_compile_dim(znode* result, vorn_ast* ast, uint32_t mode)
@@ -212,8 +212,8 @@ vorn_op* vorn_delayed_compile_dim(znode* result, vorn_ast* ast, uint32_t mode)
 
     compiling::mark_inner(container_ast);
     vorn_op* opline = vorn_delayed_compile_var(&container, container_ast, mode, false);
-    if (mode == VORN_FETCH_WRITE && opline && (opline->opcode == VORN_FETCH_OBJ_W || opline->opcode == VORN_FETCH_STATIC_PROP_W))
-        opline->extended_value |= VORN_FETCH_FOR_DIMENSION_WRITE;
+    if (mode == VORN_ACCESS_WRITE && opline && (opline->opcode == VORN_FETCH_OBJ_W || opline->opcode == VORN_FETCH_STATIC_PROP_W))
+        opline->extended_value |= VORN_PLACE_FOR_ELEMENT;
     vorn_emit_separate_if_call(&container, container_ast, mode);
 
     if (dimension_ast)
@@ -264,7 +264,7 @@ vorn_op* vorn_compile_prop(znode* result, vorn_ast* ast, uint32_t mode, bool by_
 {
     uint32_t offset = vorn_delayed_compile_begin();
     vorn_op* opline = vorn_delayed_compile_prop(result, ast, mode);
-    if (by_ref) opline->extended_value |= VORN_FETCH_BY_REFERENCE;
+    if (by_ref) opline->extended_value |= VORN_PLACE_FOR_REFERENCE;
     return vorn_delayed_compile_end(offset);
 }
 
@@ -272,7 +272,7 @@ vorn_op* vorn_compile_static_prop(znode* result, vorn_ast* ast, uint32_t mode, b
 {
     znode class_node, name;
     compiling::mark_inner(ast->child[0]);
-    vorn_compile_class_ref(&class_node, ast->child[0], VORN_FETCH_CLASS_EXCEPTION);
+    vorn_compile_class_ref(&class_node, ast->child[0], VORN_LOOKUP_EXCEPTION);
     vorn_compile_expr(&name, ast->child[1]);
     if (name.op_type == VORN_OPERAND_CONST) convert_to_string(&name.u.constant);
 
@@ -282,7 +282,7 @@ vorn_op* vorn_compile_static_prop(znode* result, vorn_ast* ast, uint32_t mode, b
         opline->extended_value = emit::cache_slots(3);
     else if (class_node.op_type == VORN_OPERAND_CONST)
         opline->extended_value = emit::cache_slots(1);
-    if (by_ref && (mode == VORN_FETCH_WRITE || mode == VORN_FETCH_ARGUMENT)) opline->extended_value |= VORN_FETCH_BY_REFERENCE;
+    if (by_ref && (mode == VORN_ACCESS_WRITE || mode == VORN_ACCESS_ARGUMENT)) opline->extended_value |= VORN_PLACE_FOR_REFERENCE;
     vorn_adjust_for_fetch_type(opline, result, mode);
     return opline;
 }
@@ -320,14 +320,14 @@ void vorn_compile_isset_or_empty(znode* result, vorn_ast* ast)
     switch (var_ast->kind) {
     case VORN_AST_VAR: opline = compile_isset_variable(result, var_ast); break;
     case VORN_AST_DIM:
-        opline = vorn_compile_dim(result, var_ast, VORN_FETCH_ISSET);
+        opline = vorn_compile_dim(result, var_ast, VORN_ACCESS_ISSET);
         opline->opcode = VORN_ISSET_ISEMPTY_DIM_OBJ;
         break;
     case VORN_AST_STATIC_PROP:
-        opline = vorn_compile_static_prop(result, var_ast, VORN_FETCH_ISSET, false, false);
+        opline = vorn_compile_static_prop(result, var_ast, VORN_ACCESS_ISSET, false, false);
         opline->opcode = VORN_ISSET_ISEMPTY_STATIC_PROP;
         break;
-    default: opline = vorn_compile_prop(result, var_ast, VORN_FETCH_ISSET, false); opline->opcode = VORN_ISSET_ISEMPTY_PROP_OBJ;
+    default: opline = vorn_compile_prop(result, var_ast, VORN_ACCESS_ISSET, false); opline->opcode = VORN_ISSET_ISEMPTY_PROP_OBJ;
     }
     make_temporary(result, opline);
     if (ast->kind == VORN_AST_EMPTY) opline->extended_value |= VORN_TEST_EMPTY;

@@ -112,7 +112,7 @@ vorn_string* string_of(vorn_ast* ast)
 
 bool is_name(const vorn_string* string)
 {
-    using namespace characters;
+    using namespace source_bytes;
     if (!is(letter, string->val[0])) return false;
     for (size_t i = 1; i < string->len; i++)
         if (!is(label, string->val[i])) return false;
@@ -125,7 +125,7 @@ bool continues_variable(vorn_ast* part)
     vorn_string* string = string_of(part);
     if (!string) return false;
     char first = string->val[0];
-    return characters::is(characters::label, first) || first == '[' || (first == '-' && string->val[1] == '>');
+    return source_bytes::is(source_bytes::label, first) || first == '[' || (first == '-' && string->val[1] == '>');
 }
 
 struct exporter {

@@ -4,18 +4,19 @@
 #include <array>
 #include <stdint.h>
 
-namespace characters {
+#include "Vorn/base/characters.h"
+
+namespace source_bytes {
 
 enum : uint8_t { letter = 1, digit = 2, hex_digit = 4, blank = 8, newline = 16, whitespace = blank | newline, label = letter | digit };
 
 inline constexpr auto classes = [] {
     std::array<uint8_t, 256> table{};
     for (int c = 0; c < 256; c++) {
-        int lower = c | 0x20;
-        if ((lower >= 'a' && lower <= 'z') || c == '_' || c >= 0x80) table[c] |= letter;
-        if (c >= '0' && c <= '9') table[c] |= digit | hex_digit;
-        if (lower >= 'a' && lower <= 'f' && c < 0x80) table[c] |= hex_digit;
-        if (c == ' ' || c == '\t') table[c] |= blank;
+        if (ascii::is_letter((char)c) || c == '_' || c >= 0x80) table[c] |= letter;
+        if (ascii::is_digit((char)c)) table[c] |= digit | hex_digit;
+        if (ascii::is_letter((char)c) && (c | 0x20) <= 'f') table[c] |= hex_digit;
+        if (ascii::is_blank((char)c)) table[c] |= blank;
         if (c == '\n' || c == '\r') table[c] |= newline;
     }
     return table;
@@ -30,4 +31,4 @@ constexpr const char* skip(uint8_t unwanted, const char* text)
     return text;
 }
 
-} // namespace characters
+} // namespace source_bytes

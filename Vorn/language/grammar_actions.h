@@ -21,7 +21,7 @@
 namespace {
 
 inline uint32_t& line = compiler_globals.compiled_lineno;
-inline uint32_t& function_flags = compiler_globals.extra_fn_flags;
+inline uint32_t& function_flags = compiler_globals.function_flags;
 
 template <typename... Children> vorn_ast* node(uint32_t kind, Children... children)
 {
@@ -54,7 +54,7 @@ vorn_ast* magic(uint32_t constant) { return with_attr(node(VORN_AST_MAGIC_CONST)
 
 vorn_ast* text(vorn_string* string) { return vorn_ast_create_qval_from_str(string); }
 vorn_ast* optional_text(vorn_string* string) { return string ? text(string) : nullptr; }
-vorn_string* closure_name() { return vorn_string_init_interned("{closure}", sizeof("{closure}") - 1, false); }
+vorn_string* closure_name() { return vorn_string_init_interned(VORN_LITERAL("{closure}"), false); }
 vorn_ast* static_class() { return with_attr(text(vorn_known_string(VORN_STR_STATIC)), VORN_NAME_NOT_FULLY_QUALIFIED); }
 
 /* A keyword as a name; null with an exception pending when it cannot be one. */

@@ -14,7 +14,7 @@
 
 vorn_ini_scanner_globals ini_scanner_globals;
 
-using namespace characters;
+using namespace source_bytes;
 
 namespace {
 

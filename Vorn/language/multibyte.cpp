@@ -58,7 +58,7 @@ const vorn_encoding* utf8() { return vorn_multibyte_encoding_utf8; }
 
 bool contains_halt_compiler(const char* text, size_t length)
 {
-    using namespace characters;
+    using namespace source_bytes;
     constexpr char words[] = "__HALT_COMPILER";
     constexpr size_t words_length = sizeof words - 1;
     const char* end = text + length;
@@ -158,7 +158,7 @@ int vorn_multibyte_set_functions(const vorn_multibyte_functions* provider)
     previous_functions = functions;
     functions = *provider;
     /* The directive may name encodings that nobody knew until this moment. */
-    if (const char* setting = vorn_ini_string("vorn.script_encoding", sizeof("vorn.script_encoding") - 1, 0)) {
+    if (const char* setting = vorn_ini_string(VORN_LITERAL("vorn.script_encoding"), 0)) {
         vorn_multibyte_set_script_encoding_by_string(setting, strlen(setting));
     }
     return 0;

@@ -14,7 +14,7 @@
 
 vorn_language_scanner_globals language_scanner_globals;
 
-using namespace characters;
+using namespace source_bytes;
 using namespace scanning;
 
 /* --- Shared with the strings */
@@ -777,7 +777,7 @@ void vorn_scanner_activate(void)
 {
     compiler_globals.parse_error = 0;
     compiler_globals.doc_comment = nullptr;
-    compiler_globals.extra_fn_flags = 0;
+    compiler_globals.function_flags = 0;
     vorn_stack_init(&scanner.state_stack, sizeof(int32_t));
     vorn_stack_init(&scanner.nesting_stack, sizeof(vorn_nesting));
     vorn_ptr_stack_init(&scanner.heredoc_label_stack);

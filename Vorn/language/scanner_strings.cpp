@@ -5,7 +5,7 @@
 #include "Vorn/base/errors.h"
 #include "Vorn/language/scanning.h"
 
-using namespace characters;
+using namespace source_bytes;
 using namespace scanning;
 
 namespace {

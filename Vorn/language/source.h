@@ -49,9 +49,11 @@ VORN_API int vorn_compare_file_handles(vorn_file_handle* a, vorn_file_handle* b)
 /* Takes the handle out of the list of open files, which closes it. */
 VORN_API void vorn_destroy_file_handle(vorn_file_handle* handle);
 
-/* How the runtime opens scripts; the first wins when both are set. */
+/* How scripts are opened: by the first of these when the runtime has set it, else by the second, which is never null. */
 VORN_API int (*vorn_stream_open_function)(const char* filename, vorn_file_handle* handle);
 VORN_API FILE* (*vorn_fopen)(const char* filename, vorn_string** opened_path);
+/* What the second one is when the runtime has none. */
+FILE* vorn_fopen_as_named(const char* filename, vorn_string** opened_path);
 
 /* --- Scanning without compiling */
 typedef struct vorn_lexical_state {

@@ -9,7 +9,7 @@
 #include "Vorn/language/source.h"
 
 int (*vorn_stream_open_function)(const char* filename, vorn_file_handle* handle);
-FILE* (*vorn_fopen)(const char* filename, vorn_string** opened_path);
+FILE* (*vorn_fopen)(const char* filename, vorn_string** opened_path) = vorn_fopen_as_named;
 
 namespace {
 
@@ -85,11 +85,17 @@ void vorn_stream_init_filename(vorn_file_handle* handle, const char* filename)
     handle->filename = filename;
 }
 
+FILE* vorn_fopen_as_named(const char* filename, vorn_string** opened_path)
+{
+    if (opened_path) *opened_path = vorn_string_from_text(filename);
+    return fopen(filename, "rb");
+}
+
 int vorn_stream_open(const char* filename, vorn_file_handle* handle)
 {
     if (vorn_stream_open_function) return vorn_stream_open_function(filename, handle);
     vorn_string* opened_path = nullptr;
-    FILE* fp = vorn_fopen ? vorn_fopen(filename, &opened_path) : fopen(filename, "rb");
+    FILE* fp = vorn_fopen(filename, &opened_path);
     vorn_stream_init_fp(handle, fp, filename);
     handle->opened_path = opened_path;
     return fp ? 0 : -1;

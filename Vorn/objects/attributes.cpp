@@ -13,6 +13,7 @@
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/base/smart_str.h"
 
 vorn_class_entry* vorn_ce_attribute;
@@ -120,11 +121,11 @@ vorn_attribute* vorn_add_attribute(vorn_array** attributes, vorn_string* name, u
     return attribute;
 }
 
-vorn_attribute* vorn_get_attribute(vorn_array* attributes, vorn_string* lcname) { return find(attributes, { lcname->val, lcname->len }, 0); }
+vorn_attribute* vorn_get_attribute(vorn_array* attributes, vorn_string* lcname) { return find(attributes, view(lcname), 0); }
 vorn_attribute* vorn_get_attribute_str(vorn_array* attributes, const char* name, size_t length) { return find(attributes, { name, length }, 0); }
 vorn_attribute* vorn_get_parameter_attribute(vorn_array* attributes, vorn_string* lcname, uint32_t offset)
 {
-    return find(attributes, { lcname->val, lcname->len }, offset + 1);
+    return find(attributes, view(lcname), offset + 1);
 }
 vorn_attribute* vorn_get_parameter_attribute_str(vorn_array* attributes, const char* name, size_t length, uint32_t offset)
 {

@@ -343,10 +343,9 @@ vorn_array* get_debug_info(vorn_object* object, int* is_temp)
         variables = vorn_array_dup(variables);
         for (vorn_element variable : elements(variables)) {
             if (variable.val.type != QVAL_TYPE_CONSTANT_AST) continue;
-            qval old = variable.val;
-            vorn_string* text = vorn_string_init("<constant ast>", sizeof("<constant ast>") - 1, false);
-            qval_set_new_string(&variable.val, text);
-            qval_release(&old);
+            qval text;
+            qval_set_new_string(&text, vorn_string_init(VORN_LITERAL("<constant ast>"), false));
+            qval_replace(&variable.val, &text);
         }
         qval_set_array(&part, variables);
         add_assoc_qval(&info, "static", &part);

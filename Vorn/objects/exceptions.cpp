@@ -54,10 +54,8 @@ qval* field(vorn_object* object, property_slot slot)
 void set_property(vorn_object* object, property_slot slot, qval value)
 {
     qval* cell = qval_deref(&object->properties_table[slot]);
-    qval old = *cell;
-    qval_copy_value(cell, &value);
     cell->uninitialised = 0;
-    qval_release(&old);
+    qval_replace(cell, &value);
 }
 
 void set_text(vorn_object* object, property_slot slot, vorn_string* text)
@@ -138,9 +136,7 @@ void wake_up(vorn_object* self)
     for (auto [slot, type] : expected) {
         qval* value = field(self, slot);
         if (value->type == QVAL_TYPE_NULL || value->type == type) continue;
-        qval old = self->properties_table[slot];
-        qval_set_undef(&self->properties_table[slot]);
-        qval_release(&old);
+        qval_clear(&self->properties_table[slot]);
     }
 }
 
@@ -274,7 +270,7 @@ void describe(smart_str* text, vorn_object* object)
 
     qval trace;
     qval_set_undef(&trace);
-    vorn_call_method(object, object->ce, nullptr, "gettraceasstring", sizeof("gettraceasstring") - 1, &trace, 0, nullptr, nullptr);
+    vorn_call_method(object, object->ce, nullptr, VORN_LITERAL("gettraceasstring"), &trace, 0, nullptr, nullptr);
     const char* trace_text = trace.type == QVAL_TYPE_STRING && trace.str->len ? trace.str->val : "#0 {main}\n";
 
     const bool has_call = (object->ce == vorn_ce_type_error || object->ce == vorn_ce_argument_count_error) && strstr(message->val, ", called in ");
@@ -413,7 +409,7 @@ void vorn_register_exceptions()
 
     // Never entered into the class table, so no script can name it.
     unwind_exit.type = VORN_INTERNAL_CLASS;
-    unwind_exit.name = vorn_string_init_interned("UnwindExit", sizeof("UnwindExit") - 1, true);
+    unwind_exit.name = vorn_string_init_interned(VORN_LITERAL("UnwindExit"), true);
     vorn_initialize_class_data(&unwind_exit, false);
 }
 

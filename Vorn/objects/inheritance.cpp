@@ -148,15 +148,7 @@ vorn_property_info* inherited_property(const vorn_class_entry* ce, vorn_property
     if (!is_internal(ce)) return info;
     info = copy_member(ce, info);
     vorn_string_hold(info->name);
-    if (info->type.type_mask & VORN_TYPE_LIST) {
-        const auto* list = (const vorn_type_list*)info->type.ptr;
-        auto* copy = copy_member(ce, list, offsetof(vorn_type_list, types) + sizeof(vorn_type) * list->num_types);
-        for (uint32_t i = 0; i < copy->num_types; i++)
-            if (copy->types[i].type_mask & VORN_TYPE_NAME) vorn_string_hold((vorn_string*)copy->types[i].ptr);
-        info->type.ptr = copy;
-    } else if (info->type.type_mask & VORN_TYPE_NAME) {
-        vorn_string_hold((vorn_string*)info->type.ptr);
-    }
+    info->type = copy_type(info->type, [ce](size_t size) { return allocate_member(ce, size); });
     return info;
 }
 
@@ -492,15 +484,15 @@ vorn_class_entry* vorn_do_link_class(vorn_class_entry* ce, vorn_string* lower_ca
     /* Everything that can load code comes first. */
     vorn_class_entry* parent = nullptr;
     if (ce->parent_name && !(ce->ce_flags & VORN_CLASS_RESOLVED_PARENT)) {
-        parent = vorn_fetch_class_by_name(ce->parent_name, lower_case_parent_name, VORN_FETCH_CLASS_ALLOW_NEARLY_LINKED | VORN_FETCH_CLASS_EXCEPTION);
+        parent = vorn_fetch_class_by_name(ce->parent_name, lower_case_parent_name, VORN_LOOKUP_ALLOW_NEARLY_LINKED | VORN_LOOKUP_EXCEPTION);
         if (!parent) return nullptr;
     }
     named_classes interfaces, traits;
     const uint32_t interface_count = ce->ce_flags & VORN_CLASS_RESOLVED_INTERFACES ? 0 : ce->num_interfaces;
-    if (!load_classes(&interfaces, ce->interface_names, interface_count,
-            VORN_FETCH_CLASS_INTERFACE | VORN_FETCH_CLASS_ALLOW_NEARLY_LINKED | VORN_FETCH_CLASS_EXCEPTION))
+    if (!load_classes(
+            &interfaces, ce->interface_names, interface_count, VORN_LOOKUP_INTERFACE | VORN_LOOKUP_ALLOW_NEARLY_LINKED | VORN_LOOKUP_EXCEPTION))
         return nullptr;
-    if (!load_classes(&traits, ce->trait_names, ce->num_traits, VORN_FETCH_CLASS_TRAIT)) {
+    if (!load_classes(&traits, ce->trait_names, ce->num_traits, VORN_LOOKUP_TRAIT)) {
         if (interfaces.entries) _efree(interfaces.entries);
         return nullptr;
     }

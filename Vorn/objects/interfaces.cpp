@@ -382,14 +382,7 @@ vorn_object_iterator* vorn_user_it_get_iterator(vorn_class_entry* ce, qval* obje
     return &iterator->it;
 }
 
-void vorn_user_it_invalidate_current(vorn_object_iterator* iterator)
-{
-    qval* value = &((vorn_user_iterator*)iterator)->value;
-    qval old;
-    qval_copy_value(&old, value);
-    qval_set_undef(value);
-    qval_release(&old);
-}
+void vorn_user_it_invalidate_current(vorn_object_iterator* iterator) { qval_clear(&((vorn_user_iterator*)iterator)->value); }
 
 void vorn_user_it_dtor(vorn_object_iterator* iterator)
 {

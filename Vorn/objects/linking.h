@@ -45,6 +45,22 @@ void add_interfaces(vorn_class_entry* ce, vorn_class_entry** interfaces, uint32_
 /* Methods and properties of the traits a class uses. `traits` are in the order named. */
 void bind_traits(vorn_class_entry* ce, vorn_class_entry** traits);
 
+/* A copy of a declared type that holds its names. `allocate(size)` gives the memory for a list of several. */
+template <typename Allocate> vorn_type copy_type(vorn_type type, Allocate allocate)
+{
+    if (type.type_mask & VORN_TYPE_LIST) {
+        const auto* list = (const vorn_type_list*)type.ptr;
+        const size_t size = offsetof(vorn_type_list, types) + sizeof(vorn_type) * list->num_types;
+        auto* copy = (vorn_type_list*)memcpy(allocate(size), list, size);
+        for (uint32_t i = 0; i < copy->num_types; i++)
+            if (copy->types[i].type_mask & VORN_TYPE_NAME) vorn_string_hold((vorn_string*)copy->types[i].ptr);
+        type.ptr = copy;
+    } else if (type.type_mask & VORN_TYPE_NAME) {
+        vorn_string_hold((vorn_string*)type.ptr);
+    }
+    return type;
+}
+
 inline bool is_internal(const vorn_class_entry* ce) { return ce->type == VORN_INTERNAL_CLASS; }
 
 } // namespace linking

@@ -236,7 +236,7 @@ qval* vorn_std_read_dimension(vorn_object* object, qval* offset, int mode, qval*
     }
     qval* result = nullptr;
     with_offset(object, offset, [&](qval* key) {
-        if (mode == VORN_FETCH_ISSET && !ask_dimension_method(object, "offsetexists", key)) {
+        if (mode == VORN_ACCESS_ISSET && !ask_dimension_method(object, "offsetexists", key)) {
             result = &executor_globals.null_qval;
         } else if (!executor_globals.exception) {
             qval_set_undef(buffer);

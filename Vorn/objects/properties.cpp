@@ -86,7 +86,11 @@ template <asked kind> vorn_property_info* find_property(vorn_class_entry* ce, vo
     return VORN_WRONG_PROPERTY_INFO;
 }
 
-/* Where an instance keeps a name: a slot's distance (greater than 0), the table (less than 0) or nowhere for this scope (0).
+/* What locate() answers beside the distance of a declared slot, which is greater than 0. A cache then remembers the bucket where the table
+   had the name: at distance d it says -2 - d. */
+enum : intptr_t { out_of_scope = 0, in_table = -1 };
+
+/* Where an instance keeps a name.
    `typed` receives the property when it has a type. */
 intptr_t locate(vorn_class_entry* ce, vorn_string* name, bool silent, void** cache, vorn_property_info** typed)
 {
@@ -96,8 +100,8 @@ intptr_t locate(vorn_class_entry* ce, vorn_string* name, bool silent, void** cac
     }
     *typed = nullptr;
     vorn_property_info* info = find_property<asked::for_instance>(ce, name, silent);
-    if (info == VORN_WRONG_PROPERTY_INFO) return VORN_WRONG_PROPERTY_OFFSET;
-    intptr_t offset = VORN_DYNAMIC_PROPERTY_OFFSET;
+    if (info == VORN_WRONG_PROPERTY_INFO) return out_of_scope;
+    intptr_t offset = in_table;
     if (info && info->flags & VORN_ACC_STATIC) {
         /* Not cached: every such access is reported. */
         if (!silent) vorn_error(E_NOTICE, "Accessing static property %s::$%s as non static", ce->name->val, name->val);
@@ -146,7 +150,7 @@ bool ask_isset(vorn_object* object, vorn_string* name)
     vorn_object* object, vorn_string* name, int mode, qval* buffer, const vorn_property_info* typed, bool reachable, bool magic)
 {
     vorn_class_entry* ce = object->ce;
-    if (magic && mode == VORN_FETCH_ISSET && ce->isset) {
+    if (magic && mode == VORN_ACCESS_ISSET && ce->isset) {
         if (is_guarded(object, name, VORN_GUARD_ISSET)) {
             if (!ce->get || is_guarded(object, name, VORN_GUARD_GET)) return uninitialised();
         } else {
@@ -161,7 +165,7 @@ bool ask_isset(vorn_object* object, vorn_string* name)
         qval_set_undef(buffer);
         call_magic(object, ce->get, VORN_GUARD_GET, name, nullptr, buffer);
         if (buffer->type != QVAL_TYPE_UNDEF) {
-            bool for_change = mode == VORN_FETCH_WRITE || mode == VORN_FETCH_READ_WRITE || mode == VORN_FETCH_UNSET_MODE;
+            bool for_change = mode == VORN_ACCESS_WRITE || mode == VORN_ACCESS_READ_WRITE || mode == VORN_ACCESS_UNSET;
             if (for_change && buffer->type != QVAL_TYPE_REFERENCE && buffer->type != QVAL_TYPE_OBJECT)
                 vorn_error(E_NOTICE, "Indirect modification of overloaded property %s::$%s has no effect", ce->name->val, name->val);
             if (typed) vorn_verify_prop_assignable_by_ref(typed, buffer, (ce->get->common.fn_flags & VORN_FN_STRICT_TYPES) != 0);
@@ -170,8 +174,8 @@ bool ask_isset(vorn_object* object, vorn_string* name)
         return buffer->type != QVAL_TYPE_UNDEF ? buffer : uninitialised();
     }
     if (!reachable) {
-        if (mode != VORN_FETCH_ISSET) vorn_get_property_info(ce, name, 0);
-    } else if (mode != VORN_FETCH_ISSET) {
+        if (mode != VORN_ACCESS_ISSET) vorn_get_property_info(ce, name, 0);
+    } else if (mode != VORN_ACCESS_ISSET) {
         if (typed)
             not_initialised(typed, "Typed");
         else
@@ -212,7 +216,7 @@ qval* write_slot(vorn_object* object, intptr_t offset, const vorn_property_info*
         return value;
     }
     if (offset > 0) return write_slot(object, offset, typed, value);
-    if (offset == VORN_WRONG_PROPERTY_OFFSET) {
+    if (offset == out_of_scope) {
         vorn_get_property_info(ce, name, 0);
         return failed();
     }
@@ -324,7 +328,7 @@ qval* vorn_std_read_property(vorn_object* object, vorn_string* name, int mode, v
 {
     vorn_class_entry* ce = object->ce;
     vorn_property_info* typed;
-    intptr_t offset = locate(ce, name, mode == VORN_FETCH_ISSET || ce->get, cache, &typed);
+    intptr_t offset = locate(ce, name, mode == VORN_ACCESS_ISSET || ce->get, cache, &typed);
     bool magic = true;
     if (offset > 0) {
         qval* slot = vorn_property_slot(object, (uint32_t)offset);
@@ -337,7 +341,7 @@ qval* vorn_std_read_property(vorn_object* object, vorn_string* name, int mode, v
     } else if (executor_globals.exception) {
         return uninitialised();
     }
-    return read_missing(object, name, mode, buffer, typed, offset != VORN_WRONG_PROPERTY_OFFSET, magic);
+    return read_missing(object, name, mode, buffer, typed, offset != out_of_scope, magic);
 }
 
 qval* vorn_std_write_property(vorn_object* object, vorn_string* name, qval* value, void** cache)
@@ -369,10 +373,10 @@ qval* vorn_std_write_property(vorn_object* object, vorn_string* name, qval* valu
 qval* vorn_std_get_property_ptr_ptr(vorn_object* object, vorn_string* name, int mode, void** cache)
 {
     vorn_class_entry* ce = object->ce;
-    bool reads = mode == VORN_FETCH_READ || mode == VORN_FETCH_READ_WRITE;
+    bool reads = mode == VORN_ACCESS_READ || mode == VORN_ACCESS_READ_WRITE;
     vorn_property_info* typed;
     intptr_t offset = locate(ce, name, ce->get, cache, &typed);
-    if (offset == VORN_WRONG_PROPERTY_OFFSET) return ce->get && !executor_globals.exception ? nullptr : failed();
+    if (offset == out_of_scope) return ce->get && !executor_globals.exception ? nullptr : failed();
 
     if (offset > 0) {
         qval* slot = vorn_property_slot(object, (uint32_t)offset);
@@ -480,7 +484,7 @@ void vorn_std_unset_property(vorn_object* object, vorn_string* name, void** cach
         vorn_object_hold(object);
         call_magic(object, ce->unset, VORN_GUARD_UNSET, name, nullptr, nullptr);
         vorn_object_release(object);
-    } else if (offset == VORN_WRONG_PROPERTY_OFFSET) {
+    } else if (offset == out_of_scope) {
         vorn_get_property_info(ce, name, 0);
     }
 }
@@ -568,7 +572,7 @@ void vorn_class_init_statics(vorn_class_entry* ce)
 
 qval* vorn_std_get_static_property_with_info(vorn_class_entry* ce, vorn_string* name, int mode, vorn_property_info** found)
 {
-    vorn_property_info* info = find_property<asked::for_class>(ce, name, mode == VORN_FETCH_ISSET);
+    vorn_property_info* info = find_property<asked::for_class>(ce, name, mode == VORN_ACCESS_ISSET);
     *found = info == VORN_WRONG_PROPERTY_INFO ? nullptr : info;
     if (info == VORN_WRONG_PROPERTY_INFO) return nullptr;
     if (info && info->flags & VORN_ACC_STATIC) {
@@ -580,14 +584,14 @@ qval* vorn_std_get_static_property_with_info(vorn_class_entry* ce, vorn_string* 
         }
         if (members) {
             qval* slot = qval_follow_indirect(members + info->offset);
-            if (slot->type == QVAL_TYPE_UNDEF && (mode == VORN_FETCH_READ || mode == VORN_FETCH_READ_WRITE) && vorn_type_is_set(info->type)) {
+            if (slot->type == QVAL_TYPE_UNDEF && (mode == VORN_ACCESS_READ || mode == VORN_ACCESS_READ_WRITE) && vorn_type_is_set(info->type)) {
                 not_initialised(info, "Typed static");
                 return nullptr;
             }
             return slot;
         }
     }
-    if (mode != VORN_FETCH_ISSET) vorn_throw_error(nullptr, "Access to undeclared static property %s::$%s", ce->name->val, name->val);
+    if (mode != VORN_ACCESS_ISSET) vorn_throw_error(nullptr, "Access to undeclared static property %s::$%s", ce->name->val, name->val);
     return nullptr;
 }
 

@@ -10,8 +10,6 @@
 
 /* What the lookup answers for a name that the scope must not touch. */
 #define VORN_WRONG_PROPERTY_INFO ((vorn_property_info*)(intptr_t)-1)
-/* Offsets in a property cache below these: a dynamic property, and one found before at bucket distance -offset - 2. */
-enum { VORN_WRONG_PROPERTY_OFFSET = 0, VORN_DYNAMIC_PROPERTY_OFFSET = -1 };
 
 /* Bits of a guard word: which magic method runs for that name. */
 enum { VORN_GUARD_GET = 1, VORN_GUARD_SET = 2, VORN_GUARD_UNSET = 4, VORN_GUARD_ISSET = 8 };
@@ -38,7 +36,7 @@ VORN_API void vorn_separate_object_properties(vorn_object* object);
 VORN_API void vorn_class_reserve_statics(vorn_class_entry* ce);
 /* Makes the table of values from the defaults, unless there is one. The defaults stay what was declared. */
 VORN_API void vorn_class_init_statics(vorn_class_entry* ce);
-/* Null when there is no such static property (an error is pending unless `mode` is VORN_FETCH_ISSET). */
+/* Null when there is no such static property (an error is pending unless `mode` is VORN_ACCESS_ISSET). */
 VORN_API qval* vorn_std_get_static_property_with_info(vorn_class_entry* ce, vorn_string* name, int mode, vorn_property_info** info);
 VORN_API qval* vorn_std_get_static_property(vorn_class_entry* ce, vorn_string* name, int mode);
 VORN_API bool vorn_std_unset_static_property(vorn_class_entry* ce, vorn_string* name);

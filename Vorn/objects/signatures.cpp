@@ -49,7 +49,7 @@ vorn_class_entry* known_class(vorn_string* name, vorn_class_entry* scope)
 {
     /* A class being compiled is in no table yet. */
     if (same_name(name, scope->name)) return scope;
-    return vorn_lookup_class_ex(name, nullptr, VORN_FETCH_CLASS_ALLOW_UNLINKED | VORN_FETCH_CLASS_NO_AUTOLOAD);
+    return vorn_lookup_class_ex(name, nullptr, VORN_LOOKUP_ALLOW_UNLINKED | VORN_LOOKUP_NO_AUTOLOAD);
 }
 
 class_reference refer_to(vorn_type type, vorn_class_entry* scope)
@@ -107,9 +107,9 @@ fit descends_from(vorn_class_entry* ce, const vorn_class_entry* target)
 void load(class_reference* reference, const class_loading& loading)
 {
     if (reference->ce) return;
-    vorn_lookup_class_ex(reference->name, nullptr, VORN_FETCH_CLASS_ALLOW_NEARLY_LINKED);
+    vorn_lookup_class_ex(reference->name, nullptr, VORN_LOOKUP_ALLOW_NEARLY_LINKED);
     if (executor_globals.exception) report_exception(loading.ce);
-    reference->ce = vorn_lookup_class_ex(reference->name, nullptr, VORN_FETCH_CLASS_ALLOW_UNLINKED | VORN_FETCH_CLASS_NO_AUTOLOAD);
+    reference->ce = vorn_lookup_class_ex(reference->name, nullptr, VORN_LOOKUP_ALLOW_UNLINKED | VORN_LOOKUP_NO_AUTOLOAD);
 }
 
 fit class_fits(class_reference child, const type_in_scope& parent, class_loading* loading)

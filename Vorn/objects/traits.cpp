@@ -24,11 +24,6 @@ struct composition {
     vorn_array* added; /* lower-case names of the methods that came from a trait -> the trait's method */
 };
 
-bool same_method_name(const vorn_string* key, const vorn_string* name)
-{
-    return key->len == name->len && vorn_binary_strcasecmp(key->val, key->len, name->val, name->len) == 0;
-}
-
 vorn_function* find_method(const vorn_class_entry* trait, vorn_string* name)
 {
     return (vorn_function*)vorn_hash_find_ptr_lc(&trait->function_table, name);
@@ -37,7 +32,7 @@ vorn_function* find_method(const vorn_class_entry* trait, vorn_string* name)
 /* The trait that a rule names: it must be one, and be used. */
 uint32_t trait_of_rule(const composition& work, vorn_string* name)
 {
-    vorn_class_entry* trait = vorn_lookup_class_ex(name, nullptr, VORN_FETCH_CLASS_TRAIT);
+    vorn_class_entry* trait = vorn_lookup_class_ex(name, nullptr, VORN_LOOKUP_TRAIT);
     if (!trait) vorn_error_noreturn(E_COMPILE_ERROR, "Could not find trait %s", name->val);
     if (!(trait->ce_flags & VORN_CLASS_TRAIT))
         vorn_error_noreturn(E_COMPILE_ERROR, "Class %s is not a trait, Only traits may be used in 'as' and 'insteadof' statements", trait->name->val);
@@ -174,7 +169,7 @@ void add_methods(composition& work, uint32_t number)
         vorn_function* method = entry.val.func;
         uint32_t modifiers = 0;
         for (uint32_t i = 0; aliases && aliases[i]; i++) {
-            if (work.alias_traits[i] != trait || !same_method_name(entry.key, aliases[i]->trait_method.method_name)) continue;
+            if (work.alias_traits[i] != trait || !vorn_string_equals_ci(entry.key, aliases[i]->trait_method.method_name)) continue;
             if (aliases[i]->alias)
                 add_trait_method(work, aliases[i]->alias, method, aliases[i]->modifiers);
             else
@@ -226,19 +221,10 @@ void check_property(
         other->name->val, info->ce->name->val, name->val, work.ce->name->val);
 }
 
-vorn_type copy_type(vorn_type type)
+vorn_type type_in_arena(vorn_type type)
 {
-    if (type.type_mask & VORN_TYPE_LIST) {
-        const auto* list = (const vorn_type_list*)type.ptr;
-        const size_t size = offsetof(vorn_type_list, types) + sizeof(vorn_type) * list->num_types;
-        auto* copy = (vorn_type_list*)memcpy(vorn_arena_alloc(&compiler_globals.arena, size), list, size);
-        for (uint32_t i = 0; i < copy->num_types; i++)
-            if (copy->types[i].type_mask & VORN_TYPE_NAME) vorn_string_hold((vorn_string*)copy->types[i].ptr);
-        type.ptr = copy;
-        type.type_mask |= VORN_TYPE_ARENA;
-    } else if (type.type_mask & VORN_TYPE_NAME) {
-        vorn_string_hold((vorn_string*)type.ptr);
-    }
+    type = copy_type(type, [](size_t size) { return vorn_arena_alloc(&compiler_globals.arena, size); });
+    if (type.type_mask & VORN_TYPE_LIST) type.type_mask |= VORN_TYPE_ARENA;
     return type;
 }
 
@@ -261,7 +247,7 @@ void add_properties(composition& work, vorn_class_entry* trait)
         qval_hold(&value);
         vorn_string* doc_comment = info->doc_comment ? vorn_string_hold(info->doc_comment) : nullptr;
         vorn_property_info* own
-            = vorn_declare_typed_property(ce, entry.key, &value, (int)(flags & ~(uint32_t)VORN_ACC_CHANGED), doc_comment, copy_type(info->type));
+            = vorn_declare_typed_property(ce, entry.key, &value, (int)(flags & ~(uint32_t)VORN_ACC_CHANGED), doc_comment, type_in_arena(info->type));
         own->flags |= flags & VORN_ACC_CHANGED;
         if (info->attributes) own->attributes = vorn_array_hold(info->attributes);
     }

@@ -234,11 +234,11 @@ qval* read_dimension(vorn_object* object, qval* offset, int mode, qval*)
     if (!key) return nullptr;
     qval* value = vorn_hash_index_find(&weak_map::from(object)->table, key_of(key));
     if (!value) {
-        if (mode == VORN_FETCH_ISSET) return nullptr;
+        if (mode == VORN_ACCESS_ISSET) return nullptr;
         vorn_throw_error(nullptr, "Object %s#%d not contained in WeakMap", key->ce->name->val, int(key->handle));
         return nullptr;
     }
-    if (mode == VORN_FETCH_WRITE || mode == VORN_FETCH_READ_WRITE) make_reference(value);
+    if (mode == VORN_ACCESS_WRITE || mode == VORN_ACCESS_READ_WRITE) make_reference(value);
     return value;
 }
 
@@ -305,7 +305,7 @@ vorn_array* get_debug_info(vorn_object* object, int* is_temp)
 
 void offset_get(vorn_object* self, qval* object, qval* return_value)
 {
-    if (const qval* value = read_dimension(self, object, VORN_FETCH_READ, nullptr)) qval_copy_deref(return_value, value);
+    if (const qval* value = read_dimension(self, object, VORN_ACCESS_READ, nullptr)) qval_copy_deref(return_value, value);
 }
 void offset_set(vorn_object* self, qval* object, qval* value)
 {

@@ -161,6 +161,6 @@ vm_step add_unpacked(vorn_execute_data* frame, const vorn_op* op)
 
 } // namespace
 
-VM_HANDLERS(VORN_INIT_ARRAY, true, init_array<v.op1, tmp_or_var(v.op2)>)
-VM_HANDLERS(VORN_ADD_ARRAY_ELEMENT, is_value(v.op1), add_element<v.op1, tmp_or_var(v.op2)>)
+VM_HANDLERS(VORN_INIT_ARRAY, true, init_array<v.op1, folded_temporary(v.op2)>)
+VM_HANDLERS(VORN_ADD_ARRAY_ELEMENT, is_value(v.op1), add_element<v.op1, folded_temporary(v.op2)>)
 VM_HANDLER(VORN_ADD_ARRAY_UNPACK, add_unpacked)

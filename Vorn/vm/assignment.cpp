@@ -143,18 +143,12 @@ vm_step assign_ref(vorn_execute_data* frame, const vorn_op* op)
     qval *variable = write<FRAME>(frame, op->op1), *source = write<FRAME>(frame, op->op2);
     if (op->op1_type == VORN_OPERAND_VAR && variable == vorn_frame_slot(frame, op->op1.var)) [[unlikely]] {
         assign_reference_to_temporary(frame, op);
-    } else if (op->extended_value == 1 && source->type != QVAL_TYPE_REFERENCE) {
+    } else if (op->extended_value == VORN_VALUE_FROM_CALL && source->type != QVAL_TYPE_REFERENCE) {
         secure_target(frame, op);
         variable = vorn_wrong_assign_to_variable_reference(write<FRAME>(frame, op->op1), source);
         if (result_is_used(op)) qval_copy(result(frame, op), variable);
     } else {
-        vorn_reference* reference = make_reference(source);
-        qval old;
-        qval_copy_value(&old, variable);
-        reference->header.refcount++;
-        qval_set_reference(variable, reference);
-        if (result_is_used(op)) qval_copy(result(frame, op), variable);
-        qval_release(&old);
+        bind_reference(variable, make_reference(source), used_result(frame, op));
     }
     release_operands(frame, op);
     VM_RESUME(frame);
@@ -239,7 +233,7 @@ template <kind A, kind B, loop_test test> vm_step assign_op(vorn_execute_data* f
             : operation == VORN_SUB            ? variable->dval - operand->dval
                                                : variable->dval * operand->dval;
     } else {
-        if (operation == VORN_CONCAT) VM_BECOME(append_string<tmp_or_var(B)>);
+        if (operation == VORN_CONCAT) VM_BECOME(append_string<folded_temporary(B)>);
         VM_BECOME(assign_op_integers);
     }
     if (!test.relation && result_is_used(op)) qval_copy_value(result(frame, op), variable);
@@ -250,4 +244,4 @@ template <kind A, kind B, loop_test test> vm_step assign_op(vorn_execute_data* f
 
 VM_HANDLERS(VORN_ASSIGN, is_variable(v.op1) && is_value(v.op2), v.op1 == CV ? assign_variable<v.op2, v.result_used> : assign_slow)
 VM_HANDLERS(VORN_ASSIGN_REF, is_variable(v.op1) && is_variable(v.op2), assign_ref)
-VM_HANDLERS(VORN_ASSIGN_OP, is_variable(v.op1) && is_value(v.op2) && may_test_loop(v), assign_op<v.op1, tmp_or_var(v.op2), v.test>)
+VM_HANDLERS(VORN_ASSIGN_OP, is_variable(v.op1) && is_value(v.op2) && may_test_loop(v), assign_op<v.op1, folded_temporary(v.op2), v.test>)

@@ -150,7 +150,7 @@ vorn_class_entry* class_operand(vorn_execute_data* frame, const vorn_op* op, voi
     if (op->op1_type != VORN_OPERAND_CONST) return vorn_frame_slot(frame, op->op1.var)->ce;
     if (*cache) return static_cast<vorn_class_entry*>(*cache);
     const qval* name = vorn_op_literal(op, op->op1);
-    vorn_class_entry* ce = vorn_fetch_class_by_name(name->str, name[1].str, VORN_FETCH_CLASS_DEFAULT | VORN_FETCH_CLASS_EXCEPTION);
+    vorn_class_entry* ce = vorn_fetch_class_by_name(name->str, name[1].str, VORN_LOOKUP_DEFAULT | VORN_LOOKUP_EXCEPTION);
     *cache = ce;
     return ce;
 }
@@ -200,8 +200,8 @@ void prepare_static_call(vorn_execute_data* frame, const vorn_op* op)
         return;
     }
     /* parent:: and self:: hand the caller's own called class on. */
-    const uint32_t kind = op->op1.num & VORN_FETCH_CLASS_KIND;
-    if (op->op1_type == VORN_OPERAND_UNUSED && (kind == VORN_FETCH_CLASS_PARENT || kind == VORN_FETCH_CLASS_SELF))
+    const uint32_t kind = op->op1.num & VORN_LOOKUP_KIND;
+    if (op->op1_type == VORN_OPERAND_UNUSED && (kind == VORN_LOOKUP_PARENT || kind == VORN_LOOKUP_SELF))
         ce = frame->This.type == QVAL_TYPE_OBJECT ? frame->This.obj->ce : frame->This.ce;
     prepare_call(frame, method, 0, ce, op->extended_value);
 }
@@ -315,7 +315,7 @@ void prepare_string_call(vorn_execute_data* frame, const vorn_op* op, vorn_strin
     if (colon && colon > callable->val && colon[-1] == ':') {
         const size_t class_length = static_cast<size_t>(colon - 1 - callable->val);
         vorn_string* class_name = vorn_string_init(callable->val, class_length, false);
-        vorn_class_entry* ce = vorn_fetch_class_by_name(class_name, nullptr, VORN_FETCH_CLASS_DEFAULT | VORN_FETCH_CLASS_EXCEPTION);
+        vorn_class_entry* ce = vorn_fetch_class_by_name(class_name, nullptr, VORN_LOOKUP_DEFAULT | VORN_LOOKUP_EXCEPTION);
         vorn_string_release(class_name);
         if (!ce) return;
         vorn_string* name = vorn_string_init(colon + 1, callable->len - class_length - 2, false);
@@ -353,7 +353,7 @@ void prepare_call_of_pair(vorn_execute_data* frame, const vorn_op* op, const qva
         }
         return;
     }
-    vorn_class_entry* ce = vorn_fetch_class_by_name(subject->str, nullptr, VORN_FETCH_CLASS_DEFAULT | VORN_FETCH_CLASS_EXCEPTION);
+    vorn_class_entry* ce = vorn_fetch_class_by_name(subject->str, nullptr, VORN_LOOKUP_DEFAULT | VORN_LOOKUP_EXCEPTION);
     vorn_function* method = ce ? find_static_method(ce, name, nullptr) : nullptr;
     if (!method) return;
     if (method->common.fn_flags & VORN_ACC_STATIC)
@@ -469,12 +469,12 @@ void prepare_user_call(vorn_execute_data* frame, const vorn_op* op)
 } // namespace
 
 VM_HANDLERS(VORN_INIT_METHOD_CALL, is_value(v.op2),
-    v.op2 == CONST && v.op1 != CONST ? init_method_call < v.op1 == CONST ? UNUSED : tmp_or_var(v.op1) > : init_method_call_slow)
+    v.op2 == CONST && v.op1 != CONST ? init_method_call < v.op1 == CONST ? UNUSED : folded_temporary(v.op1) > : init_method_call_slow)
 VM_HANDLERS(VORN_INIT_STATIC_METHOD_CALL, v.op1 == CONST || v.op1 == VAR || v.op1 == UNUSED,
     v.op1 == CONST && v.op2 == CONST ? init_static_method_call : init_static_method_call_slow)
 VM_HANDLERS(VORN_NEW, v.op1 == CONST || v.op1 == VAR || v.op1 == UNUSED, v.op1 == CONST ? new_object_of_known_class : new_object)
 VM_HANDLERS(VORN_INIT_DYNAMIC_CALL, is_value(v.op2),
     v.op2 == CONST                           ? proceed<prepare_dynamic_call>
         : init_dynamic_call < v.op2 == CONST ? CV
-                                             : tmp_or_var(v.op2) >)
+                                             : folded_temporary(v.op2) >)
 VM_HANDLERS(VORN_INIT_USER_CALL, is_value(v.op2), proceed<prepare_user_call>)

@@ -63,16 +63,16 @@ void fetch_class(vorn_execute_data* frame, const vorn_op* op)
 void fetch_class_name_of_scope(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
-    const uint32_t kind = op->op1.num & VORN_FETCH_CLASS_KIND;
+    const uint32_t kind = op->op1.num & VORN_LOOKUP_KIND;
     const vorn_class_entry* scope = frame->func->common.scope;
     if (!scope)
         vorn_throw_error(nullptr, "Cannot use \"%s\" in the global scope",
-            kind == VORN_FETCH_CLASS_SELF         ? "self"
-                : kind == VORN_FETCH_CLASS_PARENT ? "parent"
-                                                  : "static");
-    else if (kind == VORN_FETCH_CLASS_SELF)
+            kind == VORN_LOOKUP_SELF         ? "self"
+                : kind == VORN_LOOKUP_PARENT ? "parent"
+                                             : "static");
+    else if (kind == VORN_LOOKUP_SELF)
         set_name(result(frame, op), scope);
-    else if (kind != VORN_FETCH_CLASS_PARENT)
+    else if (kind != VORN_LOOKUP_PARENT)
         set_name(result(frame, op), called_class(frame));
     else if (scope->parent)
         set_name(result(frame, op), scope->parent);
@@ -142,7 +142,7 @@ bool instanceof_slow(vorn_execute_data* frame, const vorn_op* op)
             void** cache = cache_slot(frame, op->extended_value);
             const qval* name = vorn_op_literal(op, op->op2);
             /* A class that nobody has loaded has no instances: neither autoloaded nor reported. */
-            if (!cache[0]) cache[0] = vorn_lookup_class_ex(name[0].str, name[1].str, VORN_FETCH_CLASS_NO_AUTOLOAD);
+            if (!cache[0]) cache[0] = vorn_lookup_class_ex(name[0].str, name[1].str, VORN_LOOKUP_NO_AUTOLOAD);
             target = (const vorn_class_entry*)cache[0];
         } else if (op->op2_type == VORN_OPERAND_UNUSED) {
             target = vorn_fetch_class(nullptr, op->op2.num);
@@ -204,7 +204,7 @@ void fetch_class_constant_slow(vorn_execute_data* frame, const vorn_op* op)
     vorn_class_entry* ce;
     if (op->op1_type == VORN_OPERAND_CONST) {
         const qval* name = vorn_op_literal(op, op->op1);
-        ce = cache[0] ? (vorn_class_entry*)cache[0] : vorn_fetch_class_by_name(name[0].str, name[1].str, VORN_FETCH_CLASS_EXCEPTION);
+        ce = cache[0] ? (vorn_class_entry*)cache[0] : vorn_fetch_class_by_name(name[0].str, name[1].str, VORN_LOOKUP_EXCEPTION);
     } else {
         ce = op->op1_type == VORN_OPERAND_UNUSED ? vorn_fetch_class(nullptr, op->op1.num) : vorn_frame_slot(frame, op->op1.var)->ce;
     }
@@ -229,13 +229,13 @@ template <kind C> vm_step fetch_class_constant(vorn_execute_data* frame, const v
     if (!cache[1]) VM_BECOME(proceed<fetch_class_constant_slow>);
     if constexpr (C != CONST) {
         const vorn_class_entry* ce;
-        const uint32_t kind = op->op1.num & VORN_FETCH_CLASS_KIND;
+        const uint32_t kind = op->op1.num & VORN_LOOKUP_KIND;
         if constexpr (C == VAR)
             ce = vorn_frame_slot(frame, op->op1.var)->ce;
         else
-            ce = kind == VORN_FETCH_CLASS_STATIC ? called_class(frame)
-                : kind == VORN_FETCH_CLASS_SELF  ? frame->func->common.scope
-                                                 : frame->func->common.scope->parent;
+            ce = kind == VORN_LOOKUP_STATIC ? called_class(frame)
+                : kind == VORN_LOOKUP_SELF  ? frame->func->common.scope
+                                            : frame->func->common.scope->parent;
         if (cache[0] != ce) VM_BECOME(proceed<fetch_class_constant_slow>);
     }
     qval_copy(result(frame, op), (const qval*)cache[1]);

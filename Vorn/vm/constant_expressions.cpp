@@ -34,7 +34,7 @@ int copy_constant(qval* result, vorn_string* name, vorn_class_entry* scope, uint
 
 int class_name(qval* result, uint16_t which, vorn_class_entry* scope)
 {
-    bool self = which == VORN_FETCH_CLASS_SELF;
+    bool self = which == VORN_LOOKUP_SELF;
     if (!scope) {
         vorn_throw_error(nullptr, "Cannot use \"%s\" when no class scope is active", self ? "self" : "parent");
         return -1;
@@ -139,7 +139,7 @@ int coalesce(qval* result, vorn_ast* ast, vorn_class_entry* scope)
 int dimension(qval* result, vorn_ast* ast, vorn_class_entry* scope)
 {
     if (!ast->child[1]) vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use [] for reading");
-    int mode = ast->attr & VORN_DIM_ISSET ? VORN_FETCH_ISSET : VORN_FETCH_READ;
+    int mode = ast->attr & VORN_DIM_ISSET ? VORN_ACCESS_ISSET : VORN_ACCESS_READ;
     return with_both(result, ast, scope, [mode](qval* result, qval* container, qval* key) {
         vorn_fetch_dimension_const(result, container, key, mode);
         if (!executor_globals.exception) return 0;

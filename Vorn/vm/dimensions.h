@@ -8,6 +8,7 @@
 #include "Vorn/base/frame.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/object.h"
+#include "Vorn/base/opcodes.h"
 
 /* Reads an element for a constant expression; the result is a complete value of the caller's, null after an error. */
 VORN_API void vorn_fetch_dimension_const(qval* result, qval* container, qval* key, int mode);

@@ -122,7 +122,7 @@ void read_element(qval* result, qval* container, qval* key, qval* object_key, re
     switch (container->type) {
     case QVAL_TYPE_ARRAY: return read_array_element(result, container->arr, key, how);
     case QVAL_TYPE_OBJECT:
-        return read_object_dimension(result, container->obj, object_key, how == reading::quiet ? VORN_FETCH_ISSET : VORN_FETCH_READ);
+        return read_object_dimension(result, container->obj, object_key, how == reading::quiet ? VORN_ACCESS_ISSET : VORN_ACCESS_READ);
     case QVAL_TYPE_STRING:
         if (how != reading::list) return read_string_offset(result, container->str, key, how);
         break;
@@ -132,7 +132,7 @@ void read_element(qval* result, qval* container, qval* key, qval* object_key, re
 }
 
 /// A decimal string as constant key is compiled to the integer; the literal behind it keeps the string, for objects.
-inline qval* key_for_objects(const vorn_op* op, qval* key) { return op->op2_type == VORN_OPERAND_CONST && key->u2 == 1 ? key + 1 : key; }
+inline qval* key_for_objects(const vorn_op* op, qval* key) { return op->op2_type == VORN_OPERAND_CONST ? vorn_literal_key_as_written(key) : key; }
 
 /// The everyday case of what the handlers leave over: a name that is not the very string the array has as its key.
 inline bool read_existing_element(qval* result, qval* container, const qval* key)
@@ -263,7 +263,7 @@ bool test_element(qval* container, qval* key, qval* object_key, bool empty)
     // An undefined container is nothing to warn about here.
     qval* key = value(frame, op, op->op2_type, op->op2);
     qval* container = qval_deref(cell(frame, op, op->op1_type, op->op1));
-    const bool outcome = test_element(container, key, key_for_objects(op, key), op->extended_value & 1);
+    const bool outcome = test_element(container, key, key_for_objects(op, key), op->extended_value & VORN_TEST_EMPTY);
     release(frame, op->op2_type, op->op2);
     release(frame, op->op1_type, op->op1);
     if (executor_globals.exception) VM_UNWIND(frame);
@@ -275,7 +275,7 @@ template <kind A, kind B> vm_step test(vorn_execute_data* frame, const vorn_op* 
 {
     const qval *slot = read<A>(frame, op, op->op1), *container = slot, *key = read<B>(frame, op, op->op2);
     if (A == CV && container->type == QVAL_TYPE_REFERENCE) container = &container->ref->val;
-    if (container->type != QVAL_TYPE_ARRAY || (op->extended_value & 1)) VM_BECOME(test_slow);
+    if (container->type != QVAL_TYPE_ARRAY || (op->extended_value & VORN_TEST_EMPTY)) VM_BECOME(test_slow);
     const bool counted = is_temporary(A) && qval_is_counted(slot);
     if (counted && slot->counted->refcount == 1) VM_BECOME(test_slow);
     const qval* element;
@@ -316,14 +316,14 @@ void vorn_fetch_dimension_const(qval* result, qval* container, qval* key, int mo
 {
     container = qval_deref(container);
     if (container->type == QVAL_TYPE_OBJECT) return read_object_dimension(result, container->obj, key, mode);
-    const bool adds = mode == VORN_FETCH_WRITE || mode == VORN_FETCH_READ_WRITE;
+    const bool adds = mode == VORN_ACCESS_WRITE || mode == VORN_ACCESS_READ_WRITE;
     if (container->type == QVAL_TYPE_ARRAY && adds) {
         const array_key normal = normalise_key(key);
         qval_set_null(result);
         if (!normal.usable || container->type != QVAL_TYPE_ARRAY) return;
         vorn_array* array = vorn_array_separate(container);
         if (qval* element = find_element(array, normal)) return qval_copy_deref(result, element);
-        if (mode == VORN_FETCH_READ_WRITE
+        if (mode == VORN_ACCESS_READ_WRITE
             && (normal.name ? vorn_undefined_index_write(array, normal.name) : vorn_undefined_offset_write(array, normal.index)) != 0)
             return;
         if (normal.name)
@@ -332,11 +332,11 @@ void vorn_fetch_dimension_const(qval* result, qval* container, qval* key, int mo
             vorn_hash_index_update(array, normal.index, &executor_globals.null_qval);
         return;
     }
-    read_element(result, container, key, key, mode == VORN_FETCH_ISSET || mode == VORN_FETCH_UNSET_MODE ? reading::quiet : reading::plain);
+    read_element(result, container, key, key, mode == VORN_ACCESS_ISSET || mode == VORN_ACCESS_UNSET ? reading::quiet : reading::plain);
 }
 
-VM_HANDLERS(VORN_FETCH_DIM_R, is_binary(v), fetch<v.op1, tmp_or_var(v.op2), reading::plain, v.to>)
-VM_HANDLERS(VORN_FETCH_DIM_IS, is_binary(v), fetch<v.op1, tmp_or_var(v.op2), reading::quiet>)
-VM_HANDLERS(VORN_FETCH_LIST_R, is_binary(v), fetch<v.op1, tmp_or_var(v.op2), reading::list>)
-VM_HANDLERS(VORN_ISSET_ISEMPTY_DIM_OBJ, is_binary(v), test<tmp_or_var(v.op1), tmp_or_var(v.op2)>)
+VM_HANDLERS(VORN_FETCH_DIM_R, is_binary(v), fetch<v.op1, folded_temporary(v.op2), reading::plain, v.to>)
+VM_HANDLERS(VORN_FETCH_DIM_IS, is_binary(v), fetch<v.op1, folded_temporary(v.op2), reading::quiet>)
+VM_HANDLERS(VORN_FETCH_LIST_R, is_binary(v), fetch<v.op1, folded_temporary(v.op2), reading::list>)
+VM_HANDLERS(VORN_ISSET_ISEMPTY_DIM_OBJ, is_binary(v), test<folded_temporary(v.op1), folded_temporary(v.op2)>)
 VM_HANDLERS(VORN_ARRAY_KEY_EXISTS, is_binary(v), key_exists)

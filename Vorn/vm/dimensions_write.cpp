@@ -162,7 +162,7 @@ void take_object_key(qval* target, vorn_execute_data* frame, const vorn_op* op)
     qval_set_undef(target);
     if (op->op2_type == VORN_OPERAND_UNUSED) return;
     qval* key = value(frame, op, op->op2_type, op->op2);
-    qval_copy(target, op->op2_type == VORN_OPERAND_CONST && key->u2 == 1 ? key + 1 : key);
+    qval_copy(target, op->op2_type == VORN_OPERAND_CONST ? vorn_literal_key_as_written(key) : key);
 }
 inline qval* given(qval* key) { return key->type == QVAL_TYPE_UNDEF ? nullptr : key; }
 
@@ -189,7 +189,7 @@ void assign_computed_object_dimension(vorn_execute_data* frame, const vorn_op* o
     take_value(&operand, frame, data, data->op1_type, data->op1);
     qval_set_undef(&scratch);
     qval_set_undef(&computed);
-    qval* current = object->handlers->read_dimension(object, given(&key), VORN_FETCH_READ, &scratch);
+    qval* current = object->handlers->read_dimension(object, given(&key), VORN_ACCESS_READ, &scratch);
     if (!current) {
         if (!executor_globals.exception) vorn_use_object_as_array();
         if (result_is_used(op)) qval_set_null(result(frame, op));
@@ -237,8 +237,8 @@ void fetch_object_dimension(vorn_execute_data* frame, const vorn_op* op, vorn_ob
 
 constexpr int mode_of(uint32_t opcode)
 {
-    if (opcode == VORN_FETCH_DIM_RW) return VORN_FETCH_READ_WRITE;
-    return opcode == VORN_FETCH_DIM_UNSET ? VORN_FETCH_UNSET_MODE : VORN_FETCH_WRITE;
+    if (opcode == VORN_FETCH_DIM_RW) return VORN_ACCESS_READ_WRITE;
+    return opcode == VORN_FETCH_DIM_UNSET ? VORN_ACCESS_UNSET : VORN_ACCESS_WRITE;
 }
 
 /// For unset() of something below the element: creates nothing.
@@ -253,14 +253,14 @@ void fetch_existing_element(vorn_execute_data* frame, const vorn_op* op, const a
 
 void fetch_array_element(vorn_execute_data* frame, const vorn_op* op, int mode)
 {
-    if (mode != VORN_FETCH_WRITE && is_undefined(frame, op->op1_type, op->op1)) vorn_warn_undefined_variable(op->op1.var);
+    if (mode != VORN_ACCESS_WRITE && is_undefined(frame, op->op1_type, op->op1)) vorn_warn_undefined_variable(op->op1.var);
     const bool append = op->op2_type == VORN_OPERAND_UNUSED;
     if (key_warns(frame, op)) secure_target(frame, op);
     const array_key key = append ? array_key{ nullptr, 0, true } : take_key(frame, op);
     if (key.usable) {
-        if (mode == VORN_FETCH_UNSET_MODE && !append)
+        if (mode == VORN_ACCESS_UNSET && !append)
             fetch_existing_element(frame, op, key);
-        else if (qval* element = element_to_write(frame, op, append ? nullptr : &key, mode == VORN_FETCH_READ_WRITE))
+        else if (qval* element = element_to_write(frame, op, append ? nullptr : &key, mode == VORN_ACCESS_READ_WRITE))
             qval_set_indirect(result(frame, op), element);
     }
     release_key(key);
@@ -287,9 +287,9 @@ void release_container(vorn_execute_data* frame, const vorn_op* op)
         case QVAL_TYPE_FALSE:
         case QVAL_TYPE_ARRAY: fetch_array_element(frame, op, mode); break;
         case QVAL_TYPE_OBJECT: fetch_object_dimension(frame, op, container->obj, mode); break;
-        case QVAL_TYPE_STRING: refuse_string_offset(frame, op, mode == VORN_FETCH_UNSET_MODE ? offset_use::unset : offset_use::refer); break;
+        case QVAL_TYPE_STRING: refuse_string_offset(frame, op, mode == VORN_ACCESS_UNSET ? offset_use::unset : offset_use::refer); break;
         default:
-            if (mode == VORN_FETCH_UNSET_MODE)
+            if (mode == VORN_ACCESS_UNSET)
                 vorn_cannot_unset_offset();
             else
                 vorn_use_scalar_as_array();
@@ -601,11 +601,11 @@ constexpr bool is_element(variant v) { return is_variable(v.op1) && is_value(v.o
 
 } // namespace
 
-VM_HANDLERS(VORN_FETCH_DIM_W, is_place(v), fetch<v.op1, tmp_or_var(v.op2)>)
-VM_HANDLERS(VORN_FETCH_DIM_RW, is_place(v), fetch<v.op1, tmp_or_var(v.op2)>)
-VM_HANDLERS(VORN_FETCH_DIM_UNSET, is_element(v), fetch<v.op1, tmp_or_var(v.op2)>)
+VM_HANDLERS(VORN_FETCH_DIM_W, is_place(v), fetch<v.op1, folded_temporary(v.op2)>)
+VM_HANDLERS(VORN_FETCH_DIM_RW, is_place(v), fetch<v.op1, folded_temporary(v.op2)>)
+VM_HANDLERS(VORN_FETCH_DIM_UNSET, is_element(v), fetch<v.op1, folded_temporary(v.op2)>)
 VM_HANDLERS(VORN_FETCH_LIST_W, is_value(v.op2), fetch_list_element)
 VM_HANDLERS(VORN_FETCH_DIM_FUNC_ARG, is_value(v.op1), fetch_argument<v.op1, v.op2>)
 VM_HANDLERS(VORN_UNSET_DIM, is_element(v), unset)
-VM_HANDLERS(VORN_ASSIGN_DIM, is_place(v) && is_value(v.data), assign_element<v.op1, tmp_or_var(v.op2), v.data>)
-VM_HANDLERS(VORN_ASSIGN_DIM_OP, is_place(v), assign_op<v.op1, tmp_or_var(v.op2)>)
+VM_HANDLERS(VORN_ASSIGN_DIM, is_place(v) && is_value(v.data), assign_element<v.op1, folded_temporary(v.op2), v.data>)
+VM_HANDLERS(VORN_ASSIGN_DIM_OP, is_place(v), assign_op<v.op1, folded_temporary(v.op2)>)

@@ -228,7 +228,7 @@ bool fetch_property(vorn_execute_data* frame, const vorn_op* op, vorn_object* ob
         if (!property.key || vorn_check_property_access(object, property.key, property.val.type != QVAL_TYPE_INDIRECT) == 0) break;
         position = live_position(properties, position + 1);
     }
-    executor_globals.hash_iterators[iterator].position = position + 1;
+    vorn_hash_iterator_set_pos(iterator, position + 1);
     if (position >= properties->used) return false;
     qval* property = qval_follow_indirect(vorn_hash_value_at(properties, position));
     if (result_is_used(op)) set_property_key(result(frame, op), element_at(properties, position));
@@ -252,7 +252,7 @@ bool fetch_array_element_by_reference(vorn_execute_data* frame, const vorn_op* o
     const uint32_t start = vorn_hash_iterator_pos_ex(loop->position, subject);
     const vorn_array* array = subject->arr;
     const uint32_t position = live_position(array, start);
-    executor_globals.hash_iterators[loop->position].position = position + 1;
+    vorn_hash_iterator_set_pos(loop->position, position + 1);
     if (position >= array->used) return false;
     const vorn_element element = element_at(array, position);
     if (result_is_used(op)) set_key(result(frame, op), element);

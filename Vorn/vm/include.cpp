@@ -7,7 +7,7 @@
 #include "Vorn/api/engine.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
-#include "Vorn/base/string.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/compiler/compile_source.h"
 #include "Vorn/language/ast.h"
 #include "Vorn/language/source.h"
@@ -34,18 +34,15 @@ bool has_nul(const vorn_string* name) { return strlen(name->val) != name->len; }
 
 vorn_op_array* compile_once(int kind, vorn_string* name)
 {
-    vorn_string* path = vorn_resolve_path ? vorn_resolve_path(name->val, name->len) : nullptr;
-    if (path && vorn_hash_exists(&executor_globals.included_files, path)) {
-        vorn_string_release(path);
-        return &ran_before;
-    }
+    string_ref path(vorn_resolve_path ? vorn_resolve_path(name->val, name->len) : nullptr);
+    if (path && vorn_hash_exists(&executor_globals.included_files, path)) return &ran_before;
     if (!path) {
         if (executor_globals.exception) return nullptr;
         if (has_nul(name)) {
             report_failed_open(kind, name);
             return nullptr;
         }
-        path = vorn_string_hold(name);
+        path = string_ref(vorn_string_hold(name));
     }
     vorn_op_array* code = nullptr;
     vorn_file_handle handle;
@@ -60,7 +57,6 @@ vorn_op_array* compile_once(int kind, vorn_string* name)
         }
     } else
         report_failed_open(kind, name);
-    vorn_string_release(path);
     return code;
 }
 

@@ -40,7 +40,7 @@
            VM_BECOME(add_slow);
        }
 
-       VM_HANDLERS(VORN_ADD, is_value(v.op1) && is_value(v.op2), add<in_frame(v.op1), in_frame(v.op2)>) */
+       VM_HANDLERS(VORN_ADD, is_value(v.op1) && is_value(v.op2), add<folded_frame(v.op1), folded_frame(v.op2)>) */
 #pragma once
 
 #include "Vorn/vm/errors.h"

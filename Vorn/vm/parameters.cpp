@@ -29,7 +29,7 @@ namespace {
 vorn_class_entry* class_of_type(const vorn_type& type, void** cached)
 {
     if (type.type_mask & VORN_TYPE_CLASS_ENTRY) return static_cast<vorn_class_entry*>(type.ptr);
-    if (!*cached) *cached = vorn_fetch_class(static_cast<vorn_string*>(type.ptr), VORN_FETCH_CLASS_NO_AUTOLOAD | VORN_FETCH_CLASS_AUTO);
+    if (!*cached) *cached = vorn_fetch_class(static_cast<vorn_string*>(type.ptr), VORN_LOOKUP_NO_AUTOLOAD | VORN_LOOKUP_AUTO);
     return static_cast<vorn_class_entry*>(*cached);
 }
 

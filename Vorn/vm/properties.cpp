@@ -24,7 +24,7 @@ void vorn_property_read_on_non_object(const qval* container, qval* name)
     vorn_string* temporary;
     const vorn_string* text = qval_get_tmp_string(name, &temporary);
     vorn_error(E_WARNING, "Attempt to read property \"%s\" on %s", text->val, vorn_qval_type_name(container));
-    vorn_string_drop(temporary);
+    vorn_string_release_if_any(temporary);
 }
 
 void vorn_throw_non_object_error(const qval* container, qval* name, vorn_execute_data* frame, const vorn_op* op)
@@ -43,7 +43,7 @@ void vorn_throw_non_object_error(const qval* container, qval* name, vorn_execute
     vorn_string* temporary;
     const vorn_string* text = qval_get_tmp_string(name, &temporary);
     vorn_throw_error(nullptr, "Attempt to %s property \"%s\" on %s", doing, text->val, vorn_qval_type_name(container));
-    vorn_string_drop(temporary);
+    vorn_string_release_if_any(temporary);
     if (vm::result_is_used(op)) qval_set_null(vm::result(frame, op));
 }
 
@@ -79,10 +79,8 @@ bool vm::property_access::open(vorn_execute_data* frame, const vorn_op* op, uint
 
 qval* vm::property_access::cell_for(int mode, qval* buffer) const
 {
-    const vorn_object_handlers* handlers = object()->handlers;
-    if (handlers->get_property_ptr_ptr)
-        if (qval* cell = handlers->get_property_ptr_ptr(object(), name, mode, cache)) return cell;
-    qval* cell = handlers->read_property(object(), name, mode, cache, buffer);
+    if (qval* cell = offered_cell(mode)) return cell;
+    qval* cell = object()->handlers->read_property(object(), name, mode, cache, buffer);
     if (executor_globals.exception) {
         if (cell == buffer) qval_release(buffer), qval_set_undef(buffer);
         return &executor_globals.error_qval;
@@ -107,14 +105,14 @@ void vm::property_access::not_an_object(vorn_execute_data* frame, const vorn_op*
 
 bool vm::may_fetch_typed(vorn_property_info* property, qval* cell, uint32_t flags)
 {
-    if (flags & VORN_FETCH_FOR_DIMENSION_WRITE) {
+    if (flags & VORN_PLACE_FOR_ELEMENT) {
         const qval* value = qval_deref(cell);
         if (value->type <= QVAL_TYPE_FALSE && !(property->type.type_mask & (VORN_TYPE_MAY_BE_ITERABLE | VORN_TYPE_MAY_BE_ARRAY))) {
             vorn_throw_auto_init_in_prop_error(property);
             return false;
         }
     }
-    if (flags & VORN_FETCH_BY_REFERENCE && cell->type != QVAL_TYPE_REFERENCE) {
+    if (flags & VORN_PLACE_FOR_REFERENCE && cell->type != QVAL_TYPE_REFERENCE) {
         if (cell->type == QVAL_TYPE_UNDEF) {
             if (!(property->type.type_mask & VORN_TYPE_MAY_BE_NULL)) {
                 vorn_throw_access_uninit_prop_by_ref_error(property);
@@ -150,10 +148,10 @@ template <int mode> void fetch_slow(vorn_execute_data* frame, const vorn_op* op)
             qval* found = object->handlers->read_property(object, access.name, mode, access.cache, outcome);
             if (found != outcome)
                 qval_copy_deref(outcome, found);
-            else if (outcome->type == QVAL_TYPE_REFERENCE)
+            else
                 ::unwrap_reference(outcome);
         } else {
-            if (mode == VORN_FETCH_READ) {
+            if (mode == VORN_ACCESS_READ) {
                 if (access.container.type == QVAL_TYPE_UNDEF && op->op1_type == VORN_OPERAND_CV) vorn_warn_undefined_variable(op->op1.var);
                 qval text;
                 qval_set_string(&text, access.name);
@@ -194,7 +192,7 @@ template <kind C, int mode, destination to = destination::result> vm_step fetch(
 bool isset_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
-    const bool empty = op->extended_value & 1;
+    const bool empty = op->extended_value & VORN_TEST_EMPTY;
     bool outcome = empty;
     property_access access;
     if (access.open(frame, op, op->extended_value)) {
@@ -209,7 +207,7 @@ bool isset_slow(vorn_execute_data* frame, const vorn_op* op)
 template <kind C> vm_step isset(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval* container = container_of<C>(frame, op);
-    if ((C != UNUSED && container->type != QVAL_TYPE_OBJECT) || op->extended_value & 1) VM_BECOME(answer<isset_slow>);
+    if ((C != UNUSED && container->type != QVAL_TYPE_OBJECT) || op->extended_value & VORN_TEST_EMPTY) VM_BECOME(answer<isset_slow>);
     const qval* found = known_place<place_for::reading>(frame, op, container->obj, op->extended_value);
     if (!found || found->type == QVAL_TYPE_UNDEF || found->type == QVAL_TYPE_REFERENCE) VM_BECOME(answer<isset_slow>);
     VM_DELIVER(frame, op, op->result_type, found->type != QVAL_TYPE_NULL);
@@ -300,7 +298,7 @@ template <int mode> void fetch_cell_slow(vorn_execute_data* frame, const vorn_op
     if (!is_open) return;
     if (access.has_object()) {
         qval* cell = access.cell_for(mode, outcome);
-        const uint32_t flags = mode == VORN_FETCH_WRITE ? op->extended_value & (VORN_FETCH_BY_REFERENCE | VORN_FETCH_FOR_DIMENSION_WRITE) : 0;
+        const uint32_t flags = mode == VORN_ACCESS_WRITE ? op->extended_value & (VORN_PLACE_FOR_REFERENCE | VORN_PLACE_FOR_ELEMENT) : 0;
         vorn_property_info* typed = flags && cell->type != QVAL_TYPE_ERROR && cell != outcome ? access.typed(cell) : nullptr;
         if (cell->type == QVAL_TYPE_ERROR || (typed && !may_fetch_typed(typed, cell, flags))) {
             outcome->type_info = QVAL_TYPE_ERROR;
@@ -309,7 +307,7 @@ template <int mode> void fetch_cell_slow(vorn_execute_data* frame, const vorn_op
             qval_set_indirect(outcome, cell);
         }
         if (access.object()->header.refcount == 1) outlive_container(outcome);
-    } else if (mode == VORN_FETCH_UNSET_MODE) {
+    } else if (mode == VORN_ACCESS_UNSET) {
         if (access.container.type == QVAL_TYPE_UNDEF && op->op1_type == VORN_OPERAND_CV) vorn_warn_undefined_variable(op->op1.var);
         qval_set_null(outcome);
     } else {
@@ -323,13 +321,13 @@ template <kind C> vm_step fetch_cell(vorn_execute_data* frame, const vorn_op* op
 {
     vorn_object* object = object_to_change<C>(frame, op);
     if (C != UNUSED && !object) [[unlikely]]
-        VM_BECOME(proceed<fetch_cell_slow<VORN_FETCH_WRITE>>);
+        VM_BECOME(proceed<fetch_cell_slow<VORN_ACCESS_WRITE>>);
     qval* slot = known_place<place_for::writing>(frame, op, object, op->extended_value);
     if (!slot || slot->type == QVAL_TYPE_UNDEF) [[unlikely]]
-        VM_BECOME(proceed<fetch_cell_slow<VORN_FETCH_WRITE>>);
-    const uint32_t flags = op->extended_value & (VORN_FETCH_BY_REFERENCE | VORN_FETCH_FOR_DIMENSION_WRITE);
-    if (flags && cache_slot(frame, op->extended_value)[2] && (flags != VORN_FETCH_FOR_DIMENSION_WRITE || slot->type != QVAL_TYPE_ARRAY))
-        VM_BECOME(proceed<fetch_cell_slow<VORN_FETCH_WRITE>>);
+        VM_BECOME(proceed<fetch_cell_slow<VORN_ACCESS_WRITE>>);
+    const uint32_t flags = op->extended_value & (VORN_PLACE_FOR_REFERENCE | VORN_PLACE_FOR_ELEMENT);
+    if (flags && cache_slot(frame, op->extended_value)[2] && (flags != VORN_PLACE_FOR_ELEMENT || slot->type != QVAL_TYPE_ARRAY))
+        VM_BECOME(proceed<fetch_cell_slow<VORN_ACCESS_WRITE>>);
     qval_set_indirect(result(frame, op), slot);
     VM_CONTINUE(frame, op + 1);
 }
@@ -350,12 +348,12 @@ template <kind C, bool constant_name> vm_step fetch_argument(vorn_execute_data* 
         else if constexpr (constant_name)
             VM_BECOME(fetch_cell<C>);
         else
-            VM_BECOME(proceed<fetch_cell_slow<VORN_FETCH_WRITE>>);
+            VM_BECOME(proceed<fetch_cell_slow<VORN_ACCESS_WRITE>>);
     }
     if constexpr (constant_name && C != CONST)
-        VM_BECOME(fetch<C, VORN_FETCH_READ>);
+        VM_BECOME(fetch<C, VORN_ACCESS_READ>);
     else
-        VM_BECOME(proceed<fetch_slow<VORN_FETCH_READ>>);
+        VM_BECOME(proceed<fetch_slow<VORN_ACCESS_READ>>);
 }
 
 /* --- unset() */
@@ -380,14 +378,15 @@ constexpr kind object_kind(kind k) { return k == CONST ? CV : k; }
 } // namespace
 
 VM_HANDLERS(VORN_FETCH_OBJ_R, is_value(v.op2),
-    v.op1 != CONST && v.op2 == CONST ? fetch<object_kind(v.op1), VORN_FETCH_READ, v.to> : proceed<fetch_slow<VORN_FETCH_READ>>)
+    v.op1 != CONST && v.op2 == CONST ? fetch<object_kind(v.op1), VORN_ACCESS_READ, v.to> : proceed<fetch_slow<VORN_ACCESS_READ>>)
 VM_HANDLERS(VORN_FETCH_OBJ_IS, is_value(v.op2),
-    v.op1 != CONST && v.op2 == CONST ? fetch<object_kind(v.op1), VORN_FETCH_ISSET> : proceed<fetch_slow<VORN_FETCH_ISSET>>)
+    v.op1 != CONST && v.op2 == CONST ? fetch<object_kind(v.op1), VORN_ACCESS_ISSET> : proceed<fetch_slow<VORN_ACCESS_ISSET>>)
 VM_HANDLERS(VORN_FETCH_OBJ_FUNC_ARG, is_value(v.op2), fetch_argument<v.op1, v.op2 == CONST>)
 VM_HANDLERS(VORN_ISSET_ISEMPTY_PROP_OBJ, is_value(v.op2), (v.op1 == CV || v.op1 == UNUSED) && v.op2 == CONST ? isset<v.op1> : answer<isset_slow>)
 VM_HANDLERS(VORN_ASSIGN_OBJ, is_container(v.op1) && is_value(v.op2) && is_value(v.data),
-    v.op2 == CONST ? assign_property<v.op1, tmp_or_var(v.data)> : proceed<assign_slow, 2>)
-VM_HANDLERS(VORN_FETCH_OBJ_W, is_container(v.op1) && is_value(v.op2), v.op2 == CONST ? fetch_cell<v.op1> : proceed<fetch_cell_slow<VORN_FETCH_WRITE>>)
-VM_HANDLERS(VORN_FETCH_OBJ_RW, is_container(v.op1) && is_value(v.op2), proceed<fetch_cell_slow<VORN_FETCH_READ_WRITE>>)
-VM_HANDLERS(VORN_FETCH_OBJ_UNSET, is_container(v.op1) && is_value(v.op2), proceed<fetch_cell_slow<VORN_FETCH_UNSET_MODE>>)
+    v.op2 == CONST ? assign_property<v.op1, folded_temporary(v.data)> : proceed<assign_slow, 2>)
+VM_HANDLERS(
+    VORN_FETCH_OBJ_W, is_container(v.op1) && is_value(v.op2), v.op2 == CONST ? fetch_cell<v.op1> : proceed<fetch_cell_slow<VORN_ACCESS_WRITE>>)
+VM_HANDLERS(VORN_FETCH_OBJ_RW, is_container(v.op1) && is_value(v.op2), proceed<fetch_cell_slow<VORN_ACCESS_READ_WRITE>>)
+VM_HANDLERS(VORN_FETCH_OBJ_UNSET, is_container(v.op1) && is_value(v.op2), proceed<fetch_cell_slow<VORN_ACCESS_UNSET>>)
 VM_HANDLERS(VORN_UNSET_OBJ, is_container(v.op1) && is_value(v.op2), proceed<unset_property>)

@@ -17,7 +17,7 @@ VORN_API void vorn_post_incdec_overloaded_property(vorn_object* object, vorn_str
 /* The typed property behind a declared slot, or null. */
 VORN_API vorn_property_info* vorn_get_typed_property_info_for_slot(vorn_object* object, qval* slot);
 
-/* 0 and both outputs, or -1 after an error (none for VORN_FETCH_ISSET). */
+/* 0 and both outputs, or -1 after an error (none for VORN_ACCESS_ISSET). */
 VORN_API int vorn_fetch_static_property_address_ex(
     qval** cell, vorn_property_info** property, uint32_t cache_slot, int fetch_type, vorn_execute_data* frame, const vorn_op* op);
 
@@ -25,7 +25,7 @@ VORN_API void vorn_clone_visibility_error(const vorn_function* clone, const vorn
 
 #ifdef __cplusplus
 #include "Vorn/base/hash.h"
-#include "Vorn/compiler/expressions.h"
+#include "Vorn/base/opcodes.h"
 #include "Vorn/vm/places.h"
 #include "Vorn/vm/variables.h"
 
@@ -53,13 +53,19 @@ struct property_access {
         if (cache && cache[0] == object()->ce) return (vorn_property_info*)cache[2];
         return vorn_get_typed_property_info_for_slot(object(), cell);
     }
+    /* The cell to change in place; null when the object gives none. Can run script code. */
+    qval* offered_cell(int mode) const
+    {
+        const vorn_object_handlers* handlers = object()->handlers;
+        return handlers->get_property_ptr_ptr ? handlers->get_property_ptr_ptr(object(), name, mode, cache) : nullptr;
+    }
     /* The cell to change in place; `buffer` when the object gave no more than a value; the error cell with an exception pending. */
     qval* cell_for(int mode, qval* buffer) const;
     /* "Attempt to … property", after "Undefined variable" when `reads` is set. */
     void not_an_object(vorn_execute_data* frame, const vorn_op* op, bool reads);
 };
 
-/* Whether a typed property may be fetched for writing with these flags of the instruction (VORN_FETCH_BY_REFERENCE makes it a
+/* Whether a typed property may be fetched for writing with these flags of the instruction (VORN_PLACE_FOR_REFERENCE makes it a
    reference that knows the type). False after an error. */
 bool may_fetch_typed(vorn_property_info* property, qval* cell, uint32_t flags);
 

@@ -3,8 +3,8 @@
    Integers and floats in a declared slot are changed without a call. A typed slot needs no check for that: the result has the type
    that the slot holds already. An object without cells to change (magic methods) is read, and written again. */
 #include "Vorn/base/errors.h"
+#include "Vorn/base/opcodes.h"
 #include "Vorn/base/operators.h"
-#include "Vorn/compiler/expressions.h"
 #include "Vorn/objects/properties.h"
 #include "Vorn/objects/store.h"
 #include "Vorn/vm/errors.h"
@@ -31,15 +31,10 @@ void vm::bind_property(vorn_execute_data* frame, const vorn_op* op, qval* place,
     }
     /* Only a declared slot can be undefined; in a table that word is the chain's. */
     if (place->type == QVAL_TYPE_UNDEF) place->uninitialised = 0;
+    if (!by_value) return bind_reference(place, make_reference(source), outcome);
     qval value;
-    if (by_value) {
-        qval_copy_deref(&value, source);
-        return assign(place, &value, vorn_frame_is_strict(frame), outcome);
-    }
-    make_reference(source);
-    qval_copy(&value, source);
-    if (outcome) qval_copy(outcome, source);
-    qval_replace(place, &value); /* the old value's destructor can move a table of properties */
+    qval_copy_deref(&value, source);
+    assign(place, &value, vorn_frame_is_strict(frame), outcome);
 }
 
 namespace {
@@ -57,7 +52,7 @@ bool read_value(vorn_object* object, vorn_string* name, void** cache, qval* valu
 {
     qval buffer;
     qval_set_undef(&buffer);
-    const qval* found = object->handlers->read_property(object, name, VORN_FETCH_READ, cache, &buffer);
+    const qval* found = object->handlers->read_property(object, name, VORN_ACCESS_READ, cache, &buffer);
     const bool is_usable = !executor_globals.exception;
     if (is_usable) qval_copy_deref(value, found);
     if (found == &buffer) qval_release(&buffer);
@@ -89,12 +84,9 @@ void incdec_slow(vorn_execute_data* frame, const vorn_op* op)
         if (!access.has_object()) {
             access.not_an_object(frame, op, true);
         } else {
-            vorn_object* object = access.object();
-            const vorn_object_handlers* handlers = object->handlers;
-            qval* cell
-                = handlers->get_property_ptr_ptr ? handlers->get_property_ptr_ptr(object, access.name, VORN_FETCH_READ_WRITE, access.cache) : nullptr;
+            qval* cell = access.offered_cell(VORN_ACCESS_READ_WRITE);
             if (!cell)
-                incdec_overloaded(object, access.name, access.cache, frame, op, post);
+                incdec_overloaded(access.object(), access.name, access.cache, frame, op, post);
             else if (cell->type == QVAL_TYPE_ERROR || executor_globals.exception)
                 ; /* the result stays undefined */
             else if (post)
@@ -131,15 +123,10 @@ void assign_op_slow(vorn_execute_data* frame, const vorn_op* op)
         if (!access.has_object()) {
             access.not_an_object(frame, op, true);
         } else if (!executor_globals.exception) {
-            vorn_object* object = access.object();
-            const auto cell_of = [&](int mode) {
-                const vorn_object_handlers* handlers = object->handlers;
-                return handlers->get_property_ptr_ptr ? handlers->get_property_ptr_ptr(object, access.name, mode, access.cache) : nullptr;
-            };
-            qval* cell = cell_of(VORN_FETCH_READ_WRITE);
+            qval* cell = access.offered_cell(VORN_ACCESS_READ_WRITE);
             vorn_property_info* typed = cell && cell->type != QVAL_TYPE_REFERENCE && cell->type != QVAL_TYPE_ERROR ? access.typed(cell) : nullptr;
             if (!cell) {
-                vorn_binary_assign_op_overloaded_property(object, access.name, access.cache, &operand, frame, op);
+                vorn_binary_assign_op_overloaded_property(access.object(), access.name, access.cache, &operand, frame, op);
             } else if (cell->type == QVAL_TYPE_ERROR || executor_globals.exception) {
                 if (result_is_used(op)) qval_set_null(result(frame, op));
             } else if (typed) {
@@ -147,7 +134,7 @@ void assign_op_slow(vorn_execute_data* frame, const vorn_op* op)
                 if (result_is_used(op)) qval_copy_deref(result(frame, op), cell);
             } else {
                 assign_computed(frame, op, cell, &operand, [&]() -> qval* {
-                    qval* found = cell_of(VORN_FETCH_WRITE);
+                    qval* found = access.offered_cell(VORN_ACCESS_WRITE);
                     return found && found->type != QVAL_TYPE_ERROR ? found : nullptr;
                 });
             }
@@ -213,7 +200,7 @@ void assign_reference(vorn_execute_data* frame, const vorn_op* op)
         bool by_value = false;
         if (access.has_object()) {
             by_value = binds_value(frame, op);
-            if (!executor_globals.exception) cell = access.cell_for(VORN_FETCH_WRITE, &buffer);
+            if (!executor_globals.exception) cell = access.cell_for(VORN_ACCESS_WRITE, &buffer);
         } else
             access.not_an_object(frame, op, false);
 

@@ -177,8 +177,8 @@ template <kind K> vm_step return_value(vorn_execute_data* frame, const vorn_op* 
         if (is_temporary(K) && qval_is_counted(value)) VM_BECOME(return_to_nobody);
     } else if (K == CV && qval_is_counted(value)) {
         /* A payload that holds itself is offered to the cycle collector when the variable goes: nobody else may do it. */
-        const bool may_hold_itself = value->counted->refcount > 1 && !is_light(value->counted);
-        if (value->type == QVAL_TYPE_REFERENCE || may_hold_itself || (frame->This.type_info & (VORN_CALL_CODE | VORN_CALL_OBSERVED)))
+        const auto may_hold_itself = [value] { return value->counted->refcount > 1 && !is_light(value->counted); };
+        if (value->type == QVAL_TYPE_REFERENCE || may_hold_itself() || (frame->This.type_info & (VORN_CALL_CODE | VORN_CALL_OBSERVED)))
             qval_copy_deref(target, value);
         else {
             /* The variable is about to go: its value moves. */
@@ -274,12 +274,6 @@ template <void (*place)(vorn_execute_data*, const vorn_op*, qval*)> vm_step retu
 
 const vorn_arg_info& return_info(const vorn_execute_data* frame) { return frame->func->common.arg_info[-1]; }
 
-/* A by-value function gives up the reference before the check, which may convert the value. */
-void separate_from_reference(qval* value)
-{
-    if (value->type == QVAL_TYPE_REFERENCE) unwrap_reference(value);
-}
-
 vm_step verify_return_type_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
@@ -300,7 +294,8 @@ vm_step verify_return_type_slow(vorn_execute_data* frame, const vorn_op* op)
             secure_target(frame, op); /* the conversion may run script code */
             value = vorn_frame_slot(frame, op->op1.var);
         }
-        if (!(function->common.fn_flags & VORN_FN_RETURNS_REFERENCE)) separate_from_reference(value);
+        /* A by-value function gives up the reference before the check, which may convert the value. */
+        if (!(function->common.fn_flags & VORN_FN_RETURNS_REFERENCE)) unwrap_reference(value);
         if (vorn_check_type(&type, value, cache_slot(frame, op->op2.num), vorn_frame_is_strict(frame), false)) VM_RESUME(frame);
     }
     if (!executor_globals.exception) vorn_verify_return_error(function, value);
@@ -327,4 +322,4 @@ template <kind K> vm_step verify_return_type(vorn_execute_data* frame, const vor
 
 VM_HANDLERS(VORN_RETURN, is_value(v.op1), v.observed ? return_observed<place_value> : return_value<v.op1>)
 VM_HANDLERS(VORN_RETURN_BY_REF, is_value(v.op1), v.observed ? return_observed<place_reference> : return_by_reference)
-VM_HANDLERS(VORN_VERIFY_RETURN_TYPE, true, verify_return_type<in_frame(v.op1)>)
+VM_HANDLERS(VORN_VERIFY_RETURN_TYPE, true, verify_return_type<folded_frame(v.op1)>)

@@ -20,7 +20,7 @@ vorn_class_entry* class_of_operand(vorn_execute_data* frame, const vorn_op* op, 
     case VORN_OPERAND_CONST: {
         if (cache && cache[0]) return (vorn_class_entry*)cache[0];
         const qval* name = vorn_op_literal(op, op->op2);
-        return vorn_fetch_class_by_name(name[0].str, name[1].str, VORN_FETCH_CLASS_EXCEPTION);
+        return vorn_fetch_class_by_name(name[0].str, name[1].str, VORN_LOOKUP_EXCEPTION);
     }
     case VORN_OPERAND_UNUSED: return vorn_fetch_class(nullptr, op->op2.num);
     default: return vorn_frame_slot(frame, op->op2.var)->ce;
@@ -36,8 +36,8 @@ inline bool is_fixed(const vorn_op* op)
 {
     if (op->op1_type != VORN_OPERAND_CONST) return false;
     if (op->op2_type != VORN_OPERAND_UNUSED) return op->op2_type == VORN_OPERAND_CONST;
-    const uint32_t kind = op->op2.num & VORN_FETCH_CLASS_KIND;
-    return kind == VORN_FETCH_CLASS_SELF || kind == VORN_FETCH_CLASS_PARENT;
+    const uint32_t kind = op->op2.num & VORN_LOOKUP_KIND;
+    return kind == VORN_LOOKUP_SELF || kind == VORN_LOOKUP_PARENT;
 }
 
 /* Releases op1. An uninitialised typed property is an error for whoever reads it. */
@@ -50,7 +50,7 @@ static_place find_place(vorn_execute_data* frame, const vorn_op* op, uint32_t ca
     else if (vorn_fetch_static_property_address_ex(&place.cell, &place.typed, cache_offset, mode, frame, op) != 0)
         return { nullptr, nullptr };
     if (!vorn_type_is_set(place.typed->type)) place.typed = nullptr;
-    if (place.typed && place.cell->type == QVAL_TYPE_UNDEF && (mode == VORN_FETCH_READ || mode == VORN_FETCH_READ_WRITE)) {
+    if (place.typed && place.cell->type == QVAL_TYPE_UNDEF && (mode == VORN_ACCESS_READ || mode == VORN_ACCESS_READ_WRITE)) {
         const char *class_name, *name;
         size_t length;
         vorn_unmangle_property_name_ex(place.typed->name, &class_name, &name, &length);
@@ -65,13 +65,13 @@ template <int mode> void fetch_slow(vorn_execute_data* frame, const vorn_op* op)
     begin(frame, op);
     const static_place place = find_place(frame, op, op->extended_value, mode);
     qval* outcome = result(frame, op);
-    if (mode == VORN_FETCH_READ || mode == VORN_FETCH_ISSET) {
+    if (mode == VORN_ACCESS_READ || mode == VORN_ACCESS_ISSET) {
         if (place.cell && place.cell->type != QVAL_TYPE_UNDEF)
             qval_copy_deref(outcome, place.cell);
         else
             qval_set_null(outcome);
     } else if (place.cell) {
-        const uint32_t flags = op->extended_value & (VORN_FETCH_BY_REFERENCE | VORN_FETCH_FOR_DIMENSION_WRITE);
+        const uint32_t flags = op->extended_value & (VORN_PLACE_FOR_REFERENCE | VORN_PLACE_FOR_ELEMENT);
         if (flags && place.typed && !may_fetch_typed(place.typed, place.cell, flags))
             outcome->type_info = QVAL_TYPE_ERROR;
         else
@@ -82,16 +82,16 @@ template <int mode> void fetch_slow(vorn_execute_data* frame, const vorn_op* op)
 vm_step fetch_value(vorn_execute_data* frame, const vorn_op* op)
 {
     void** cache = cache_slot(frame, op->extended_value);
-    if (!is_fixed(op) || !cache[0]) VM_BECOME(proceed<fetch_slow<VORN_FETCH_READ>>);
+    if (!is_fixed(op) || !cache[0]) VM_BECOME(proceed<fetch_slow<VORN_ACCESS_READ>>);
     const auto* cell = (const qval*)cache[1];
-    if (cell->type == QVAL_TYPE_UNDEF || cell->type == QVAL_TYPE_REFERENCE) VM_BECOME(proceed<fetch_slow<VORN_FETCH_READ>>);
+    if (cell->type == QVAL_TYPE_UNDEF || cell->type == QVAL_TYPE_REFERENCE) VM_BECOME(proceed<fetch_slow<VORN_ACCESS_READ>>);
     qval_copy(result(frame, op), cell);
     VM_CONTINUE(frame, op + 1);
 }
 
 vm_step fetch_argument(vorn_execute_data* frame, const vorn_op* op)
 {
-    if (frame->call->This.type_info & VORN_CALL_SEND_ARG_BY_REF) VM_BECOME(proceed<fetch_slow<VORN_FETCH_WRITE>>);
+    if (frame->call->This.type_info & VORN_CALL_SEND_ARG_BY_REF) VM_BECOME(proceed<fetch_slow<VORN_ACCESS_WRITE>>);
     VM_BECOME(fetch_value);
 }
 
@@ -99,7 +99,7 @@ void assign_static(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     const vorn_op* data = op + 1;
-    const static_place place = find_place(frame, op, op->extended_value, VORN_FETCH_WRITE);
+    const static_place place = find_place(frame, op, op->extended_value, VORN_ACCESS_WRITE);
     if (!place.cell) {
         release(frame, data->op1_type, data->op1);
         return;
@@ -137,7 +137,7 @@ void assign_op_static(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     const vorn_op* data = op + 1;
-    const static_place place = find_place(frame, op, data->extended_value, VORN_FETCH_READ_WRITE);
+    const static_place place = find_place(frame, op, data->extended_value, VORN_ACCESS_READ_WRITE);
     if (place.cell) {
         qval* operand = value(frame, data, data->op1_type, data->op1);
         if (place.typed && place.cell->type != QVAL_TYPE_REFERENCE) {
@@ -166,7 +166,7 @@ vm_step add_to_known(vorn_execute_data* frame, const vorn_op* op)
 template <bool post> void incdec_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
-    const static_place place = find_place(frame, op, op->extended_value, VORN_FETCH_READ_WRITE);
+    const static_place place = find_place(frame, op, op->extended_value, VORN_ACCESS_READ_WRITE);
     if (place.cell) (post ? vorn_post_incdec_property_qval : vorn_pre_incdec_property_qval)(place.cell, place.typed, frame, op);
 }
 
@@ -186,7 +186,7 @@ void bind_static(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     const vorn_op* data = op + 1;
-    const static_place place = find_place(frame, op, op->extended_value, VORN_FETCH_WRITE);
+    const static_place place = find_place(frame, op, op->extended_value, VORN_ACCESS_WRITE);
     if (place.cell) {
         const bool by_value = binds_value(frame, op);
         if (!executor_globals.exception) bind_property(frame, op, place.cell, place.typed, by_value);
@@ -198,7 +198,7 @@ bool isset_static(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     const bool empty = op->extended_value & VORN_TEST_EMPTY;
-    const static_place place = find_place(frame, op, op->extended_value, VORN_FETCH_ISSET);
+    const static_place place = find_place(frame, op, op->extended_value, VORN_ACCESS_ISSET);
     bool outcome = empty;
     if (place.cell) outcome = empty ? !qval_is_true(place.cell) : qval_deref(place.cell)->type > QVAL_TYPE_NULL;
     return outcome;
@@ -268,12 +268,12 @@ int vorn_fetch_static_property_address_ex(
 }
 
 VM_HANDLER(VORN_FETCH_STATIC_PROP_R, fetch_value)
-VM_HANDLER(VORN_FETCH_STATIC_PROP_W, proceed<fetch_slow<VORN_FETCH_WRITE>>)
-VM_HANDLER(VORN_FETCH_STATIC_PROP_RW, proceed<fetch_slow<VORN_FETCH_READ_WRITE>>)
-VM_HANDLER(VORN_FETCH_STATIC_PROP_IS, proceed<fetch_slow<VORN_FETCH_ISSET>>)
-VM_HANDLER(VORN_FETCH_STATIC_PROP_UNSET, proceed<fetch_slow<VORN_FETCH_UNSET_MODE>>)
+VM_HANDLER(VORN_FETCH_STATIC_PROP_W, proceed<fetch_slow<VORN_ACCESS_WRITE>>)
+VM_HANDLER(VORN_FETCH_STATIC_PROP_RW, proceed<fetch_slow<VORN_ACCESS_READ_WRITE>>)
+VM_HANDLER(VORN_FETCH_STATIC_PROP_IS, proceed<fetch_slow<VORN_ACCESS_ISSET>>)
+VM_HANDLER(VORN_FETCH_STATIC_PROP_UNSET, proceed<fetch_slow<VORN_ACCESS_UNSET>>)
 VM_HANDLER(VORN_FETCH_STATIC_PROP_FUNC_ARG, fetch_argument)
-VM_HANDLERS(VORN_ASSIGN_STATIC_PROP, is_value(v.data), assign_known<tmp_or_var(v.data)>)
+VM_HANDLERS(VORN_ASSIGN_STATIC_PROP, is_value(v.data), assign_known<folded_temporary(v.data)>)
 VM_HANDLER(VORN_ASSIGN_STATIC_PROP_OP, add_to_known)
 VM_HANDLER(VORN_ASSIGN_STATIC_PROP_REF, proceed<bind_static, 2>)
 VM_HANDLER(VORN_PRE_INC_STATIC_PROP, incdec<false>)

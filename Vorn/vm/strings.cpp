@@ -292,9 +292,9 @@ vm_step echo(vorn_execute_data* frame, const vorn_op* op)
 
 } // namespace
 
-VM_HANDLERS(VORN_CONCAT, is_binary(v), concat<tmp_or_var(v.op1), tmp_or_var(v.op2)>)
-VM_HANDLERS(VORN_FAST_CONCAT, is_binary(v), fast_concat<tmp_or_var(v.op1), tmp_or_var(v.op2)>)
-VM_HANDLERS(VORN_ROPE_INIT, is_value(v.op2), rope_part<true, tmp_or_var(v.op2)>)
-VM_HANDLERS(VORN_ROPE_ADD, is_value(v.op2), rope_part<false, tmp_or_var(v.op2)>)
+VM_HANDLERS(VORN_CONCAT, is_binary(v), concat<folded_temporary(v.op1), folded_temporary(v.op2)>)
+VM_HANDLERS(VORN_FAST_CONCAT, is_binary(v), fast_concat<folded_temporary(v.op1), folded_temporary(v.op2)>)
+VM_HANDLERS(VORN_ROPE_INIT, is_value(v.op2), rope_part<true, folded_temporary(v.op2)>)
+VM_HANDLERS(VORN_ROPE_ADD, is_value(v.op2), rope_part<false, folded_temporary(v.op2)>)
 VM_HANDLERS(VORN_ROPE_END, is_value(v.op2), rope_end)
 VM_HANDLERS(VORN_ECHO, is_value(v.op1), echo)

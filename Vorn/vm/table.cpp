@@ -117,7 +117,8 @@ vm::destination destination_of(const vorn_op* move, vorn_operand temporary)
 uint32_t loop_test_of(const vorn_op* test)
 {
     if (test->result_type != vm::fused_with_jmpnz) return 0;
-    const vm::loop_test wanted = { test->opcode, vm::in_frame(vm::kind_of_type(test->op1_type)), vm::in_frame(vm::kind_of_type(test->op2_type)) };
+    const vm::loop_test wanted
+        = { test->opcode, vm::folded_frame(vm::kind_of_type(test->op1_type)), vm::folded_frame(vm::kind_of_type(test->op2_type)) };
     const auto* found = std::find(std::begin(vm::loop_tests), std::end(vm::loop_tests), wanted);
     return found == std::end(vm::loop_tests) ? 0 : found - vm::loop_tests;
 }
@@ -176,7 +177,7 @@ uint32_t vorn_vm_get_handler_slot(uint32_t word, const vorn_op* op)
     else if (word & data_kind)
         offset = offset * 5 + decode((op + 1)->op1_type);
     else if (word & isset_or_empty)
-        offset = offset * 2 + (op->extended_value & 1);
+        offset = offset * 2 + (op->extended_value & VORN_TEST_EMPTY);
     else if (word & smart_branch)
         offset = offset * 3 + (op->result_type == vm::fused_with_jmpz ? 1 : op->result_type == vm::fused_with_jmpnz ? 2 : 0);
     else if (word & observer)

@@ -69,7 +69,7 @@ vorn_class_entry* resolve_class(const vorn_property_info* info, vorn_type* type)
     else if (name->len == 6 && !vorn_binary_strcasecmp(name->val, 6, "parent", 6))
         ce = info->ce->parent;
     else
-        ce = vorn_lookup_class_ex(name, nullptr, VORN_FETCH_CLASS_NO_AUTOLOAD);
+        ce = vorn_lookup_class_ex(name, nullptr, VORN_LOOKUP_NO_AUTOLOAD);
     if (!ce) return nullptr;
     /* Later checks compare pointers. */
     vorn_string_release(name);

@@ -242,7 +242,7 @@ uint32_t after_interrupted_return(vorn_execute_data* frame, uint32_t op_num)
 {
     const vorn_op_array& code = frame->func->op_array;
     const vorn_op* op = code.opcodes + op_num;
-    if ((op->opcode != VORN_FREE && op->opcode != VORN_FE_FREE) || !(op->extended_value & 1)) return op_num;
+    if ((op->opcode != VORN_FREE && op->opcode != VORN_FE_FREE) || !(op->extended_value & VORN_FREE_ON_RETURN)) return op_num;
     for (int32_t index = 0; index < code.last_live_range; index++) {
         const vorn_live_range& range = code.live_range[index];
         if (op_num < range.start || op_num >= range.end || (range.var & ~uint32_t{ VORN_LIVE_KIND }) != op->op1.var) continue;
@@ -367,34 +367,9 @@ const vorn_op* find_block_or_end(vorn_execute_data* frame, uint32_t regions, uin
 }
 
 /* Tests have no result worth releasing, and none at all when they are fused with a jump. */
-bool is_test(uint8_t opcode)
-{
-    switch (opcode) {
-    case VORN_IS_IDENTICAL:
-    case VORN_IS_NOT_IDENTICAL:
-    case VORN_IS_EQUAL:
-    case VORN_IS_NOT_EQUAL:
-    case VORN_IS_SMALLER:
-    case VORN_IS_SMALLER_OR_EQUAL:
-    case VORN_CASE:
-    case VORN_CASE_STRICT:
-    case VORN_ISSET_ISEMPTY_CV:
-    case VORN_ISSET_ISEMPTY_VAR:
-    case VORN_ISSET_ISEMPTY_DIM_OBJ:
-    case VORN_ISSET_ISEMPTY_PROP_OBJ:
-    case VORN_ISSET_ISEMPTY_STATIC_PROP:
-    case VORN_INSTANCEOF:
-    case VORN_TYPE_CHECK:
-    case VORN_DEFINED:
-    case VORN_IN_ARRAY:
-    case VORN_ARRAY_KEY_EXISTS: return true;
-    default: return false;
-    }
-}
-
 bool result_is_a_value(const vorn_op* op)
 {
-    return result_is_used(op) && !builds_its_result(op->opcode) && !is_test(op->opcode) && op->opcode != VORN_FETCH_CLASS
+    return result_is_used(op) && !builds_its_result(op->opcode) && !vorn_is_test(op->opcode) && op->opcode != VORN_FETCH_CLASS
         && op->opcode != VORN_DECLARE_ANON_CLASS;
 }
 
@@ -439,7 +414,7 @@ vm_step catch_exception(vorn_execute_data* frame, const vorn_op* op)
     auto** cached = reinterpret_cast<vorn_class_entry**>(cache_slot(frame, op->extended_value));
     if (!*cached) {
         qval* name = vorn_op_literal(op, op->op1);
-        *cached = vorn_fetch_class_by_name(name->str, name[1].str, VORN_FETCH_CLASS_NO_AUTOLOAD);
+        *cached = vorn_fetch_class_by_name(name->str, name[1].str, VORN_LOOKUP_NO_AUTOLOAD);
     }
     vorn_object* exception = executor_globals.exception;
     if (!*cached || !instanceof_function(exception->ce, *cached)) {

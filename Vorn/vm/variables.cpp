@@ -5,23 +5,23 @@
 #include "Vorn/api/classes.h"
 #include "Vorn/api/constants.h"
 #include "Vorn/base/errors.h"
-#include "Vorn/compiler/expressions.h"
+#include "Vorn/base/opcodes.h"
 #include "Vorn/objects/closures.h"
 #include "Vorn/vm/places.h"
 
 void vorn_fetch_this_var(vorn_execute_data* frame, int mode, qval* result)
 {
-    const bool reading = mode == VORN_FETCH_READ || mode == VORN_FETCH_ISSET;
+    const bool reading = mode == VORN_ACCESS_READ || mode == VORN_ACCESS_ISSET;
     if (!reading) {
         qval_set_undef(result);
-        const bool writing = mode == VORN_FETCH_WRITE || mode == VORN_FETCH_READ_WRITE;
+        const bool writing = mode == VORN_ACCESS_WRITE || mode == VORN_ACCESS_READ_WRITE;
         vorn_throw_error(nullptr, writing ? "Cannot re-assign $this" : "Cannot unset $this");
     } else if (frame->This.type == QVAL_TYPE_OBJECT) {
         frame->This.obj->header.refcount++;
         qval_set_object(result, frame->This.obj);
     } else {
         qval_set_null(result);
-        if (mode == VORN_FETCH_READ) vorn_error(E_WARNING, "Undefined variable $this");
+        if (mode == VORN_ACCESS_READ) vorn_error(E_WARNING, "Undefined variable $this");
     }
 }
 
@@ -84,12 +84,7 @@ vm_step free_temporary(vorn_execute_data* frame, const vorn_op* op)
 [[gnu::noinline]] vm_step unset_counted_variable(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
-    {
-        qval old;
-        qval_copy_value(&old, read<CV>(frame, op, op->op1));
-        qval_set_undef(read<CV>(frame, op, op->op1));
-        qval_release(&old);
-    }
+    qval_clear(read<CV>(frame, op, op->op1));
     VM_RESUME(frame);
 }
 
@@ -169,7 +164,7 @@ vm_step fetch_this(vorn_execute_data* frame, const vorn_op* op)
 
 vm_step test_this(vorn_execute_data* frame, const vorn_op* op)
 {
-    const bool empty = op->extended_value & 1;
+    const bool empty = op->extended_value & VORN_TEST_EMPTY;
     qval_set_bool(result(frame, op), (frame->This.type == QVAL_TYPE_OBJECT) != empty);
     VM_CONTINUE(frame, op + 1);
 }
@@ -198,14 +193,7 @@ vm_step bind_global(vorn_execute_data* frame, const vorn_op* op)
     save(frame, op);
     vorn_reference* reference
         = make_reference(follow_indirect(global_cell(read<CONST>(frame, op, op->op2)->str, cache_slot(frame, op->extended_value))));
-    reference->header.refcount++;
-    qval* variable = read<CV>(frame, op, op->op1);
-    {
-        qval old;
-        qval_copy_value(&old, variable);
-        qval_set_reference(variable, reference);
-        qval_release(&old);
-    }
+    bind_reference(read<CV>(frame, op, op->op1), reference);
     VM_RESUME(frame);
 }
 
@@ -230,7 +218,7 @@ vorn_array* static_variables(vorn_op_array* code)
         char* buckets = reinterpret_cast<char*>(static_variables(&frame->func->op_array)->buckets);
         return reinterpret_cast<qval*>(buckets + (op->extended_value & ~3u));
     };
-    const bool by_reference = op->extended_value & 1;
+    const bool by_reference = op->extended_value & VORN_BIND_BY_REFERENCE;
     if (by_reference && value()->type == QVAL_TYPE_CONSTANT_AST && qval_update_constant_ex(value(), frame->func->common.scope) != 0) VM_UNWIND(frame);
     {
         qval old, *variable = read<CV>(frame, op, op->op1);
@@ -250,7 +238,7 @@ vm_step bind_static(vorn_execute_data* frame, const vorn_op* op)
     do {
         qval* variable = read<CV>(frame, op, op->op1);
         const auto* value = reinterpret_cast<const qval*>(reinterpret_cast<const char*>(table->buckets) + (op->extended_value & ~3u));
-        const bool by_reference = op->extended_value & 1;
+        const bool by_reference = op->extended_value & VORN_BIND_BY_REFERENCE;
         if (qval_is_counted(variable) || (value->type == QVAL_TYPE_REFERENCE) != by_reference) VM_BECOME(bind_static_slow);
         qval_copy(variable, value);
         op++;
@@ -262,7 +250,7 @@ vm_step bind_lexical(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
     qval* variable = read<CV>(frame, op, op->op2);
-    const bool by_reference = op->extended_value & 1, implicit = op->extended_value & 2;
+    const bool by_reference = op->extended_value & VORN_BIND_BY_REFERENCE, implicit = op->extended_value & VORN_BIND_IMPLICIT;
     {
         qval captured;
         if (by_reference) {
@@ -299,12 +287,12 @@ qval* create_variable(const vorn_op* op, vorn_string* name)
 
 void fetch_variable(vorn_execute_data* frame, const vorn_op* op, vorn_string* name, int mode)
 {
-    const bool reading = mode == VORN_FETCH_READ || mode == VORN_FETCH_ISSET;
+    const bool reading = mode == VORN_ACCESS_READ || mode == VORN_ACCESS_ISSET;
     qval* variable = find_variable(op, name);
     if (!variable) {
         if (vorn_string_equals(name, vorn_known_string(VORN_STR_THIS))) return vorn_fetch_this_var(frame, mode, result(frame, op));
-        if (mode != VORN_FETCH_WRITE && mode != VORN_FETCH_ISSET) vorn_error(E_WARNING, "Undefined variable $%s", name->val);
-        if (mode == VORN_FETCH_WRITE || mode == VORN_FETCH_READ_WRITE)
+        if (mode != VORN_ACCESS_WRITE && mode != VORN_ACCESS_ISSET) vorn_error(E_WARNING, "Undefined variable $%s", name->val);
+        if (mode == VORN_ACCESS_WRITE || mode == VORN_ACCESS_READ_WRITE)
             variable = create_variable(op, name);
         else
             variable = &executor_globals.null_qval;
@@ -312,7 +300,7 @@ void fetch_variable(vorn_execute_data* frame, const vorn_op* op, vorn_string* na
     if (!reading && variable != &executor_globals.null_qval) return qval_set_indirect(result(frame, op), variable);
     vorn_array* globals = &executor_globals.symbol_table;
     const qval* value = qval_deref(variable);
-    if (value->type == QVAL_TYPE_ARRAY && value->arr == globals && op->extended_value & VORN_FETCH_WHOLE)
+    if (value->type == QVAL_TYPE_ARRAY && value->arr == globals && op->extended_value & VORN_VARIABLE_WHOLE)
         qval_set_array(result(frame, op), vorn_array_dup(globals)); // $GLOBALS: a copy does not change the variables
     else
         qval_copy(result(frame, op), value);
@@ -330,7 +318,7 @@ vm_step fetch_by_name(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     int mode = (op->opcode - VORN_FETCH_R) / 3;
-    if (mode == VORN_FETCH_ARGUMENT) mode = frame->call->This.type_info & VORN_CALL_SEND_ARG_BY_REF ? VORN_FETCH_WRITE : VORN_FETCH_READ;
+    if (mode == VORN_ACCESS_ARGUMENT) mode = frame->call->This.type_info & VORN_CALL_SEND_ARG_BY_REF ? VORN_ACCESS_WRITE : VORN_ACCESS_READ;
     if (vorn_string* name = take_name(frame, op)) {
         fetch_variable(frame, op, name, mode);
         vorn_string_release(name);
@@ -351,7 +339,7 @@ vm_step unset_by_name(vorn_execute_data* frame, const vorn_op* op)
 vm_step test_by_name(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
-    const bool empty = op->extended_value & 1;
+    const bool empty = op->extended_value & VORN_TEST_EMPTY;
     bool outcome = false;
     if (vorn_string* name = take_name(frame, op)) {
         qval* variable = find_variable(op, name);

@@ -1,7 +1,7 @@
 /* Variables as cells: references between them, `$this` by name, and the checks that fetches for writing share. */
 #pragma once
 
-#include "Vorn/base/alloc.h"
+#include "Vorn/base/convert.h"
 #include "Vorn/base/frame.h"
 
 #ifdef __cplusplus
@@ -20,15 +20,14 @@ inline vorn_reference* make_reference(qval* cell)
     return reference;
 }
 
-/// Turns a reference that a temporary owns into its value: moved out when nobody shares it, else copied.
-inline void unwrap_reference(qval* cell)
+/// `=&`: the cell shares the reference. `result`, if any, gets its copy before the old value is dropped, which can run script code.
+inline void bind_reference(qval* cell, vorn_reference* reference, qval* result = nullptr)
 {
-    vorn_reference* reference = cell->ref;
-    qval_copy_value(cell, &reference->val);
-    if (--reference->header.refcount == 0)
-        vorn_efree_size(reference, sizeof *reference);
-    else
-        qval_hold(cell);
+    qval value;
+    qval_set_reference(&value, reference);
+    reference->header.refcount++;
+    if (result) qval_copy(result, &value);
+    qval_replace(cell, &value);
 }
 
 /// `$this` reached by name (`$$name`, extract, …) in each fetch mode.

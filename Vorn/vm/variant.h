@@ -3,11 +3,11 @@
    The rules of opcodes.def multiply an opcode into slots. A family file names the handler of each slot once, as an expression
    over the variant `v`; the run is computed from it while compiling:
 
-       VM_HANDLERS(VORN_ADD, is_value(v.op1) && is_value(v.op2), add<in_frame(v.op1), in_frame(v.op2)>)
+       VM_HANDLERS(VORN_ADD, is_value(v.op1) && is_value(v.op2), add<folded_frame(v.op1), folded_frame(v.op2)>)
 
    Where the condition is false nothing is instantiated and the slot reports an invalid opcode. Variants that need no code of
-   their own are folded by passing the same template arguments: in_frame() when the fast path does not tell TMP, VAR and CV
-   apart, tmp_or_var() when only those two are alike. table.cpp puts the runs of all files together. */
+   their own are folded by passing the same template arguments: folded_frame() when the fast path does not tell TMP, VAR and CV
+   apart, folded_temporary() when only those two are alike. table.cpp puts the runs of all files together. */
 #pragma once
 
 #include <utility>
@@ -17,15 +17,15 @@
 
 namespace vm {
 
-/* The first five in the order of the slots. FRAME, made by in_frame(), is any of TMP, VAR and CV: only read() and write() take it. */
+/* The first five in the order of the slots. FRAME, made by folded_frame(), is any of TMP, VAR and CV: only read() and write() take it. */
 enum class kind : uint8_t { CONST, TMP, VAR, UNUSED, CV, FRAME };
 using enum kind;
 
 constexpr bool is_value(kind k) { return k != UNUSED; }
 constexpr bool is_temporary(kind k) { return k == TMP || k == VAR; }
 constexpr bool is_variable(kind k) { return k == VAR || k == CV; }
-constexpr kind in_frame(kind k) { return is_temporary(k) || k == CV ? FRAME : k; }
-constexpr kind tmp_or_var(kind k) { return k == TMP ? VAR : k; }
+constexpr kind folded_frame(kind k) { return is_temporary(k) || k == CV ? FRAME : k; }
+constexpr kind folded_temporary(kind k) { return k == TMP ? VAR : k; }
 
 constexpr kind kind_of_type(uint8_t operand_type)
 {

@@ -206,7 +206,7 @@ int has_property(vorn_object* object, vorn_string* name, int check, void** cache
     if (!interval_object::from(object)->interval || property_named(name, &amount) == property::other)
         return vorn_std_has_property(object, name, check, cache);
     qval buffer;
-    const qval* value = read_property(object, name, VORN_FETCH_ISSET, cache, &buffer);
+    const qval* value = read_property(object, name, VORN_ACCESS_ISSET, cache, &buffer);
     return check != VORN_PROPERTY_NOT_EMPTY || qval_is_true(const_cast<qval*>(value));
 }
 

@@ -304,7 +304,7 @@ qval* refuse_change(const vorn_string* name, qval* result)
 qval* read_property(vorn_object* object, vorn_string* name, int mode, void** cache, qval* buffer)
 {
     if (is_own(name)) {
-        if (mode != VORN_FETCH_READ && mode != VORN_FETCH_ISSET) return refuse_change(name, &executor_globals.null_qval);
+        if (mode != VORN_ACCESS_READ && mode != VORN_ACCESS_ISSET) return refuse_change(name, &executor_globals.null_qval);
         get_properties(object);
     }
     return vorn_std_read_property(object, name, mode, cache, buffer);

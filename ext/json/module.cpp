@@ -107,7 +107,8 @@ int qel_json_encode_ex(smart_str* text, qval* value, int options, int64_t depth)
     qel_json_encoder encoder = { .max_depth = int32_t(depth) };
     const int result = qel_json_encode_value(text, value, options, &encoder);
     json_globals.error_code = encoder.error_code;
-    return result;
+    // An infinite number leaves a text as well, which nobody has asked for.
+    return encoder.error_code && !(options & JSON_PARTIAL_OUTPUT_ON_ERROR) ? -1 : result;
 }
 
 int qel_json_encode(smart_str* text, qval* value, int options) { return qel_json_encode_ex(text, value, options, json_globals.encode_max_depth); }

@@ -35,8 +35,8 @@ void remove_handlers()
 }
 
 constexpr constant_row constants[] = {
-    { "LIBXML_VERSION", LIBXML_VERSION }, { "LIBXML_DOTTED_VERSION", LIBXML_DOTTED_VERSION },
-    { "LIBXML_LOADED_VERSION", LIBXML_VERSION_STRING }, // the one to be loaded: asking the library would load it
+    { "LIBXML_VERSION", LIBXML_VERSION },
+    { "LIBXML_DOTTED_VERSION", LIBXML_DOTTED_VERSION },
 };
 
 constexpr constant_row option_constants[] = {
@@ -66,11 +66,21 @@ constexpr constant_row option_constants[] = {
     { "LIBXML_ERR_FATAL", XML_ERR_FATAL },
 };
 
+/// A module that uses the library brings it along.
+void notice_library()
+{
+    if (!is_started && qel_library_is_loaded(library_name)) qel_libxml_initialize();
+}
+
 int start(int, int module_number)
 {
     if (sapi_module.name && strcmp(sapi_module.name, "cgi-fcgi") == 0) per_request_handlers = false;
-    if (qel_library_is_loaded(library_name)) qel_libxml_initialize();
+    notice_library();
+    qel_libraries_added = notice_library;
     register_constants(constants, module_number);
+    // Asking a library that is not there yet would load it.
+    const constant_row loaded[] = { { "LIBXML_LOADED_VERSION", is_started ? xmlParserVersion : LIBXML_VERSION_STRING } };
+    register_constants(loaded, module_number);
     register_constants(option_constants, module_number);
     libxml_register_error_class();
     return 0;
@@ -78,6 +88,7 @@ int start(int, int module_number)
 
 int stop(int, int)
 {
+    qel_libraries_added = nullptr;
     if (!per_request_handlers && is_started) remove_handlers();
     qel_libxml_shutdown();
     return 0;

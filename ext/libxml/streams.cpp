@@ -90,14 +90,17 @@ xmlParserInputBufferPtr input_buffer(qel_stream* stream, xmlCharEncoding encodin
     return buffer;
 }
 
-/// What the response's "Content-Type: text/xml; charset=…" says.
+/// What the response's "Content-Type: text/xml; charset=…" says. The headers of redirections stand before its own.
 xmlCharEncoding encoding_of_response(const qval& headers)
 {
     if (headers.type != QVAL_TYPE_ARRAY) return XML_CHAR_ENCODING_NONE;
-    for (vorn_element header : elements(headers.arr)) {
-        constexpr std::string_view name = "Content-Type:", parameter = "charset=";
-        if (header.val.type != QVAL_TYPE_STRING || strncasecmp(header.val.str->val, name.data(), name.size()) != 0) continue;
-        const char* found = strcasestr(header.val.str->val + name.size(), parameter.data());
+    for (uint32_t i = headers.arr->used; i--;) {
+        constexpr std::string_view status = "HTTP/", name = "Content-Type:", parameter = "charset=";
+        const qval& header = *vorn_hash_value_at(headers.arr, i);
+        if (header.type != QVAL_TYPE_STRING) continue;
+        if (strncasecmp(header.str->val, status.data(), status.size()) == 0) break;
+        if (strncasecmp(header.str->val, name.data(), name.size()) != 0) continue;
+        const char* found = strcasestr(header.str->val + name.size(), parameter.data());
         if (!found) break;
         std::string_view value = found + parameter.size();
         if (value.starts_with('"')) value.remove_prefix(1);

@@ -106,7 +106,7 @@ public:
         std::swap(string, other.string);
         return *this;
     }
-    ~text() { vorn_string_drop(string); }
+    ~text() { vorn_string_release_if_any(string); }
     explicit operator bool() const { return string != nullptr; }
     const char* c_str() const { return string ? string->val : nullptr; }
     std::string_view view() const { return string ? std::string_view(string->val, string->len) : std::string_view(); }

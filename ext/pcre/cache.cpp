@@ -1,8 +1,8 @@
 /* From the text of a pattern to its compiled form, which stays in a cache.
 
    The command line keeps its patterns for one request: the cache and its keys lie on the request heap. A server keeps them as long as the
-   process, in system memory. The compiled code itself always lies in system memory. Entries are removed when the cache is full, the oldest
-   first, except those in use.
+   process, in system memory. The compiled code itself always lies in system memory. Entries are removed when there are too many of them or they
+   take too much memory, the oldest first, except those in use: visitors can make patterns of what they type, and each is ten times its text.
    A pattern means something else in another locale, so the name of the locale is part of the key.
    Traps: a warning runs script code, which can compile patterns itself. So nothing is added to the table after one. */
 #include "ext/pcre/cache.h"
@@ -19,6 +19,7 @@ pcre_globals_record pcre_globals;
 namespace {
 
 enum { MOST_ENTRIES = 4096, REMOVED_AT_ONCE = 512, SHARED_PAIRS = 32, JIT_STACK_START = 32 * 1024, JIT_STACK_LIMIT = 192 * 1024 };
+constexpr size_t most_memory = 32 << 20, memory_freed_at_once = 8 << 20;
 
 pcre2_general_context* general_context;
 pcre2_compile_context* compile_context;
@@ -27,6 +28,7 @@ pcre2_jit_stack* jit_stack;
 pcre2_match_data* shared_match_data;
 bool shared_match_data_busy;
 vorn_array locale_tables; // locale => character tables
+size_t cached_memory; // of all compiled patterns
 
 void* allocate_from_system(size_t size, void*) { return __vorn_malloc(size); }
 void free_to_system(void* block, void*) { free(block); }
@@ -36,9 +38,18 @@ void free_to_request(void* block, void*)
     if (block) _efree(block);
 }
 
+size_t memory_of(const pcre2_code* code)
+{
+    size_t interpreted = 0, native = 0;
+    pcre2_pattern_info(code, PCRE2_INFO_SIZE, &interpreted);
+    pcre2_pattern_info(code, PCRE2_INFO_JITSIZE, &native);
+    return interpreted + native;
+}
+
 void destroy_entry(qval* cell)
 {
     auto* entry = static_cast<pcre_cache_entry*>(cell->ptr);
+    cached_memory -= memory_of(entry->re);
     pcre2_code_free(entry->re);
     vorn_pefree(entry, !pcre_globals.cache_per_request);
 }
@@ -166,11 +177,23 @@ bool compile(const vorn_string* text, const vorn_string* locale, pcre_cache_entr
     return true;
 }
 
+bool can_make_machine_code()
+{
+    int error;
+    size_t error_offset;
+    pcre2_code* simple = pcre2_compile(reinterpret_cast<const unsigned char*>("a"), 1, 0, &error, &error_offset, compile_context);
+    const bool succeeded = simple && pcre2_jit_compile(simple, PCRE2_JIT_COMPLETE) == 0;
+    pcre2_code_free(simple);
+    return succeeded;
+}
+
 /// The library's result; the pattern can be used in any case.
 int compile_to_machine_code(pcre_cache_entry* entry)
 {
     if (!pcre_globals.jit) return 0;
     const int result = pcre2_jit_compile(entry->re, PCRE2_JIT_COMPLETE);
+    // It also says "no memory" of patterns that it can only interpret.
+    if (result == PCRE2_ERROR_NOMEMORY && can_make_machine_code()) return 0;
     size_t size = 0;
     if (result == 0 && pcre2_pattern_info(entry->re, PCRE2_INFO_JITSIZE, &size) == 0 && size > 0) entry->preg_options |= QEL_PCRE_HAS_JIT_CODE;
     return result;
@@ -191,21 +214,35 @@ void report_machine_code(int result)
 
 // --- The cache
 
-int qel_pcre_cache_trim(qval* cell, void* budget)
+/// The cache is to become as small as this.
+struct cache_size {
+    uint32_t entries;
+    size_t memory;
+};
+
+int qel_pcre_cache_trim(qval* cell, void* wanted)
 {
-    int& left = *static_cast<int*>(budget);
-    if (!left || static_cast<pcre_cache_entry*>(cell->ptr)->refcount) return VORN_HASH_APPLY_KEEP;
-    left--;
-    return VORN_HASH_APPLY_REMOVE;
+    const auto* entry = static_cast<pcre_cache_entry*>(cell->ptr);
+    const auto* size = static_cast<cache_size*>(wanted);
+    const bool is_small_enough = pcre_globals.compiled_cache.element_count <= size->entries && cached_memory <= size->memory;
+    return is_small_enough || entry->refcount ? VORN_HASH_APPLY_KEEP : VORN_HASH_APPLY_REMOVE;
+}
+
+void make_room()
+{
+    vorn_array* cache = &pcre_globals.compiled_cache;
+    const bool is_full = cache->element_count >= MOST_ENTRIES, takes_too_much = cached_memory > most_memory;
+    if (!is_full && !takes_too_much) return;
+    cache_size wanted
+        = { is_full ? MOST_ENTRIES - REMOVED_AT_ONCE : MOST_ENTRIES, takes_too_much ? most_memory - memory_freed_at_once : most_memory };
+    vorn_hash_apply_with_argument(cache, qel_pcre_cache_trim, &wanted);
 }
 
 pcre_cache_entry* add_to_cache(vorn_string* key, const pcre_cache_entry& compiled)
 {
     vorn_array* cache = &pcre_globals.compiled_cache;
-    if (cache->element_count == MOST_ENTRIES) {
-        int budget = REMOVED_AT_ONCE;
-        vorn_hash_apply_with_argument(cache, qel_pcre_cache_trim, &budget);
-    }
+    make_room();
+    cached_memory += memory_of(compiled.re);
     const bool persistent = !pcre_globals.cache_per_request;
     auto* entry = static_cast<pcre_cache_entry*>(vorn_pemalloc(sizeof(pcre_cache_entry), persistent));
     *entry = compiled;
@@ -316,7 +353,10 @@ bool make_contexts(bool with_jit)
     if (!compile_context) return false;
     pcre2_set_compile_extra_options(compile_context, PCRE2_EXTRA_ALLOW_LOOKAROUND_BSK);
     if (!match_context) match_context = pcre2_match_context_create(general_context);
-    if (with_jit && !jit_stack) jit_stack = pcre2_jit_stack_create(JIT_STACK_START, JIT_STACK_LIMIT, general_context);
+    if (with_jit && !jit_stack) {
+        jit_stack = pcre2_jit_stack_create(JIT_STACK_START, JIT_STACK_LIMIT, general_context);
+        if (match_context) pcre2_jit_stack_assign(match_context, nullptr, jit_stack);
+    }
     if (!shared_match_data) shared_match_data = pcre2_match_data_create(SHARED_PAIRS, general_context);
     return match_context && (jit_stack || !with_jit) && shared_match_data;
 }
@@ -327,11 +367,6 @@ void apply_limits()
     auto limit = [](int64_t value) { return value < 0 || value > UINT32_MAX ? UINT32_MAX : uint32_t(value); };
     pcre2_set_match_limit(match_context, limit(pcre_globals.backtrack_limit));
     pcre2_set_depth_limit(match_context, limit(pcre_globals.recursion_limit));
-}
-
-void apply_jit()
-{
-    if (match_context) pcre2_jit_stack_assign(match_context, nullptr, pcre_globals.jit ? jit_stack : nullptr);
 }
 
 void construct_globals(void*)

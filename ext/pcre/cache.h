@@ -13,6 +13,5 @@ bool start_request();
 void stop_request();
 /// The directives' values go into the context that every match uses.
 void apply_limits();
-void apply_jit();
 
 } // namespace regex

@@ -3,6 +3,7 @@
 
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/base/hash.h"
+#include "ext/standard/strings/utf8.h"
 #include "main/errors.h"
 
 namespace regex {
@@ -24,6 +25,24 @@ int error_of(int result)
     default: return PREG_INTERNAL_ERROR;
     }
 }
+
+/// What is found out stays with the string, so that whoever goes through a text in many steps does not look at all of it each time.
+bool is_valid_utf8(vorn_string* text)
+{
+    if (text->header.type_info & VORN_VALID_UTF8) return true;
+    for (size_t at = 0; at < text->len;) {
+        uint64_t eight;
+        if (text->len - at >= sizeof eight && !(memcpy(&eight, text->val + at, sizeof eight), eight & 0x8080808080808080)) {
+            at += sizeof eight;
+            continue;
+        }
+        int status;
+        qel_next_utf8_char(bytes(text->val), text->len, &at, &status);
+        if (status != 0) return false;
+    }
+    text->header.type_info |= VORN_VALID_UTF8;
+    return true;
+}
 } // namespace
 
 search::search(const pcre_cache_entry* entry, vorn_string* subject_string, const char* subject, size_t length, const match_data& data, size_t from)
@@ -34,16 +53,11 @@ search::search(const pcre_cache_entry* entry, vorn_string* subject_string, const
     , offsets(pcre2_get_ovector_pointer(data.block))
 {
     const bool is_checked = !(entry->compile_options & PCRE2_UTF)
-        || (subject_string && subject_string->header.type_info & VORN_VALID_UTF8 && (from == length || !is_continuation(subject[from])));
-    if (is_checked) [[likely]] {
+        || (subject_string && is_valid_utf8(subject_string) && (from == length || !is_continuation(subject[from])));
+    if (is_checked) [[likely]]
         search_from(from);
-        return;
-    }
-    int result = pcre2_match(entry->re, bytes(subject), length, from, 0, this->data, qel_pcre_mctx());
-    if (result == PCRE2_ERROR_JIT_STACKLIMIT)
-        result = pcre2_match(entry->re, bytes(subject), length, from, PCRE2_NO_JIT | PCRE2_NO_UTF_CHECK, this->data, qel_pcre_mctx());
-    if (accept(result) || result == PCRE2_ERROR_NOMATCH)
-        if (from == 0 && subject_string && !vorn_string_is_interned(subject_string)) subject_string->header.type_info |= VORN_VALID_UTF8;
+    else
+        accept(pcre2_match(entry->re, bytes(subject), length, from, PCRE2_NO_JIT, this->data, qel_pcre_mctx()));
 }
 
 bool search::accept(int result)
@@ -53,12 +67,19 @@ bool search::accept(int result)
     return groups;
 }
 
-bool search::search_from(size_t offset)
+bool search::has_machine_code() const { return entry->preg_options & QEL_PCRE_HAS_JIT_CODE && pcre_globals.jit; }
+
+/// The library's result for a text that has been checked. Where the native code runs out of stack, patterns for UTF-8 are interpreted.
+int search::run(size_t offset, uint32_t options)
 {
-    return accept(entry->preg_options & QEL_PCRE_HAS_JIT_CODE
-            ? pcre2_jit_match(entry->re, bytes(subject), length, offset, PCRE2_NO_UTF_CHECK, data, qel_pcre_mctx())
-            : pcre2_match(entry->re, bytes(subject), length, offset, PCRE2_NO_UTF_CHECK, data, qel_pcre_mctx()));
+    if (has_machine_code() && !(options & PCRE2_ANCHORED)) {
+        const int result = pcre2_jit_match(entry->re, bytes(subject), length, offset, options | PCRE2_NO_UTF_CHECK, data, qel_pcre_mctx());
+        if (result != PCRE2_ERROR_JIT_STACKLIMIT || !(entry->compile_options & PCRE2_UTF)) return result;
+    }
+    return pcre2_match(entry->re, bytes(subject), length, offset, options | PCRE2_NO_UTF_CHECK | PCRE2_NO_JIT, data, qel_pcre_mctx());
 }
+
+bool search::search_from(size_t offset) { return accept(run(offset, 0)); }
 
 /// Over one character; false at the end.
 bool search::step(size_t* offset) const
@@ -77,11 +98,8 @@ bool search::next()
     if (last_start == last_end) {
         // The next match that is not empty here is what both steps below find together, unless the pattern looks at where a search began (\G, an
         // anchor), moves its start (\K) or has verbs that end a search.
-        if (entry->moves_on_alone && entry->preg_options & QEL_PCRE_HAS_JIT_CODE)
-            return accept(
-                pcre2_jit_match(entry->re, bytes(subject), length, from, PCRE2_NO_UTF_CHECK | PCRE2_NOTEMPTY_ATSTART, data, qel_pcre_mctx()));
-        const int result = pcre2_match(
-            entry->re, bytes(subject), length, from, PCRE2_NO_UTF_CHECK | PCRE2_NOTEMPTY_ATSTART | PCRE2_ANCHORED, data, qel_pcre_mctx());
+        if (entry->moves_on_alone && has_machine_code()) return accept(run(from, PCRE2_NOTEMPTY_ATSTART));
+        const int result = run(from, PCRE2_NOTEMPTY_ATSTART | PCRE2_ANCHORED);
         if (result != PCRE2_ERROR_NOMATCH) return accept(result);
         if (!step(&from)) return accept(0);
     }

@@ -46,6 +46,8 @@ struct search {
 
 private:
     bool accept(int result);
+    bool has_machine_code() const;
+    int run(size_t offset, uint32_t options);
     bool search_from(size_t offset);
     bool step(size_t* offset) const;
 

@@ -56,18 +56,17 @@ constexpr constant_row constants[] = {
 };
 
 /// Stores the value, then lets the library know.
-template <vorn_ini_on_modify Store, void (*Apply)()>
-int change(vorn_ini_entry* entry, vorn_string* value, void* member, void* record, void* unused, int stage)
+int change_limit(vorn_ini_entry* entry, vorn_string* value, void* member, void* record, void* unused, int stage)
 {
-    if (Store(entry, value, member, record, unused, stage) != 0) return -1;
-    Apply();
+    if (OnUpdateLong(entry, value, member, record, unused, stage) != 0) return -1;
+    apply_limits();
     return 0;
 }
 
 const vorn_ini_entry_def directives[] = {
-    VORN_INI_FIELD("pcre.backtrack_limit", "1000000", VORN_INI_ALL, (change<OnUpdateLong, apply_limits>), backtrack_limit, pcre_globals),
-    VORN_INI_FIELD("pcre.recursion_limit", "100000", VORN_INI_ALL, (change<OnUpdateLong, apply_limits>), recursion_limit, pcre_globals),
-    VORN_INI_FIELD("pcre.jit", "1", VORN_INI_ALL, (change<OnUpdateBool, apply_jit>), jit, pcre_globals),
+    VORN_INI_FIELD("pcre.backtrack_limit", "1000000", VORN_INI_ALL, change_limit, backtrack_limit, pcre_globals),
+    VORN_INI_FIELD("pcre.recursion_limit", "100000", VORN_INI_ALL, change_limit, recursion_limit, pcre_globals),
+    VORN_INI_FIELD("pcre.jit", "1", VORN_INI_ALL, OnUpdateBool, jit, pcre_globals),
     {},
 };
 

@@ -96,10 +96,10 @@ bool write_called(smart_str* output, const search& match, const pcre_cache_entry
     qval groups, result;
     qval_set_array(&groups, groups_of(match, entry, names, flags));
     qval_set_undef(&result);
-    if (callback.call_with(&result, &groups, 1)) {
+    if (callback.call_consuming(&result, &groups, 1)) {
         vorn_string *temporary, *text = qval_try_get_tmp_string(qval_deref(&result), &temporary);
         if (text) smart_str_append(output, text);
-        vorn_string_drop(temporary);
+        vorn_string_release_if_any(temporary);
         qval_release(&result);
     } else if (!executor_globals.exception) {
         qel_error_docref(nullptr, E_WARNING, "Unable to call custom replacement function");

@@ -200,7 +200,7 @@ void get_static_properties(vorn_class_entry* ce, qval* result)
 void get_static_property_value(vorn_class_entry* ce, vorn_string* name, qval* default_value, qval* result)
 {
     if (!evaluate_all(ce)) return;
-    const qval* value = as_class(ce, [&] { return vorn_std_get_static_property(ce, name, VORN_FETCH_ISSET); });
+    const qval* value = as_class(ce, [&] { return vorn_std_get_static_property(ce, name, VORN_ACCESS_ISSET); });
     if (!value || value->type == QVAL_TYPE_UNDEF) value = default_value;
     if (value)
         qval_copy_deref(result, value);
@@ -212,7 +212,7 @@ void set_static_property_value(vorn_class_entry* ce, vorn_string* name, qval* va
 {
     if (!evaluate_all(ce)) return;
     vorn_property_info* info = nullptr;
-    qval* variable = as_class(ce, [&] { return vorn_std_get_static_property_with_info(ce, name, VORN_FETCH_WRITE, &info); });
+    qval* variable = as_class(ce, [&] { return vorn_std_get_static_property_with_info(ce, name, VORN_ACCESS_WRITE, &info); });
     if (!variable) {
         vorn_clear_exception();
         return reflection_throw("Class %s does not have a property named %s", ce->name->val, name->val);

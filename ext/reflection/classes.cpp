@@ -170,7 +170,7 @@ vorn_array* get_traits(vorn_class_entry* ce)
     vorn_array* found = ce->num_traits ? vorn_new_array(ce->num_traits) : VORN_EMPTY_ARRAY;
     for (uint32_t index = 0; index < ce->num_traits; index++) {
         const vorn_class_name& name = ce->trait_names[index];
-        vorn_class_entry* trait = vorn_fetch_class_by_name(name.name, name.lc_name, VORN_FETCH_CLASS_TRAIT);
+        vorn_class_entry* trait = vorn_fetch_class_by_name(name.name, name.lc_name, VORN_LOOKUP_TRAIT);
         if (!trait) break;
         add_made(found, name.name, [&](qval* cell) { vorn_reflection_class_factory(trait, cell); });
     }
@@ -191,7 +191,7 @@ const vorn_string* trait_of(const vorn_class_entry* ce, const vorn_trait_method_
     if (method.class_name) return method.class_name;
     for (uint32_t index = 0; index < ce->num_traits; index++) {
         const vorn_class_name& name = ce->trait_names[index];
-        const vorn_class_entry* trait = vorn_lookup_class_ex(name.name, name.lc_name, VORN_FETCH_CLASS_NO_AUTOLOAD);
+        const vorn_class_entry* trait = vorn_lookup_class_ex(name.name, name.lc_name, VORN_LOOKUP_NO_AUTOLOAD);
         if (trait && vorn_hash_find_ptr_lc(&trait->function_table, method.method_name)) return name.name;
     }
     return vorn_empty_string;

@@ -36,7 +36,7 @@ public:
         if (names_properties) name = held = vorn_long_to_str(int64_t(index));
     }
     element_key(const element_key&) = delete;
-    ~element_key() { vorn_string_drop(held); }
+    ~element_key() { vorn_string_release_if_any(held); }
 
     qval* find_in(const vorn_array* table) const { return name ? vorn_hash_find(table, name) : vorn_hash_index_find(table, index); }
     qval* store_in(vorn_array* table, qval* value) const
@@ -105,7 +105,7 @@ void store(array_object* owner, const element_key& key, qval* value)
 
 qval* missing(int mode)
 {
-    return mode == VORN_FETCH_WRITE || mode == VORN_FETCH_READ_WRITE ? &executor_globals.error_qval : &executor_globals.null_qval;
+    return mode == VORN_ACCESS_WRITE || mode == VORN_ACCESS_READ_WRITE ? &executor_globals.error_qval : &executor_globals.null_qval;
 }
 
 } // namespace
@@ -126,7 +126,7 @@ void vix::share_cell(array_object* owner, qval* cell)
 
 qval* vix::fetch_element(array_object* self, qval* offset, int mode)
 {
-    const bool adds = mode == VORN_FETCH_WRITE || mode == VORN_FETCH_READ_WRITE, writes = adds || mode == VORN_FETCH_UNSET_MODE;
+    const bool adds = mode == VORN_ACCESS_WRITE || mode == VORN_ACCESS_READ_WRITE, writes = adds || mode == VORN_ACCESS_UNSET;
     if (!offset || offset->type == QVAL_TYPE_UNDEF) return &executor_globals.null_qval;
     offset = qval_deref(offset);
     array_object* owner = owner_of(self);
@@ -143,7 +143,7 @@ qval* vix::fetch_element(array_object* self, qval* offset, int mode)
     if (writes) table_to_change(owner);
     qval* cell = find(owner, key);
     if (!cell) {
-        if (mode == VORN_FETCH_READ || mode == VORN_FETCH_READ_WRITE || mode == VORN_FETCH_ARGUMENT) key.warn_of_absence();
+        if (mode == VORN_ACCESS_READ || mode == VORN_ACCESS_READ_WRITE || mode == VORN_ACCESS_ARGUMENT) key.warn_of_absence();
         if (executor_globals.exception) return missing(mode);
         if (!adds) return &executor_globals.null_qval;
         qval nothing;
@@ -159,7 +159,7 @@ qval* vix::fetch_element(array_object* self, qval* offset, int mode)
 
 qval* vix::read_element(array_object* self, qval* offset, int mode, qval* buffer)
 {
-    if (mode == VORN_FETCH_ISSET && (self->offset_get || self->offset_exists) && !has_element(self, offset, VORN_PROPERTY_NOT_NULL))
+    if (mode == VORN_ACCESS_ISSET && (self->offset_get || self->offset_exists) && !has_element(self, offset, VORN_PROPERTY_NOT_NULL))
         return &executor_globals.null_qval;
     if (!self->offset_get) return fetch_element(self, offset, mode);
     qval key = {};
@@ -244,7 +244,7 @@ bool vix::has_element(array_object* self, qval* offset, int check)
     if (!self->offset_get || check != VORN_PROPERTY_NOT_EMPTY) return contains_element(self, offset, check);
     if (!self->offset_exists && !contains_element(self, offset, VORN_PROPERTY_EXISTS)) return false;
     qval buffer = undefined();
-    const bool truth = qval_is_true(qval_deref(read_element(self, offset, VORN_FETCH_READ, &buffer)));
+    const bool truth = qval_is_true(qval_deref(read_element(self, offset, VORN_ACCESS_READ, &buffer)));
     qval_release(&buffer);
     return truth;
 }

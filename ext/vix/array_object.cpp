@@ -284,7 +284,7 @@ bool offset_exists(array_object* self, qval* key) { return contains_element(self
 
 void offset_get(array_object* self, qval* key, qval* return_value)
 {
-    const qval* cell = fetch_element(self, key, VORN_FETCH_READ);
+    const qval* cell = fetch_element(self, key, VORN_ACCESS_READ);
     if (cell->type != QVAL_TYPE_ERROR) qval_copy_deref(return_value, cell);
 }
 

@@ -40,7 +40,7 @@ struct loader {
 void drop(loader* record)
 {
     if (--record->holders) return;
-    vorn_string_drop(record->method);
+    vorn_string_release_if_any(record->method);
     for (vorn_object* object : { record->object, record->closure }) {
         if (!object) continue;
         qval cell;
@@ -306,7 +306,7 @@ void load_file_of_class(vorn_string* class_name, vorn_string* given_extensions)
 vorn_string* set_extensions(vorn_string* list)
 {
     if (list) {
-        vorn_string_drop(vix_globals.autoload_extensions);
+        vorn_string_release_if_any(vix_globals.autoload_extensions);
         vix_globals.autoload_extensions = vorn_string_hold(list);
     }
     return extensions();
@@ -318,7 +318,7 @@ void vix_autoload_start() { vorn_autoload = load_class; }
 
 void vix_autoload_forget()
 {
-    vorn_string_drop(vix_globals.autoload_extensions);
+    vorn_string_release_if_any(vix_globals.autoload_extensions);
     vix_globals.autoload_extensions = nullptr;
     drop_stack();
 }

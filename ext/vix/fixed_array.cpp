@@ -139,7 +139,7 @@ int has_dimension(vorn_object* object, qval* offset, int check_empty)
 qval* read_dimension(vorn_object* object, qval* offset, int mode, qval* buffer)
 {
     fixed_array* self = fixed_array::from(object);
-    if (mode == VORN_FETCH_ISSET && !has_dimension(object, offset, false)) return &executor_globals.null_qval;
+    if (mode == VORN_ACCESS_ISSET && !has_dimension(object, offset, false)) return &executor_globals.null_qval;
     if (self->offset_get) {
         qval index = given_offset(offset);
         const qval answer = call(self->offset_get, object, &index);
@@ -147,7 +147,7 @@ qval* read_dimension(vorn_object* object, qval* offset, int mode, qval* buffer)
         qval_release(&index);
         return buffer->type == QVAL_TYPE_UNDEF ? &executor_globals.null_qval : buffer;
     }
-    if (mode != VORN_FETCH_ISSET && mode != VORN_FETCH_READ) self->properties_are_stale = true;
+    if (mode != VORN_ACCESS_ISSET && mode != VORN_ACCESS_READ) self->properties_are_stale = true;
     return element(self, offset);
 }
 

@@ -422,7 +422,7 @@ qval* plain_element(vorn_object* object, const qval* offset)
 
 qval* read_dimension(vorn_object* object, qval* offset, int mode, qval* buffer)
 {
-    qval* element = mode == VORN_FETCH_READ || mode == VORN_FETCH_ISSET ? plain_element(object, offset) : nullptr;
+    qval* element = mode == VORN_ACCESS_READ || mode == VORN_ACCESS_ISSET ? plain_element(object, offset) : nullptr;
     return element ? element : vorn_std_read_dimension(object, offset, mode, buffer);
 }
 

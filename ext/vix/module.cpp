@@ -59,7 +59,7 @@ void add_class_name(vorn_array* list, vorn_string* name)
 
 vorn_class_entry* class_named(vorn_string* name, bool autoload)
 {
-    vorn_class_entry* ce = vorn_lookup_class_ex(name, nullptr, autoload ? 0 : VORN_FETCH_CLASS_NO_AUTOLOAD);
+    vorn_class_entry* ce = vorn_lookup_class_ex(name, nullptr, autoload ? 0 : VORN_LOOKUP_NO_AUTOLOAD);
     if (!ce && !executor_globals.exception)
         qel_error_docref(nullptr, E_WARNING, "Class %s does not exist%s", name->val, autoload ? " and could not be loaded" : "");
     return ce;
@@ -80,7 +80,7 @@ void add_traits(vorn_array* list, vorn_class_entry* ce)
 {
     for (uint32_t index = 0; index < ce->num_traits; index++) {
         const vorn_class_name& name = ce->trait_names[index];
-        vorn_class_entry* trait = vorn_fetch_class_by_name(name.name, name.lc_name, VORN_FETCH_CLASS_TRAIT);
+        vorn_class_entry* trait = vorn_fetch_class_by_name(name.name, name.lc_name, VORN_LOOKUP_TRAIT);
         if (trait && trait->ce_flags & VORN_CLASS_TRAIT) add_class_name(list, trait->name);
     }
 }

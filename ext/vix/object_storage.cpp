@@ -44,7 +44,7 @@ public:
     element_key(const element_key&) = delete;
     ~element_key()
     {
-        vorn_string_drop(name);
+        vorn_string_release_if_any(name);
         qval_release(&held);
     }
 
@@ -336,7 +336,7 @@ bool is_plain(vorn_object* object, const qval* offset)
 
 qval* read_dimension(vorn_object* object, qval* offset, int mode, qval* buffer)
 {
-    if (is_plain(object, offset) && (mode == VORN_FETCH_READ || mode == VORN_FETCH_ISSET))
+    if (is_plain(object, offset) && (mode == VORN_ACCESS_READ || mode == VORN_ACCESS_ISSET))
         if (stored_object* element = find(object_storage::from(object), offset->obj)) return &element->info;
     return executor_globals.exception ? nullptr : vorn_std_read_dimension(object, offset, mode, buffer);
 }

@@ -276,8 +276,8 @@ void free(vorn_object* object)
         self->levels = nullptr;
     }
     vorn_object_std_dtor(object);
-    for (vorn_string*& part : self->prefix) vorn_string_drop(part), part = nullptr;
-    vorn_string_drop(self->postfix);
+    for (vorn_string*& part : self->prefix) vorn_string_release_if_any(part), part = nullptr;
+    vorn_string_release_if_any(self->postfix);
     self->postfix = nullptr;
 }
 
@@ -505,14 +505,14 @@ void key_line(tree_walk* self, qval* return_value)
 
 void set_postfix(tree_walk* self, vorn_string* postfix)
 {
-    vorn_string_drop(self->postfix);
+    vorn_string_release_if_any(self->postfix);
     self->postfix = vorn_string_hold(postfix);
 }
 
 void set_prefix_part(tree_walk* self, int64_t part, vorn_string* value)
 {
     if (part < 0 || part >= PREFIX_PARTS) return vorn_argument_value_error(1, "must be a RecursiveTreeIterator::PREFIX_* constant");
-    vorn_string_drop(self->prefix[part]);
+    vorn_string_release_if_any(self->prefix[part]);
     self->prefix[part] = vorn_string_hold(value);
 }
 

@@ -2,9 +2,14 @@
 
    The library reads and writes a descriptor of its own. The stream underneath stays open beside it, so that whatever it stands for (a
    temporary copy of a URL) lives as long. What is no gzip file is read as it is. */
+#include <errno.h>
+#include <fcntl.h>
 #include <string.h>
 #include <strings.h>
 #include <unistd.h>
+
+#include <string>
+#include <tuple>
 
 #include "Vorn/base/convert.h"
 #include "ext/standard/files/files.h"
@@ -17,23 +22,35 @@ namespace {
 struct qel_gz_stream_data {
     gzFile gz_file;
     qel_stream* stream;
+    int descriptor; // the library's
 };
 qel_gz_stream_data* data_of(const qel_stream* stream) { return static_cast<qel_gz_stream_data*>(stream->abstract); }
 
 /// What one call of the library can count.
 unsigned one_piece(size_t count) { return unsigned(count < INT32_MAX ? count : INT32_MAX); }
 
+bool is_for_writing(const char* mode) { return strpbrk(mode, "waxc"); }
+
+void report_lost(const qel_stream* stream, size_t count)
+{
+    if (!is_for_writing(stream->mode) || stream->flags & QEL_STREAM_FLAG_SUPPRESS_ERRORS) return;
+    const int error = errno;
+    qel_error_docref(nullptr, E_NOTICE, "Write of %zu bytes failed with errno=%d %s", count, error, strerror(error));
+}
+
 ssize_t write(qel_stream* stream, const char* buffer, size_t count)
 {
     const int written = gzwrite(data_of(stream)->gz_file, buffer, one_piece(count));
-    return written > 0 || !count ? written : -1;
+    if (written > 0 || !count) return written;
+    report_lost(stream, count);
+    return -1;
 }
 
 ssize_t read(qel_stream* stream, char* buffer, size_t count)
 {
     gzFile file = data_of(stream)->gz_file;
     const int got = gzread(file, buffer, one_piece(count));
-    if (gzeof(file)) stream->eof = 1;
+    if (got < 0 || gzeof(file)) stream->eof = 1; // behind damaged data there is nothing to be had
     return got;
 }
 
@@ -49,14 +66,29 @@ int seek(qel_stream* stream, int64_t offset, int whence, int64_t* new_offset)
     return *new_offset < 0 ? -1 : 0;
 }
 
+/// The library ends each file with a compressed text, even an empty one. In the mode "c" that would overwrite what is there.
+void keep_untouched_file(const qel_stream* stream)
+{
+    const qel_gz_stream_data* data = data_of(stream);
+    if (!strchr(stream->mode, 'c') || gztell(data->gz_file) != 0) return;
+    const int nowhere = ::open("/dev/null", O_WRONLY | O_CLOEXEC);
+    if (nowhere < 0) return;
+    dup2(nowhere, data->descriptor);
+    ::close(nowhere);
+}
+
 /// Always the file too: nobody else can have it, and what the library still holds back must be written.
 int close(qel_stream* stream, int)
 {
+    keep_untouched_file(stream);
     qel_gz_stream_data* data = data_of(stream);
-    const int result = gzclose(data->gz_file);
+    const bool is_written = is_for_writing(stream->mode);
+    const auto length = size_t(gztell(data->gz_file));
+    const bool is_lost = gzclose(data->gz_file) != Z_OK && is_written;
+    if (is_lost) report_lost(stream, length);
     _qel_stream_free_enclosed(data->stream, QEL_STREAM_FREE_CLOSE);
     _efree(data);
-    return result;
+    return is_lost ? -1 : 0;
 }
 
 constexpr qel_stream_ops file_ops = { .write = write, .read = read, .close = close, .flush = flush, .label = "ZLIB", .seek = seek };
@@ -68,12 +100,15 @@ const char* without_scheme(const char* path)
     return path;
 }
 
-gzFile open_descriptor(int descriptor, const char* mode)
+/// The library's own descriptor and its handle for it, which is null when there is none.
+std::pair<int, gzFile> open_descriptor(int descriptor, std::string mode)
 {
+    for (char& letter : mode)
+        if (letter == 'x' || letter == 'c') letter = 'w'; // the file is open: how that came about does not matter any more
     const int copy = dup(descriptor);
-    gzFile file = copy < 0 ? nullptr : gzdopen(copy, mode);
+    gzFile file = copy < 0 ? nullptr : gzdopen(copy, mode.c_str());
     if (!file && copy >= 0) ::close(copy);
-    return file;
+    return { copy, file };
 }
 
 qel_stream* open(qel_stream_wrapper* wrapper, const char* path, const char* mode, int options, vorn_string** opened_path, qel_stream_context* context)
@@ -82,13 +117,13 @@ qel_stream* open(qel_stream_wrapper* wrapper, const char* path, const char* mode
         qel_stream_wrapper_log_error(wrapper, options, "Cannot open a zlib stream for reading and writing at the same time!");
         return nullptr;
     }
-    const int inner_options = options | QEL_OPEN_MUST_SEEK | QEL_OPEN_WILL_CAST;
+    const int inner_options = options | QEL_OPEN_WILL_CAST | (is_for_writing(mode) ? 0 : QEL_OPEN_MUST_SEEK);
     qel_stream* inner = _qel_stream_open_wrapper_ex(without_scheme(path), mode, inner_options, opened_path, context);
     if (!inner) return nullptr;
     int descriptor;
     gzFile file = nullptr;
     if (_qel_stream_cast(inner, QEL_STREAM_AS_FD, reinterpret_cast<void**>(&descriptor), true) == 0) {
-        file = open_descriptor(descriptor, mode);
+        std::tie(descriptor, file) = open_descriptor(descriptor, mode);
         if (!file) qel_stream_wrapper_log_error(wrapper, options, "gzopen failed");
     }
     if (!file) {
@@ -96,7 +131,7 @@ qel_stream* open(qel_stream_wrapper* wrapper, const char* path, const char* mode
         return nullptr;
     }
     auto* data = static_cast<qel_gz_stream_data*>(_emalloc(sizeof(qel_gz_stream_data)));
-    *data = { file, inner };
+    *data = { file, inner, descriptor };
     qel_stream* stream = _qel_stream_alloc(&file_ops, data, nullptr, mode);
     stream->flags |= QEL_STREAM_FLAG_NO_BUFFER;
     qel_stream_encloses(stream, inner);
@@ -133,17 +168,23 @@ std::optional<int64_t> readgzfile(path filename, int64_t use_include_path)
 
 vorn_array* gzfile(path filename, int64_t use_include_path)
 {
-    constexpr size_t longest_piece = 8190; // longer lines come as several elements
     qel_stream* stream = open_for_script(filename, "rb", use_include_path);
     if (!stream) return nullptr;
     vorn_array* lines = vorn_new_array(0);
-    while (vorn_string* line = qel_stream_get_line_string(stream, longest_piece)) {
+    while (vorn_string* line = qel_stream_get_line_string(stream, 0)) {
         qval cell;
         qval_set_string(&cell, line);
         vorn_hash_next_index_insert(lines, &cell);
     }
     files::close(stream);
     return lines;
+}
+
+/// The end of the data is only written now.
+bool close_resource(vorn_resource* handle)
+{
+    const std::optional<int> result = script::close_for_result(handle);
+    return result && *result == 0;
 }
 
 } // namespace
@@ -155,7 +196,7 @@ extern constexpr vorn_function_entry zlib_file_functions[] = {
     fn<"gzopen(string $filename, string $mode, int $use_include_path = 0)", open_resource>,
     fn<"readgzfile(string $filename, int $use_include_path = 0): int|false", readgzfile>,
     fn<"gzfile(string $filename, int $use_include_path = 0): array|false", gzfile>,
-    fn<"gzclose($stream): bool", script::fclose>,
+    fn<"gzclose($stream): bool", close_resource>,
     fn<"gzeof($stream): bool", script::feof>,
     fn<"gzgetc($stream): string|false", script::fgetc>,
     fn<"gzgets($stream, ?int $length = null): string|false", script::fgets>,

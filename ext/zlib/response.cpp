@@ -2,6 +2,9 @@
 
    The directive zlib.output_compression starts an output handler with each request; "ob_gzhandler" names the same handler for
    ob_start(). The function ob_gzhandler() does the work for output callbacks of scripts. The encoding is agreed upon once a request. */
+#include <strings.h>
+
+#include "Vorn/api/classes.h"
 #include "Vorn/api/function.h"
 #include "Vorn/api/ini.h"
 #include "Vorn/base/convert.h"
@@ -79,12 +82,37 @@ void free_compression(void* stream)
 
 // --- The output handler
 
-/// Before the first compressed bytes leave: false when the client cannot be told about them any more.
-bool announce()
+bool has_header(std::string_view name)
+{
+    for (const vorn_llist_element* element = sapi_globals.headers.headers.head; element; element = element->next) {
+        const auto* header = reinterpret_cast<const sapi_header*>(element->data);
+        if (header->header_len > name.size() && header->header[name.size()] == ':' && strncasecmp(header->header, name.data(), name.size()) == 0)
+            return true;
+    }
+    return false;
+}
+
+/// Whether the running handler has the whole body, and the script has neither encoded it nor declared its length.
+bool may_change_body()
+{
+    if (has_header("Content-Length") || has_header("Content-Encoding")) return false;
+    for (int level = 0; level < qel_output_get_level(); level++) {
+        const qel_output_handler* handler = static_cast<qel_output_handler**>(output_globals.handlers.elements)[level];
+        if (handler == output_globals.running) break;
+        if (handler->buffer.used) return false;
+    }
+    return true;
+}
+
+/// Before the first compressed bytes leave: false when the client cannot be told about them any more, or would get plain ones as well.
+bool announce(int operation)
 {
     int flags;
     if (qel_output_handler_hook(QEL_OUTPUT_HOOK_GET_FLAGS, &flags) != 0 || flags & QEL_OUTPUT_HANDLER_STARTED) return true;
-    if (sapi_globals.headers_sent || !zlib_globals.output_compression) return false;
+    if (sapi_globals.headers_sent || !zlib_globals.output_compression || !may_change_body()) return false;
+    // Scripts end all buffers in order to print without any. Whoever has started "ob_gzhandler" ends it behind the last text.
+    const bool is_from_directive = vorn_string_equals_bytes(output_globals.running->name, handler_name.data(), handler_name.size());
+    if (is_from_directive && operation & QEL_OUTPUT_HANDLER_FINAL && vorn_is_executing()) return false;
     add_headers();
     qel_output_handler_hook(QEL_OUTPUT_HOOK_IMMUTABLE, nullptr);
     return true;
@@ -102,7 +130,7 @@ int handle_output(void** opaque, qel_output_context* context)
     smart_str output = {};
     bool succeeded = compress(stream, operation, { context->in.data, context->in.used }, &output);
     const bool goes_on = !(operation & cleans) || (operation & starts && !(operation & ends));
-    if (succeeded && goes_on && !announce()) {
+    if (succeeded && goes_on && !announce(operation)) {
         deflateEnd(stream);
         succeeded = false;
     }
@@ -134,7 +162,10 @@ int find_conflict(const char* name, size_t length)
 vorn_string* ob_gzhandler(std::string_view data, int64_t flags)
 {
     if (!negotiate_encoding()) return nullptr;
-    if (flags & QEL_OUTPUT_HANDLER_START) add_headers();
+    if (flags & QEL_OUTPUT_HANDLER_START) {
+        if (output_globals.running && !may_change_body()) return nullptr;
+        add_headers();
+    }
     if (!zlib_globals.ob_gzhandler_context) zlib_globals.ob_gzhandler_context = new_compression();
     smart_str output = {};
     if (compress(zlib_globals.ob_gzhandler_context, int(flags), data, &output)) return smart_str_extract(&output);

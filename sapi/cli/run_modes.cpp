@@ -26,6 +26,7 @@
 #include "Vorn/language/source.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/store.h"
+#include "ext/standard/core/info.h"
 #include "main/errors.h"
 #include "main/output.h"
 #include "main/request_variables.h"
@@ -253,8 +254,8 @@ void take_option(command& command, int option, char* value)
 
 void print_version()
 {
-    qel_printf("QEL %s (%s) (built: %s %s) ( NTS )\nCopyright (c) The Qel developers\n%s", QEL_VERSION, sapi_module.name, __DATE__, __TIME__,
-        get_vorn_version());
+    qel_printf(
+        "QEL %s (%s) (built: %s) ( NTS )\nCopyright (c) The Qel developers\n%s", QEL_VERSION, sapi_module.name, qel_build_date, get_vorn_version());
 }
 
 /// Shows what a class of the module "Reflection" says about the subject. Runs script code.

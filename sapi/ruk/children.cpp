@@ -152,7 +152,7 @@ bool too_many_faults()
 struct ending {
     char text[64];
     int severity;
-    bool replace;
+    bool as_asked;
 };
 
 ending describe(int status, const ruk_child* child)
@@ -162,12 +162,12 @@ ending describe(int status, const ruk_child* child)
     if (WIFEXITED(status)) {
         snprintf(end.text, sizeof end.text, "with code %d", WEXITSTATUS(status));
         end.severity = WEXITSTATUS(status) ? RUK_WARNING : RUK_NOTICE;
-        end.replace = !asked;
+        end.as_asked = asked;
     } else {
         int signal = WTERMSIG(status);
         snprintf(end.text, sizeof end.text, "on signal %d (%s%s)", signal, signal_name(signal), WCOREDUMP(status) ? " - core dumped" : "");
         end.severity = signal == SIGQUIT ? RUK_NOTICE : RUK_WARNING;
-        end.replace = !(asked && signal == SIGQUIT);
+        end.as_asked = asked && signal == SIGQUIT;
     }
     return end;
 }
@@ -178,14 +178,14 @@ bool bury(ruk_child* child, int status)
     ruk_pool* pool = child->pool;
     ending end = describe(status, child);
     const ruk_scoreboard_slot* slot = ruk_scoreboard_slot_of_child(child);
-    const bool has_worked = slot && slot->stage;
+    const bool has_worked = slot && slot->stage, was_wanted = !child->idle_kill;
     unlink_child(child);
     ruk_scoreboard_slot_free(child);
     timeval now, lifetime;
     ruk_clock_get(&now);
     timersub(&now, &child->started, &lifetime);
     int severity = ruk_pctl_is_normal() ? end.severity : static_cast<int>(RUK_DEBUG);
-    if (end.replace)
+    if (!end.as_asked)
         ruk_log(severity, "[pool %s] child %d exited %s after %ld.%06d seconds from start", pool->config->name, child->pid, end.text,
             static_cast<long>(lifetime.tv_sec), static_cast<int>(lifetime.tv_usec));
     else
@@ -198,7 +198,8 @@ bool bury(ruk_child* child, int status)
             ruk_global_conf.emergency_restart_interval);
         ruk_pctl(RUK_PCTL_RELOADING, RUK_PCTL_SET);
     }
-    if (has_worked) return !end.replace || ruk_children_make(pool, true, 1, false) != 0;
+    if (!was_wanted) return true;
+    if (has_worked) return ruk_children_make(pool, true, 1, false) != 0;
     pool->failed_start = 1; // the next would fail, too: maintenance tries again
     return true;
 }

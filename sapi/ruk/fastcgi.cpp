@@ -294,6 +294,7 @@ bool read_parameters(fastcgi_request* request, uint8_t* buffer)
         }
         if (!read_header(request, head)) return drop_connection(request);
     }
+    if (head.type == PARAMS && read_content(request, head, buffer) < 0) return drop_connection(request); // the last one may be padded, too
     return begun.empty() || drop_connection(request);
 }
 
@@ -364,8 +365,8 @@ bool says_something(fastcgi_request* request)
     return result > 0 || (result < 0 && errno == EAGAIN && wait_for_input(request->connection, patience * 1000) && receive(request, 0) > 0);
 }
 
-/// Waits as long as it takes, or until the worker is to stop. Elsewhere a request is never cut short, so the signal that asks for it gets through to
-/// the wait alone, and cannot come just before it.
+/// Waits as long as it takes, or until the worker is to stop. The signal that asks for it is held back until the wait has begun: it cannot come
+/// unnoticed between the look at the flag and the wait.
 bool wait_while_wanted(int connection)
 {
     sigset_t quit, before;
@@ -658,6 +659,7 @@ int fastcgi_finish(fastcgi_request* request, bool force)
 {
     if (request->connection < 0) return 1;
     const int result = fastcgi_end(request);
+    if (shutdown_asked) request->keep = false; // right behind the answer, so that the web server sends nothing more
     fastcgi_close(request, force, true);
     return result;
 }

@@ -4,6 +4,7 @@
    in both. */
 #include <errno.h>
 #include <grp.h>
+#include <limits.h>
 #include <poll.h>
 #include <pwd.h>
 #include <stdio.h>
@@ -27,7 +28,8 @@ constexpr int as_system_error = RUK_ERROR | RUK_SYSTEM_ERROR;
 #define failed(flags, ...) (ruk_log(flags, __VA_ARGS__), -1)
 
 bool filled(const char* text) { return text && *text; }
-bool is_number(const char* text) { return !text[strspn(text, "0123456789")]; }
+/// Numbers that no user or group can have are names, which nobody has either.
+bool is_number(const char* text) { return !text[strspn(text, "0123456789")] && strtoul(text, nullptr, 10) < UINT_MAX; }
 
 /// Soft and hard limit alike; -1 means unlimited. True when there is nothing to set, too.
 bool set_limit(int resource, int value)

@@ -9,6 +9,7 @@
 
 #include "Vorn/api/engine.h"
 #include "Vorn/api/signals.h"
+#include "ext/standard/core/info.h"
 #include "main/folders.h"
 #include "main/output.h"
 #include "main/services.h"
@@ -82,8 +83,7 @@ void print_usage(const char* program)
 
 void print_version()
 {
-    qel_printf(
-        "QEL %s (%s) (built: %s %s)\nCopyright (c) The Qel developers\n%s", QEL_VERSION, sapi_module.name, __DATE__, __TIME__, get_vorn_version());
+    qel_printf("QEL %s (%s) (built: %s)\nCopyright (c) The Qel developers\n%s", QEL_VERSION, sapi_module.name, qel_build_date, get_vorn_version());
 }
 
 /// "-d name=value" as a line of configuration. Values that the configuration syntax would not take as they are get quotes.

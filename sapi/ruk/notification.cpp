@@ -1,8 +1,10 @@
 /* What the service manager hears: that the master is ready, how busy it is, and that it is alive. */
+#include <limits.h>
 #include <stdlib.h>
 #include <systemd/sd-daemon.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <utility>
 
 #include "sapi/ruk/ruk.h"
@@ -57,7 +59,7 @@ int ruk_systemd_conf()
             return 0;
         }
     }
-    interval = interval < 0 ? 10000 : interval * 1000;
+    interval = interval < 0 ? 10000 : std::min(interval, INT_MAX / 1000) * 1000;
     return 0;
 }
 

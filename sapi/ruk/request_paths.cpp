@@ -237,6 +237,6 @@ void ruk_request_params_fixup(fastcgi_request* request)
     record.query_string = get_parameter(request, "QUERY_STRING");
     record.content_type = type ? type : "";
     const int64_t bytes = length ? strtoll(length, nullptr, 10) : 0;
-    record.content_length = bytes == INT64_MAX ? 0 : bytes; // a number that is too large says nothing
+    record.content_length = bytes > 0 && bytes < INT64_MAX ? bytes : 0; // a number out of range says nothing
     qel_handle_auth_data(get_parameter(request, "HTTP_AUTHORIZATION"));
 }

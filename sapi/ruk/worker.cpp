@@ -98,13 +98,10 @@ int serve(fastcgi_request* request, int max_requests)
             fastcgi_finish(request, true);
             return 70;
         }
+        if (count == max_requests) fastcgi_set_keep(request, false);
         guarded(answer);
         end_request();
-        if (count == max_requests) {
-            fastcgi_set_keep(request, false);
-            fastcgi_finish(request, false);
-            break;
-        }
+        if (count == max_requests) break;
     }
     return 0;
 }

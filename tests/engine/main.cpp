@@ -87,10 +87,6 @@ int run(const char* file, const char* code)
 
 int main(int count, char** words)
 {
-    if (count > 1 && !strcmp(words[1], "-n")) { // no configuration: there is none anyway
-        words++;
-        count--;
-    }
     if (count > 2 && !strcmp(words[1], "-n")) { // there is no configuration here; accepted so that the test runner can call this program, too
         words++;
         count--;

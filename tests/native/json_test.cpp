@@ -1,5 +1,6 @@
-/* JSON text read with callbacks of one's own. */
+/* JSON for other modules: text read with callbacks of one's own, and what encoding reports. */
 #include <gtest/gtest.h>
+#include <math.h>
 
 #include <string>
 
@@ -77,6 +78,16 @@ TEST(Json, ARefusingCallbackEndsTheParse)
     EXPECT_EQ(error, 77);
     EXPECT_EQ(result.lval, 5);
     EXPECT_EQ(vorn_memory_usage(false), before);
+}
+
+TEST(Json, AnInfiniteNumberIsAnError)
+{
+    qval number;
+    qval_set_double(&number, INFINITY);
+    smart_str text = {};
+    EXPECT_EQ(qel_json_encode(&text, &number, 0), -1);
+    EXPECT_EQ(qel_json_encode(&text, &number, JSON_PARTIAL_OUTPUT_ON_ERROR), 0);
+    smart_str_free(&text);
 }
 
 } // namespace

@@ -114,14 +114,17 @@ void streams()
     expect("an escaped name", read("a%20b.xml"), "plain");
     expect("a file", read(value_of("'file://' . str_replace(' ', '%20', getcwd()) . '/a%20b.xml'").c_str()), "plain");
     expect("another scheme", read("data:text/xml,<a>data%20</a>"), "data ");
-    expect("the encoding that a response names",
+    expect("the encoding that a response names, behind a redirection",
         read(value_of(R"((function () {
             $server = stream_socket_server('tcp://127.0.0.1:0');
             if (pcntl_fork()) return 'http://' . stream_socket_get_name($server, false);
-            $client = stream_socket_accept($server, 5);
-            fread($client, 1000);
-            fwrite($client, "HTTP/1.0 200 OK\r\nContent-Type: text/xml; charset=\"ISO-8859-1\" ; x=y\r\n\r\n<a>\xe9</a>");
-            fclose($client);
+            foreach (["302 Found\r\nLocation: /there\r\nContent-Type: text/html; charset=UTF-8\r\n\r\n",
+                      "200 OK\r\nContent-Type: text/xml; charset=\"ISO-8859-1\" ; x=y\r\n\r\n<a>\xe9</a>"] as $answer) {
+                $client = stream_socket_accept($server, 5);
+                fread($client, 1000);
+                fwrite($client, "HTTP/1.0 $answer");
+                fclose($client);
+            }
             pcntl_exec('/bin/true');
         })())")
                  .c_str()),

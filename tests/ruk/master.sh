@@ -1,6 +1,6 @@
 # The master: replacing workers, relaying what they write, slow requests, reloading, pools without workers, daemons.
 export PYTHONPATH=$PWD PYTHONDONTWRITEBYTECODE=1 GIVEN=x
-cd "$SCRATCH" && exec timeout 100 python3 - <<'EOF'
+cd "$SCRATCH" && exec timeout 115 python3 - <<'EOF'
 import fcntl
 import os
 import re
@@ -114,6 +114,12 @@ with Manager(one + 'access.log = access.log\nprefix = ' + here + '\n[global]\npr
 write('precious', 'data')
 write('file.conf', open('ruk.conf').read().replace(f'{here}/pool.sock', f'{here}/precious'))
 print('listen at a file:', subprocess.run([os.environ['QEL_RUK'], '-n', '-F', '-R', '-y', 'file.conf'], stderr=subprocess.DEVNULL).returncode, open('precious').read())
+
+# A folder of scripts as the root, without files of time zones. Only root can ask for it.
+write('jail/time.qel', '<?qel echo date("H", 0); date_default_timezone_set("UTC"); echo date(" e H", 0);')
+with Manager(one + f'qel_value[date.timezone] = Europe/Paris\nchroot = {here}/jail') as manager:
+    script = '/time.qel' if os.getuid() == 0 else f'{here}/jail/time.qel'
+    print('jail:', manager.request('time.qel', SCRIPT_FILENAME=script)[0].split('\r\n\r\n')[1])
 
 # The ways to wait for events; only the best one can start workers on demand.
 with Manager('pm = ondemand\npm.max_children = 2\npm.process_idle_timeout = 1') as manager:

@@ -26,11 +26,15 @@ Browser = Later
 [Exact Agent]
 Browser = Exact
 END
+printf '[%070000d]\nBrowser = Too long\n' 0 >> "$SCRATCH/browsers.ini"
 cat > "$SCRATCH/ask.qel" <<'END'
 <?qel
 foreach (['Mozilla/5.0 (X11; Linux x86_64) Fire+Fox/123.0', 'mozilla/5.0 (LINUX)', 'exact agent', 'Wget', ''] as $agent)
     echo "$agent: ", implode(', ', array_map(fn($key, $value) => "$key=$value", array_keys($found = get_browser($agent, true)), $found)), "\n";
 var_dump(get_browser('exact agent'), get_browser());
+$agent = &$_SERVER['HTTP_USER_AGENT'];
+$agent = 'Exact Agent';
+echo get_browser()->browser, "\n";
 END
 "$QEL" -n -d browscap="$SCRATCH/browsers.ini" "$SCRATCH/ask.qel" 2>&1 | sed "s#$SCRATCH#SCRATCH#"
 "$QEL" -n -r 'var_dump(get_browser("x"));' 2>&1

@@ -3,6 +3,11 @@ export KNOWN=before
 cat > "$SCRATCH/options.qel" <<'SCRIPT'
 <?qel
 var_dump(getopt('ab:c::v1', ['long', 'need:', 'may::'], $rest), $rest);
+$_SERVER['argv'] = ['program', '-x', '--name=me'];
+echo json_encode(getopt('x', ['name:']));
+unset($_SERVER['argv']);
+$argv = ['program', new class { function __toString() { unset($GLOBALS['argv']); return '-y'; } }, '-z'];
+echo json_encode([getopt('yz'), getopt('y')]), "\n";
 SCRIPT
 "$QEL" -n "$SCRATCH/options.qel" -a -b x -cy -v -v -1 --long --need=1 --need 2 --may -x rest -a
 "$QEL" -n -r '

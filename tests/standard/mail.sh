@@ -36,6 +36,7 @@ sed 's/:[0-9]*:Command/:UID:Command/; s/: [0-9]*:/: UID:/; s/\r$//' "$SCRATCH/se
 sed 's/^\[..-...-.... ..:..:.. UTC\]/[TIME]/' "$SCRATCH/log"
 run -r 'var_dump(error_log("Something is wrong", 1, "admin@example.org"));'
 tr -d '\r' < "$SCRATCH/sent"
+run -r 'var_dump(error_log("To nobody", 1));'
 
 echo "--- code that the script's environment names"
 printf '#!/bin/sh\necho "$LD_LIBRARY_PATH $LD_DEBUG_OUTPUT $OTHER" > "${0%%/*}/sent"\n' > "$SCRATCH/mailer"

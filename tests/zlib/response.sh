@@ -26,11 +26,19 @@ try '-d zlib.output_compression=1' '
     deflate | echo "text ", zlib_get_coding_type();
     br | echo "text"; var_dump(zlib_get_coding_type());
     gzip | echo "text"; ob_start("ob_gzhandler");
-    gzip | ini_set("zlib.output_compression", "off"); ob_end_clean(); echo "text";'
+    gzip | ini_set("zlib.output_compression", "off"); ob_end_clean(); echo "text";
+    gzip | echo "text "; ob_end_flush(); echo "without a buffer";
+    gzip | header("Content-Encoding: gzip"); echo gzencode("packed once");'
 try '-d zlib.output_compression=1 -d zlib.output_handler=str_repeat' '
     gzip | echo "text ";'
 try '-d output_handler=ob_gzhandler' '
     gzip | echo "text";'
+try '-d output_buffering=4096' '
+    gzip | ob_start("ob_gzhandler"); echo "text";
+    gzip | echo "before "; ob_start("ob_gzhandler"); echo "after";
+    gzip | echo "before "; ini_set("zlib.output_compression", 1); echo "after";
+    gzip | header("Content-Length: 4"); ob_start("ob_gzhandler"); echo "text";
+    gzip | header("Content-Length: 4"); ob_start(fn($data, $flags) => ob_gzhandler($data, $flags)); echo "text";'
 try '' '
     gzip | ini_set("zlib.output_compression", 5); foreach (range(1, 30) as $i) echo "$i ";
     gzip | ob_start("ob_gzhandler"); echo "gone"; ob_clean(); echo "text"; ob_flush(); echo " and more"; ob_clean();

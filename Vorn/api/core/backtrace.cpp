@@ -52,20 +52,6 @@ place caller_place(vorn_execute_data* frame)
     return { nullptr, 0 };
 }
 
-/// What an include or eval is called; null for a frame that is at neither.
-vorn_string* include_name(const vorn_execute_data* frame)
-{
-    if (!vorn_frame_runs_user_code(frame) || frame->opline->opcode != VORN_INCLUDE_OR_EVAL) return nullptr;
-    switch (frame->opline->extended_value) {
-    case VORN_EVAL: return vorn_known_string(VORN_STR_EVAL);
-    case VORN_INCLUDE: return vorn_known_string(VORN_STR_INCLUDE);
-    case VORN_INCLUDE_ONCE: return vorn_known_string(VORN_STR_INCLUDE_ONCE);
-    case VORN_REQUIRE: return vorn_known_string(VORN_STR_REQUIRE);
-    case VORN_REQUIRE_ONCE: return vorn_known_string(VORN_STR_REQUIRE_ONCE);
-    default: return nullptr;
-    }
-}
-
 /// Declared parameters of a function whose variables have moved into a table.
 const qval* argument_from_table(const vorn_execute_data* call, uint32_t index)
 {
@@ -171,7 +157,7 @@ void set_included_file(qval* arguments, vorn_string* file)
 /// False for a step that shows nothing.
 bool add_include(vorn_array* frame, const vorn_execute_data* from, vorn_string* included_file, bool has_place)
 {
-    vorn_string* name = include_name(from);
+    vorn_string* name = vorn_include_name(from);
     if (!name && !has_place) return false;
     if (name && included_file && from->opline->extended_value != VORN_EVAL) {
         qval arguments;
@@ -190,6 +176,19 @@ uint32_t count_steps(const vorn_execute_data* frame, int limit)
 }
 
 } // namespace
+
+vorn_string* vorn_include_name(const vorn_execute_data* frame)
+{
+    if (!frame || !vorn_frame_runs_user_code(frame) || !frame->opline || frame->opline->opcode != VORN_INCLUDE_OR_EVAL) return nullptr;
+    switch (frame->opline->extended_value) {
+    case VORN_EVAL: return vorn_known_string(VORN_STR_EVAL);
+    case VORN_INCLUDE: return vorn_known_string(VORN_STR_INCLUDE);
+    case VORN_INCLUDE_ONCE: return vorn_known_string(VORN_STR_INCLUDE_ONCE);
+    case VORN_REQUIRE: return vorn_known_string(VORN_STR_REQUIRE);
+    case VORN_REQUIRE_ONCE: return vorn_known_string(VORN_STR_REQUIRE_ONCE);
+    default: return nullptr;
+    }
+}
 
 void vorn_fetch_debug_backtrace(qval* result, int skip_last, int options, int limit)
 {
@@ -263,7 +262,7 @@ bool print_step(int index, vorn_execute_data* call, vorn_execute_data* from, vor
     if (what.function) {
         if (wants_arguments(call, options)) collect_arguments(&arguments, call);
     } else {
-        what.function = include_name(from);
+        what.function = vorn_include_name(from);
         if (!what.function && !where.file) return false;
         if (what.function && included_file && from->opline->extended_value != VORN_EVAL) set_included_file(&arguments, included_file);
         if (!what.function) what.function = vorn_known_string(VORN_STR_UNKNOWN);

@@ -97,10 +97,7 @@ bool object_answers_to(vorn_object* object, vorn_string* method)
     return counts;
 }
 
-vorn_class_entry* find_class(vorn_string* name, bool autoload)
-{
-    return vorn_lookup_class_ex(name, nullptr, autoload ? 0 : VORN_FETCH_CLASS_NO_AUTOLOAD);
-}
+vorn_class_entry* find_class(vorn_string* name, bool autoload) { return vorn_lookup_class_ex(name, nullptr, autoload ? 0 : VORN_LOOKUP_NO_AUTOLOAD); }
 
 bool class_like_exists(vorn_string* name, bool autoload, uint32_t wanted, uint32_t unwanted)
 {
@@ -159,7 +156,7 @@ bool core::is_subclass_of(qval* object_or_class, vorn_string* class_name, bool a
 {
     vorn_class_entry* instance = instance_class(object_or_class, allow_string);
     if (!instance) return false;
-    vorn_class_entry* ce = vorn_lookup_class_ex(class_name, nullptr, VORN_FETCH_CLASS_NO_AUTOLOAD);
+    vorn_class_entry* ce = vorn_lookup_class_ex(class_name, nullptr, VORN_LOOKUP_NO_AUTOLOAD);
     return ce && ce != instance && instanceof_function(instance, ce);
 }
 
@@ -168,7 +165,7 @@ bool core::is_a(qval* object_or_class, vorn_string* class_name, bool allow_strin
     vorn_class_entry* instance = instance_class(object_or_class, allow_string);
     if (!instance) return false;
     if (vorn_string_equals(instance->name, class_name)) return true;
-    vorn_class_entry* ce = vorn_lookup_class_ex(class_name, nullptr, VORN_FETCH_CLASS_NO_AUTOLOAD);
+    vorn_class_entry* ce = vorn_lookup_class_ex(class_name, nullptr, VORN_LOOKUP_NO_AUTOLOAD);
     return ce && instanceof_function(instance, ce);
 }
 

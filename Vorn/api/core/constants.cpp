@@ -124,7 +124,7 @@ bool core::define(vorn_string* name, qval* value, bool case_insensitive)
     return vorn_register_constant(&constant) == 0;
 }
 
-bool core::defined(vorn_string* name) { return vorn_get_constant_ex(name, vorn_get_executed_scope(), VORN_FETCH_CLASS_SILENT) != nullptr; }
+bool core::defined(vorn_string* name) { return vorn_get_constant_ex(name, vorn_get_executed_scope(), VORN_LOOKUP_SILENT) != nullptr; }
 
 vorn_array* core::get_defined_constants(bool categorize)
 {

@@ -80,7 +80,7 @@ int64_t core::error_reporting(std::optional<int64_t> level)
     const int64_t old = executor_globals.error_reporting;
     if (!level) return old;
     vorn_ini_entry*& entry = executor_globals.error_reporting_ini_entry;
-    if (!entry) entry = vorn_ini_find("error_reporting", 15);
+    if (!entry) entry = vorn_ini_find(VORN_LITERAL("error_reporting"));
     if (!entry) return old;
     vorn_ini_replace_value(entry, vorn_long_to_str(*level));
     executor_globals.error_reporting = int32_t(*level);
@@ -111,8 +111,8 @@ vorn_array* core::get_defined_functions(bool exclude_disabled)
         if (bucket.key && bucket.key->val[0] != 0)
             append_string(bucket.val.func->type == VORN_INTERNAL_FUNCTION ? internal.arr : user.arr, bucket.key);
     vorn_array* result = vorn_new_array(2);
-    vorn_hash_str_add_new(result, "internal", 8, &internal);
-    vorn_hash_str_add_new(result, "user", 4, &user);
+    vorn_hash_str_add_new(result, VORN_LITERAL("internal"), &internal);
+    vorn_hash_str_add_new(result, VORN_LITERAL("user"), &user);
     return result;
 }
 
@@ -159,7 +159,7 @@ bool core::extension_loaded(vorn_string* name) { return find_module(name) != nul
 vorn_array* core::get_extension_funcs(vorn_string* name)
 {
     const vorn_module_entry* module = vorn_string_equals_literal_ci(name, "vorn")
-        ? static_cast<vorn_module_entry*>(vorn_hash_str_find_ptr(&module_registry, "core", 4))
+        ? static_cast<vorn_module_entry*>(vorn_hash_str_find_ptr(&module_registry, VORN_LITERAL("core")))
         : find_module(name);
     if (!module) return nullptr;
     vorn_array* result = module->functions ? vorn_new_array(0) : nullptr;

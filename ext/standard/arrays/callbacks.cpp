@@ -86,7 +86,7 @@ void array_reduce(vorn_array* array, callable& callback, qval* initial, qval* re
         qval_copy_value(&arguments[0], result);
         qval_copy(&arguments[1], value);
         qval_set_null(result);
-        if (!callback.call_with(result, arguments, 2)) {
+        if (!callback.call_consuming(result, arguments, 2)) {
             qval_set_null(result);
             return;
         }
@@ -106,7 +106,7 @@ vorn_array* array_filter(vorn_array* array, callable& callback, int64_t mode)
             uint32_t count = 0;
             if (mode != ARRAY_FILTER_USE_KEY) qval_copy(&arguments[count++], value);
             if (mode == ARRAY_FILTER_USE_KEY || mode == ARRAY_FILTER_USE_BOTH) copy_key(&arguments[count++], h, key);
-            if (!callback.call_with(&answer, arguments, count)) break;
+            if (!callback.call_consuming(&answer, arguments, count)) break;
             const bool accepted = qval_is_true(&answer);
             qval_release(&answer);
             if (!accepted) continue;
@@ -124,7 +124,7 @@ vorn_array* map_one(callable& callback, vorn_array* array)
     for (auto [h, key, value] : followed_elements(array)) {
         qval argument, answer;
         qval_copy(&argument, value);
-        if (!callback.call_with(&answer, &argument, 1)) {
+        if (!callback.call_consuming(&answer, &argument, 1)) {
             vorn_array_release(result);
             return nullptr;
         }
@@ -159,7 +159,7 @@ vorn_array* map_many(callable& callback, vorn_array** arrays, uint32_t count)
             vorn_array* group = vorn_new_packed_array(count);
             for (uint32_t i = 0; i < count; i++) qval_copy_value(vorn_packed_next(group), &arguments[i]);
             qval_set_array(&value, group);
-        } else if (!callback.call_with(&value, arguments, count)) {
+        } else if (!callback.call_consuming(&value, arguments, count)) {
             vorn_array_release(result);
             result = nullptr;
             break;

@@ -68,7 +68,7 @@ public:
             print(int64_t(keyed->h));
     }
     text(const text&) = delete;
-    ~text() { vorn_string_drop(held); }
+    ~text() { vorn_string_release_if_any(held); }
 };
 
 using compare_bytes = int (*)(const char*, size_t, const char*, size_t);

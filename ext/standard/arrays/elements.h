@@ -98,7 +98,7 @@ struct text_key {
         if (usable && vorn_is_numeric_key(name->val, name->len, &index)) name = nullptr;
     }
     text_key(const text_key&) = delete;
-    ~text_key() { vorn_string_drop(held); }
+    ~text_key() { vorn_string_release_if_any(held); }
     bool operator==(const text_key& other) const
     {
         if (!usable || !other.usable || !name != !other.name) return false;

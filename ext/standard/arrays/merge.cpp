@@ -45,7 +45,7 @@ vorn_array* array_in(qval* cell)
 /// Unties the cell from references and other holders of its array.
 void make_own(qval* cell)
 {
-    if (cell->type == QVAL_TYPE_REFERENCE) unwrap_reference(cell);
+    unwrap_reference(cell);
     if (cell->type == QVAL_TYPE_ARRAY) vorn_array_separate(cell);
 }
 

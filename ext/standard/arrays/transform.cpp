@@ -93,7 +93,7 @@ vorn_array* array_change_key_case(vorn_array* array, std::optional<int64_t> lett
     for (auto [h, key, value] : followed_elements(array)) {
         vorn_string* name = key ? convert(key) : nullptr;
         result.put(h, name, value);
-        vorn_string_drop(name);
+        vorn_string_release_if_any(name);
     }
     return result.array;
 }
@@ -122,7 +122,7 @@ bool read_property(vorn_object* object, vorn_string* name, qval* result)
     if (!handlers->has_property(object, name, VORN_PROPERTY_EXISTS, nullptr)
         && !handlers->has_property(object, name, VORN_PROPERTY_NOT_NULL, nullptr))
         return false;
-    const qval* value = handlers->read_property(object, name, VORN_FETCH_READ, nullptr, result);
+    const qval* value = handlers->read_property(object, name, VORN_ACCESS_READ, nullptr, result);
     if (value != result)
         qval_copy_deref(result, value);
     else if (result->type == QVAL_TYPE_REFERENCE)

@@ -88,7 +88,7 @@ void end_process(vorn_resource* resource)
     }
     const bool is_child = process->child && !process->ended;
     file_globals.pclose_ret = is_child ? exit_status_of(process, file_globals.pclose_wait ? 0 : WNOHANG) : -1;
-    vorn_string_drop(process->command);
+    vorn_string_release_if_any(process->command);
     if (process->descriptors) _efree(process->descriptors);
     _efree(process);
 }
@@ -235,7 +235,7 @@ bool open_file(descriptor& target, vorn_array* specification)
     qel_stream* stream
         = mode ? _qel_stream_open_wrapper_ex(name->val, mode->val, QEL_OPEN_REPORT_ERRORS | QEL_OPEN_WILL_CAST, nullptr, nullptr) : nullptr;
     vorn_string_release(name);
-    vorn_string_drop(mode);
+    vorn_string_release_if_any(mode);
     int file = -1;
     if (!stream || _qel_stream_cast(stream, QEL_STREAM_AS_FD | QEL_STREAM_CAST_RELEASE, reinterpret_cast<void**>(&file), 1) != 0) return false;
     target.child_end = file;

@@ -18,7 +18,7 @@ namespace {
 void constant(vorn_string* name, qval* result)
 {
     vorn_class_entry* scope = vorn_get_executed_scope();
-    const qval* value = vorn_get_constant_ex(name, scope, VORN_FETCH_CLASS_EXCEPTION);
+    const qval* value = vorn_get_constant_ex(name, scope, VORN_LOOKUP_EXCEPTION);
     if (!value) return;
     qval_copy_or_duplicate(result, value);
     if (result->type == QVAL_TYPE_CONSTANT_AST) qval_update_constant_ex(result, scope);
@@ -61,7 +61,8 @@ void keep_called_class(callable& callback)
 
 void forward_static_call(vorn_execute_data* frame, callable& callback, std::span<qval> values, qval* result)
 {
-    if (!frame->prev_execute_data || !frame->prev_execute_data->func->common.scope) {
+    const vorn_execute_data* caller = frame->prev_execute_data; // without a function when the engine calls
+    if (!caller || !caller->func || !caller->func->common.scope) {
         vorn_throw_error(nullptr, "Cannot call forward_static_call() when no class scope is active");
         return;
     }

@@ -22,6 +22,9 @@ VORN_API bool append_user_shutdown_function(user_shutdown_function_entry* entry)
 VORN_API int _qel_error_log(int type, const char* message, const char* destination, const char* headers);
 VORN_API int _qel_error_log_ex(int type, const char* message, size_t length, const char* destination, const char* headers);
 
+/* --- An element of $_SERVER as the script has it by now, or null */
+qval* qel_server_variable(const char* name);
+
 /* --- The main script; -1 when it is unknown */
 VORN_API void qel_statpage(void);
 VORN_API int64_t qel_getlastmod(void);

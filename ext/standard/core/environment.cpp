@@ -108,9 +108,7 @@ bool put_variable(vorn_string* assignment)
 /// $_SERVER['argv'], or the global $argv. Null when there is no list.
 vorn_array* find_arguments()
 {
-    if (!vorn_is_auto_global_str("_SERVER", 7) && core_globals.http_globals[QEL_TRACK_SERVER].type == QVAL_TYPE_UNDEF) return nullptr;
-    qval* server = &core_globals.http_globals[QEL_TRACK_SERVER];
-    qval* arguments = server->type == QVAL_TYPE_ARRAY ? vorn_hash_str_find(server->arr, "argv", 4) : nullptr;
+    qval* arguments = qel_server_variable("argv");
     if (!arguments) arguments = vorn_hash_str_find(&executor_globals.symbol_table, "argv", 4);
     if (!arguments) return nullptr;
     arguments = qval_deref(qval_follow_indirect(arguments));
@@ -184,14 +182,15 @@ vorn_array* get_options(vorn_string* short_options, vorn_array* long_options, re
     rest_index.set(int64_t(1));
     vorn_array* words = find_arguments();
     if (!words) return nullptr;
-    const int count = int(words->element_count);
-    auto** arguments = static_cast<char**>(_safe_emalloc(size_t(count) + 1, sizeof(char*), 0));
+    vorn_array_hold(words); // turning an object into text runs script code
+    auto** arguments = static_cast<char**>(_safe_emalloc(size_t(words->element_count) + 1, sizeof(char*), 0));
     int used = 0;
     for (auto [index, key, value] : followed_elements(words)) {
         vorn_string* word = qval_get_string(value);
         arguments[used++] = _estrdup(word->val);
         vorn_string_release(word);
     }
+    vorn_array_release(words);
     qel_option* table = make_table(short_options, long_options);
 
     vorn_array* result = vorn_new_array(0);
@@ -217,6 +216,15 @@ vorn_array* get_options(vorn_string* short_options, vorn_array* long_options, re
 }
 
 } // namespace
+
+qval* qel_server_variable(const char* name)
+{
+    vorn_is_auto_global_str("_SERVER", strlen("_SERVER")); // makes it when no code has named it yet
+    qval* server = vorn_hash_str_find(&executor_globals.symbol_table, "_SERVER", strlen("_SERVER"));
+    if (server) server = qval_deref(qval_follow_indirect(server));
+    qval* value = server && server->type == QVAL_TYPE_ARRAY ? vorn_hash_str_find(server->arr, name, strlen(name)) : nullptr;
+    return value ? qval_deref(value) : nullptr;
+}
 
 void (*qel_before_openssl_putenv)();
 

@@ -44,7 +44,7 @@ void error_get_last(qval* result)
 int _qel_error_log_ex(int type, const char* message, size_t length, const char* destination, const char* headers)
 {
     switch (type) {
-    case by_mail: return qel_mail(destination, "QEL error_log message", message, headers, nullptr) ? 0 : -1;
+    case by_mail: return destination && *destination && qel_mail(destination, "QEL error_log message", message, headers, nullptr) ? 0 : -1;
     case over_tcp: vorn_value_error("TCP/IP option is not available for error logging"); return -1;
     case to_file: return append_to_file(destination ? destination : "", message, length);
     case to_front_end:

@@ -15,9 +15,11 @@
 #include "Vorn/api/ini.h"
 #include "Vorn/api/modules.h"
 #include "Vorn/api/print.h"
+#include "Vorn/api/probes.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/compiler/auto_globals.h"
 #include "Vorn/compiler/extensions.h"
+#include "Vorn/language/highlight.h"
 #include "Vorn/language/multibyte.h"
 #include "main/errors.h"
 #include "main/format.h"
@@ -25,6 +27,8 @@
 #include "main/output.h"
 #include "main/streams/stream.h"
 #include "main/url.h"
+
+const char qel_build_date[] = __DATE__ " " __TIME__;
 
 namespace {
 
@@ -308,7 +312,7 @@ void print_general()
     const auto or_none = [](const char* text) { return text ? text : "(none)"; };
     qel_info_print_table_start();
     qel_info_print_table_row(2, "System", system->val);
-    qel_info_print_table_row(2, "Build Date", __DATE__ " " __TIME__);
+    qel_info_print_table_row(2, "Build Date", qel_build_date);
     qel_info_print_table_row(2, "Build System", "Linux");
     if (sapi_module.pretty_name) qel_info_print_table_row(2, "Server API", sapi_module.pretty_name);
     qel_info_print_table_row(2, "Virtual Directory Support", "disabled");
@@ -435,7 +439,7 @@ void print_superglobal(const char* name)
         if (key)
             write_value(key->val);
         else
-            qel_printf("%lu", h);
+            qel_printf("%ld", int64_t(h));
         write(as_text() ? "'] => " : "']</td><td class=\"v\">");
         if (key && holds_password(key))
             write(hidden);

@@ -38,6 +38,8 @@ VORN_API vorn_string* qel_info_html_esc(const char* text);
 /* 's' system, 'n' host, 'r' release, 'v' version, 'm' machine; anything else: all five. */
 VORN_API vorn_string* qel_get_uname(char mode);
 
+extern const char qel_build_date[]; /* and time */
+
 VORN_API void qel_print_credits(int sections);
 VORN_API void qel_print_packaging_credits(int sections, int on_info_page);
 

@@ -15,6 +15,8 @@
 #include "main/errors.h"
 #include "main/globals.h"
 
+void (*qel_libraries_added)();
+
 void* qel_load_shlib(const char* path, char** error)
 {
 #ifdef QEL_CHECKED // the sanitizers' own functions would be hidden from the object
@@ -100,6 +102,7 @@ int qel_load_extension(const char* filename, int type, int start_now)
     const int error_level = type == VORN_MODULE_PERSISTENT ? E_CORE_WARNING : E_WARNING;
     void* object = open_module(filename, type, error_level);
     if (!object) return -1;
+    if (qel_libraries_added) qel_libraries_added();
     vorn_module_entry* module = get_module(object, filename, error_level);
     if (module) {
         module->type = uint8_t(type);

@@ -11,5 +11,8 @@ VORN_API void qif_dl(vorn_execute_data* frame, qval* return_value);
 /* The module's row on the information page. */
 VORN_API void dl_minfo(vorn_module_entry* module);
 
+/* Called when the file of a module has been opened, and the libraries it needs with it; or null. */
+extern void (*qel_libraries_added)(void);
+
 /* Whether a shared library, by its full name, is in the process already. qel itself opens the large ones at their first use. */
 VORN_API bool qel_library_is_loaded(const char* name);

@@ -1,11 +1,14 @@
 /* The running process and its request: waiting, the client's connection, the owner of the page, uploaded files. */
 #include <errno.h>
+#include <limits.h>
 #include <math.h>
 #include <stdlib.h>
 #include <string.h>
 #include <sys/time.h>
 #include <time.h>
 #include <unistd.h>
+
+#include <algorithm>
 
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/builders.h"
@@ -28,11 +31,13 @@ bool is_negative(int64_t value, uint32_t argument)
     return value < 0;
 }
 
-int64_t sleep_seconds(int64_t seconds) { return is_negative(seconds, 1) ? 0 : sleep(unsigned(seconds)); }
+int64_t sleep_seconds(int64_t seconds) { return is_negative(seconds, 1) ? 0 : sleep(unsigned(std::min(seconds, int64_t(UINT_MAX)))); }
 
 void sleep_microseconds(int64_t microseconds)
 {
-    if (!is_negative(microseconds, 1)) usleep(useconds_t(microseconds));
+    if (is_negative(microseconds, 1)) return;
+    const timespec wanted = { microseconds / 1000000, microseconds % 1000000 * 1000 };
+    nanosleep(&wanted, nullptr);
 }
 
 void sleep_nanoseconds(int64_t seconds, int64_t nanoseconds, qval* result)

@@ -5,6 +5,7 @@
    bit first has the same polynomial as zlib's, so it runs the same code with the bits of every byte turned around. */
 #include <string.h>
 
+#include "Vorn/api/cpu.h"
 #include "Vorn/api/print.h"
 #include "ext/standard/digests/digests.h"
 

@@ -1,4 +1,5 @@
 /* SHA-1 as FIPS 180-4 has it, with the processor's own instructions where it has them. */
+#include "Vorn/api/cpu.h"
 #include "Vorn/api/print.h"
 #include "ext/standard/digests/blocks.h"
 #include "ext/standard/digests/digests.h"

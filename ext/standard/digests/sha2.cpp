@@ -1,5 +1,6 @@
 /* SHA-2 (FIPS 180-4). The 32-bit and the 64-bit half of the family are one body: they differ in their word, the number of rounds and the
    rotations. SHA-256 uses the processor's own instructions where it has them. */
+#include "Vorn/api/cpu.h"
 #include "Vorn/api/print.h"
 #include "ext/standard/digests/blocks.h"
 #include "ext/standard/digests/digests.h"

@@ -74,7 +74,7 @@ public:
             more = at < limit;
             if (more) at++;
         }
-        vorn_string_drop(line);
+        vorn_string_release_if_any(line);
         if (complete) return fields;
         vorn_array_release(fields);
         return nullptr;
@@ -187,7 +187,7 @@ private:
     {
         vorn_string* next = stream ? qel_stream_get_line_string(stream, 0) : nullptr;
         if (!next) return false;
-        vorn_string_drop(line);
+        vorn_string_release_if_any(line);
         line = next;
         begin_line(next->val, next->len);
         *start = at;
@@ -326,7 +326,7 @@ ssize_t qel_fputcsv(qel_stream* stream, qval* fields, char delimiter, char enclo
         is_first = false;
         vorn_string *temporary, *text = qval_try_get_tmp_string(qval_deref(value), &temporary);
         if (text) append_field(&line, text, { delimiter, enclosure, escape });
-        vorn_string_drop(temporary);
+        vorn_string_release_if_any(temporary);
         if (executor_globals.exception) {
             smart_str_free(&line);
             return -1;

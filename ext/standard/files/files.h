@@ -105,6 +105,7 @@ inline int close(qel_stream* stream)
 namespace script {
 
 bool fclose(vorn_resource* handle);
+std::optional<int> close_for_result(vorn_resource* handle); // the same with the result of closing; empty when the script may not
 bool feof(vorn_resource* handle);
 vorn_string* fgets(vorn_resource* handle, std::optional<int64_t> length);
 vorn_string* fgetc(vorn_resource* handle);

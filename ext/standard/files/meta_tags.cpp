@@ -99,7 +99,7 @@ public:
     void take_value(vorn_string* text)
     {
         vorn_string*& target = awaited == attribute::name ? name : content;
-        vorn_string_drop(target);
+        vorn_string_release_if_any(target);
         target = vorn_string_init(text->val, text->len, false);
         if (awaited == attribute::name)
             for (size_t i = 0; i < target->len; i++)
@@ -126,8 +126,8 @@ public:
 
     void forget()
     {
-        vorn_string_drop(name);
-        vorn_string_drop(content);
+        vorn_string_release_if_any(name);
+        vorn_string_release_if_any(content);
         name = content = nullptr;
         awaited = attribute::none;
     }
@@ -167,7 +167,7 @@ vorn_array* get_meta_tags(path filename, bool use_include_path)
             element.end(&result);
             state.in_meta = false;
         }
-        vorn_string_drop(state.text);
+        vorn_string_release_if_any(state.text);
         state.text = nullptr;
     }
     element.forget();

@@ -49,7 +49,7 @@ struct failure {
         if (message && text)
             message.set(text); // takes it over
         else
-            vorn_string_drop(text);
+            vorn_string_release_if_any(text);
     }
 };
 
@@ -65,7 +65,7 @@ struct peer {
     {
         qel_stream* stream
             = _qel_stream_xport_create(address, length, QEL_OPEN_REPORT_ERRORS, flags, persistent_id, limit, context, &error.text, &error.number);
-        if (stream) vorn_string_drop(error.text);
+        if (stream) vorn_string_release_if_any(error.text);
         return stream;
     }
 };
@@ -83,7 +83,7 @@ vorn_resource* connect_client(vorn_string* address, reference error_code, refere
     timeval limit = time_limit(timeout);
     const int transport_flags = (flags & client_connect ? STREAM_XPORT_CONNECT : 0) | (flags & client_connect_async ? STREAM_XPORT_CONNECT_ASYNC : 0);
     qel_stream* stream = peer{ address->val, address->len, transport_flags, id ? id->val : nullptr, &limit, context }.open(error);
-    vorn_string_drop(id);
+    vorn_string_release_if_any(id);
     if (stream) return files::hand_out(stream);
 
     vorn_string* shown = qel_addslashes(address);
@@ -125,7 +125,7 @@ vorn_resource* open_socket(vorn_string* host, int64_t port, reference error_code
     timeval limit = time_limit(timeout);
     qel_stream* stream = peer{ target->val, target->len, STREAM_XPORT_CONNECT, id ? id->val : nullptr, &limit }.open(error);
     vorn_string_release(target);
-    vorn_string_drop(id);
+    vorn_string_release_if_any(id);
     if (stream) return files::hand_out(stream);
     qel_error_docref(nullptr, E_WARNING, "Unable to connect to %s:%ld (%s)", host->val, long(port), text_or_unknown(error.text));
     error.report();
@@ -140,12 +140,12 @@ vorn_resource* accept_client(vorn_resource* handle, std::optional<double> timeou
     vorn_string *name = nullptr, *error = nullptr;
     const int status = qel_stream_xport_accept(server, &client, peer_name ? &name : nullptr, nullptr, nullptr, &limit, &error);
     if (status != 0 || !client) {
-        vorn_string_drop(name);
+        vorn_string_release_if_any(name);
         qel_error_docref(nullptr, E_WARNING, "Accept failed: %s", text_or_unknown(error));
-        vorn_string_drop(error);
+        vorn_string_release_if_any(error);
         return nullptr;
     }
-    vorn_string_drop(error);
+    vorn_string_release_if_any(error);
     if (name && !peer_name.set(name)) {
         files::close(client);
         return nullptr;
@@ -159,7 +159,7 @@ vorn_string* socket_name(vorn_resource* handle, bool remote)
     vorn_string* name = nullptr;
     if (!stream) return nullptr;
     if (qel_stream_xport_get_name(stream, remote, &name, nullptr, nullptr) == 0 && name && name->len && name->val[0]) return name;
-    vorn_string_drop(name);
+    vorn_string_release_if_any(name);
     return nullptr;
 }
 
@@ -222,7 +222,7 @@ vorn_string* receive_from(vorn_resource* handle, int64_t length, int64_t flags, 
     if (sender && data)
         address.set(sender);
     else
-        vorn_string_drop(sender);
+        vorn_string_release_if_any(sender);
     return data;
 }
 

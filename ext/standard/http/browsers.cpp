@@ -25,9 +25,9 @@
 #include "Vorn/base/hash.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/base/smart_str.h"
-#include "Vorn/compiler/auto_globals.h"
 #include "Vorn/language/ini.h"
 #include "Vorn/language/source.h"
+#include "ext/standard/core/core.h"
 #include "main/errors.h"
 #include "main/services.h"
 
@@ -69,6 +69,7 @@ bool is_wildcard(char c) { return c == '*' || c == '?'; }
 void open_section(browser_data& data, string_view name)
 {
     if (name.size() > UINT16_MAX) {
+        data.current = nullptr; // its properties are skipped as well
         qel_error_docref(nullptr, E_WARNING, "Skipping excessively long pattern of length %zd", name.size());
         return;
     }
@@ -213,10 +214,7 @@ void add_section(vorn_array* result, const browser_data& data, const section& se
 /// The request's own word about its browser.
 const vorn_string* requesting_agent()
 {
-    vorn_is_auto_global_str("_SERVER", strlen("_SERVER"));
-    const qval* server = vorn_hash_str_find(&executor_globals.symbol_table, "_SERVER", strlen("_SERVER"));
-    if (!server || server->type != QVAL_TYPE_ARRAY) return nullptr;
-    const qval* agent = vorn_hash_str_find(server->arr, "HTTP_USER_AGENT", strlen("HTTP_USER_AGENT"));
+    const qval* agent = qel_server_variable("HTTP_USER_AGENT");
     return agent && agent->type == QVAL_TYPE_STRING ? agent->str : nullptr;
 }
 

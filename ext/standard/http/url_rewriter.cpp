@@ -13,6 +13,7 @@
 #include "Vorn/base/hash.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/base/smart_str.h"
+#include "ext/standard/core/core.h"
 #include "ext/standard/strings/html.h"
 #include "main/globals.h"
 #include "main/output.h"
@@ -135,9 +136,7 @@ void append_url(smart_str* out, string_view text, string_view query)
 /// The host that the request came to, without its port.
 string_view requested_host()
 {
-    const qval* server = vorn_hash_str_find(&executor_globals.symbol_table, "_SERVER", strlen("_SERVER"));
-    if (server) server = qval_deref(qval_follow_indirect(const_cast<qval*>(server)));
-    const qval* host = server && server->type == QVAL_TYPE_ARRAY ? vorn_hash_str_find(server->arr, "HTTP_HOST", strlen("HTTP_HOST")) : nullptr;
+    const qval* host = qel_server_variable("HTTP_HOST");
     if (!host || host->type != QVAL_TYPE_STRING) return {};
     const string_view name = view(host->str);
     return name.substr(0, name.find(':'));
@@ -190,7 +189,7 @@ private:
     smart_str pending = {}; // input that ended within a token
     state now = in_text;
     smart_str tag = {}, attribute = {}, wanted_attribute = {};
-    smart_str action = {}; // where the last form leads that said so
+    smart_str action = {}; // where the form leads; empty: to this page
     smart_str out = {};
 
     bool scan(const char*& at, const char* end);
@@ -287,6 +286,7 @@ void rewriter::take_tag(string_view name)
     string_view wanted;
     now = find_tag(settings, view(tag), &wanted) ? between_attributes : in_text;
     assign(&wanted_attribute, wanted);
+    if (is_form()) assign(&action, {});
 }
 
 void rewriter::take_value(string_view value, string_view quote)

@@ -98,8 +98,7 @@ public:
 
     bool read(size_t end)
     {
-        const ssize_t got = _qel_stream_read(stream, bytes + length, end - length);
-        if (got > 0) length += size_t(got);
+        length += images::read_fully(stream, bytes + length, end - length);
         return length == end;
     }
     bool must_read(size_t end) { return read(end) || fail(); }

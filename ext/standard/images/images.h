@@ -55,6 +55,9 @@ struct size {
     uint32_t width, height, bits, channels;
 };
 
+/// Reads on until all of it is there: streams of scripts and the network give their bytes in pieces. How many there were, less only at the end.
+size_t read_fully(qel_stream* stream, void* bytes, size_t length);
+
 /// The stream stands where qel_getimagetype left it. `segments` gets the application segments of a JPEG file by name, or is null.
 bool read_size(qel_stream* stream, int type, size* size, vorn_array* segments);
 

@@ -39,7 +39,7 @@ void append_block(smart_str* out, const vorn_string* data)
     if (data->len % 2) smart_str_appendc(out, '\0');
 }
 
-/// The file with the block after its first segment, in place of an earlier one.
+/// The file with the block in place of an earlier one. It stands after the segment that says what kind of file this is, or first without one.
 void embed(smart_str* out, const vorn_string* file, const vorn_string* data)
 {
     const char *bytes = file->val, *limit = bytes + file->len, *at = bytes + 2;
@@ -57,12 +57,12 @@ void embed(smart_str* out, const vorn_string* file, const vorn_string* data)
             at = next;
             break;
         }
+        const bool tells_kind = kind == app0 || kind == app1;
+        if (!is_written && !tells_kind) append_block(out, data);
         smart_str_appendl(out, at, size_t(next - at));
+        if (!is_written && tells_kind) append_block(out, data);
+        is_written = true;
         at = next;
-        if (!is_written && (kind == app0 || kind == app1)) {
-            append_block(out, data);
-            is_written = true;
-        }
     }
     if (!is_written) append_block(out, data);
     smart_str_appendl(out, at, size_t(limit - at));
@@ -92,11 +92,11 @@ void iptcembed(vorn_string* iptc_data, path filename, int64_t spool, qval* retur
         if (spool < 2) {
             qval_set_string(return_value, result);
         } else {
-            vorn_string_drop(result);
+            vorn_string_release_if_any(result);
             qval_set_bool(return_value, true);
         }
     }
-    vorn_string_drop(file);
+    vorn_string_release_if_any(file);
 }
 
 /// Data sets by "record#number"; each can occur more than once.

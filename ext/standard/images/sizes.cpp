@@ -20,7 +20,7 @@ namespace {
 template <size_t Length> struct block {
     uint8_t bytes[Length] = {};
 
-    bool read(qel_stream* stream) { return _qel_stream_read(stream, reinterpret_cast<char*>(bytes), Length) == Length; }
+    bool read(qel_stream* stream) { return images::read_fully(stream, bytes, Length) == Length; }
     [[gnu::always_inline]] uint16_t little16(size_t at) const { return uint16_t(bytes[at] | bytes[at + 1] << 8); }
     [[gnu::always_inline]] uint32_t little24(size_t at) const { return little16(at) | uint32_t(bytes[at + 2]) << 16; }
     [[gnu::always_inline]] uint32_t little32(size_t at) const { return little16(at) | uint32_t(little16(at + 2)) << 16; }
@@ -117,7 +117,7 @@ bool read_compressed_swf(qel_stream* stream, size* size)
         if (_qel_stream_seek(stream, 8, SEEK_SET) != 0) return false;
         vorn_string* whole = _qel_stream_copy_to_mem(stream, QEL_STREAM_COPY_ALL, 0);
         const bool is_good = whole && inflate_beginning(whole->val, whole->len, &body);
-        vorn_string_drop(whole);
+        vorn_string_release_if_any(whole);
         if (!is_good) return false;
     }
     take_rectangle(body, size);
@@ -270,8 +270,8 @@ bool begins_frame(int marker) { return marker == start_of_frame || (marker > sta
 bool keep_segment(qel_stream* stream, int marker, size_t length, vorn_array* segments)
 {
     vorn_string* content = vorn_string_alloc(length, false);
-    if (length && _qel_stream_read(stream, content->val, length) != ssize_t(length)) {
-        vorn_string_drop(content);
+    if (images::read_fully(stream, content->val, length) != length) {
+        vorn_string_release_if_any(content);
         return false;
     }
     content->val[length] = '\0';
@@ -279,7 +279,7 @@ bool keep_segment(qel_stream* stream, int marker, size_t length, vorn_array* seg
     const int name_length = snprintf(name, sizeof name, "APP%d", marker - application);
     qval cell;
     qval_set_string(&cell, content);
-    if (!vorn_hash_str_add(segments, name, size_t(name_length), &cell)) vorn_string_drop(content);
+    if (!vorn_hash_str_add(segments, name, size_t(name_length), &cell)) vorn_string_release_if_any(content);
     return true;
 }
 
@@ -311,6 +311,17 @@ bool read_jpeg(qel_stream* stream, size* size, vorn_array* segments)
 
 } // namespace
 
+size_t images::read_fully(qel_stream* stream, void* bytes, size_t length)
+{
+    size_t done = 0;
+    while (done < length) {
+        const ssize_t got = _qel_stream_read(stream, static_cast<char*>(bytes) + done, length - done);
+        if (got <= 0) break;
+        done += size_t(got);
+    }
+    return done;
+}
+
 bool images::read_wbmp(qel_stream* stream, size* size)
 {
     if (_qel_stream_seek(stream, 0, SEEK_SET) != 0 || _qel_stream_getc(stream) != 0) return false;
@@ -332,23 +343,26 @@ bool images::read_wbmp(qel_stream* stream, size* size)
     return true;
 }
 
-/// C source text, whose definitions end in _width and _height.
+/// C source text, whose definitions end in _width and _height. Anything can be asked for its size, so a line may be the whole of a large file: only
+/// its beginning is looked at.
 bool images::read_xbm(qel_stream* stream, size* size)
 {
     if (_qel_stream_seek(stream, 0, SEEK_SET) != 0) return false;
     size->width = size->height = 0;
+    bool begins_line = true;
     while (!size->width || !size->height) {
-        char* line = _qel_stream_get_line(stream, nullptr, 0, nullptr);
-        if (!line) return false;
+        char line[1024];
+        size_t length;
+        if (!_qel_stream_get_line(stream, line, sizeof line, &length)) return false;
         int begin = 0, end = 0, value;
-        if (sscanf(line, "#define %n%*s%n %d", &begin, &end, &value) == 1) {
+        if (begins_line && sscanf(line, "#define %n%*s%n %d", &begin, &end, &value) == 1) {
             line[end] = '\0';
             const char* name = line + begin;
             if (const char* underscore = strrchr(name, '_')) name = underscore + 1;
             if (strcmp(name, "width") == 0) size->width = uint32_t(value);
             if (strcmp(name, "height") == 0) size->height = uint32_t(value);
         }
-        _efree(line);
+        begins_line = length && line[length - 1] == '\n';
     }
     return true;
 }

@@ -7,11 +7,17 @@
 
 namespace {
 
+/// The system reads up to the first zero byte, but whoever checks a text goes on to use all of it.
+bool read_address(int family, const vorn_string* text, void* bytes)
+{
+    return strlen(text->val) == text->len && inet_pton(family, text->val, bytes) == 1;
+}
+
 vorn_string* address_to_bytes(vorn_string* ip)
 {
     const int family = strchr(ip->val, ':') ? AF_INET6 : AF_INET;
     char bytes[sizeof(in6_addr)];
-    if (inet_pton(family, ip->val, bytes) != 1) return nullptr;
+    if (!read_address(family, ip, bytes)) return nullptr;
     return vorn_string_init(bytes, family == AF_INET6 ? sizeof(in6_addr) : sizeof(in_addr), false);
 }
 
@@ -26,7 +32,7 @@ const char* address_to_text(std::string_view bytes)
 std::optional<int64_t> address_to_number(vorn_string* ip)
 {
     in_addr address;
-    if (inet_pton(AF_INET, ip->val, &address) != 1) return {};
+    if (!read_address(AF_INET, ip, &address)) return {};
     return int64_t(ntohl(address.s_addr));
 }
 

@@ -270,11 +270,16 @@ struct answer {
     } counts;
 
     /// False when the resolver cannot be set up.
-    bool ask(const char* host, int type)
+    bool ask(const vorn_string* host, int type)
     {
+        if (strlen(host->val) != host->len) { // the resolver would ask for what stands before the zero byte
+            length = -1;
+            error = HOST_NOT_FOUND;
+            return true;
+        }
         struct __res_state state = {};
         if (res_ninit(&state) != 0) return false;
-        length = res_nsearch(&state, host, ns_c_in, type, bytes, sizeof bytes);
+        length = res_nsearch(&state, host->val, ns_c_in, type, bytes, sizeof bytes);
         error = state.res_h_errno;
         res_nclose(&state);
         return true;
@@ -300,7 +305,7 @@ struct collection {
     vorn_array *answers, *authorities, *additional;
 
     /// False after a warning.
-    bool add(const char* host, int type, bool store_answers, bool raw)
+    bool add(const vorn_string* host, int type, bool store_answers, bool raw)
     {
         answer answer;
         if (!answer.ask(host, type)) return false;
@@ -326,7 +331,7 @@ struct collection {
         return true;
     }
 
-    bool add_all(const char* host, int64_t type, bool raw)
+    bool add_all(const vorn_string* host, int64_t type, bool raw)
     {
         if (type == any_flag && !raw) return add(host, type_any, true, false);
         if (raw) {
@@ -352,7 +357,7 @@ vorn_array* get_records(vorn_string* host, std::optional<int64_t> given_type, re
         return nullptr;
     }
     collection records = { vorn_new_array(0), authorities ? vorn_new_array(0) : nullptr, additional ? vorn_new_array(0) : nullptr };
-    const bool complete = records.add_all(host->val, type, raw);
+    const bool complete = records.add_all(host, type, raw);
     if (authorities) authorities.set(records.authorities);
     if (additional) additional.set(records.additional);
     if (complete) return records.answers;
@@ -379,7 +384,7 @@ bool check_record(vorn_string* host, std::string_view type_name)
         return false;
     }
     answer answer;
-    if (!answer.ask(host->val, type) || answer.length < 0) return false;
+    if (!answer.ask(host, type) || answer.length < 0) return false;
     answer.read();
     return answer.counts.answers != 0;
 }
@@ -388,7 +393,7 @@ bool get_mail_servers(vorn_string* host, reference hosts, reference weights)
 {
     if (!hosts.set(vorn_new_array(0)) || (weights && !weights.set(vorn_new_array(0)))) return false;
     answer answer;
-    if (!answer.ask(host->val, ns_t_mx) || answer.length < 0) return false;
+    if (!answer.ask(host, ns_t_mx) || answer.length < 0) return false;
     reader from = answer.read();
     qval names, preferences;
     qval_set_new_array(&names, 0);

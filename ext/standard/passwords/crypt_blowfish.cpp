@@ -61,13 +61,13 @@ int value_of(char digit)
     return found ? int(found - digits) : -1;
 }
 
-/// 16 bytes out of 22 characters. A "$" ends the salt early, the rest is zero then; false for other strange characters, or no byte at all.
+/// 16 bytes out of 22 characters; false when there are fewer, or strange ones.
 bool decode_salt(const char* text, uint32_t (&salt)[4])
 {
     uint32_t bits = 0;
     int pending = 0, count = 0;
     memset(salt, 0, sizeof salt);
-    for (; count < 16 && *text != '$'; text++) {
+    for (; count < 16; text++) {
         const int value = value_of(*text);
         if (value < 0) return false;
         bits = bits << 6 | uint32_t(value);
@@ -77,7 +77,7 @@ bool decode_salt(const char* text, uint32_t (&salt)[4])
         salt[count / 4] |= (bits >> pending & 255) << (24 - 8 * (count % 4));
         count++;
     }
-    return count > 0;
+    return true;
 }
 
 /// The first 23 bytes of the result as 31 characters.
@@ -164,12 +164,8 @@ char* crypt_bf_hash(const char* password, const char* setting, char* output, siz
     for (int i = 0; i < 6; i += 2)
         for (int times = 0; times < 64; times++) work.state.encrypt(work.hash[i], work.hash[i + 1]);
 
-    // A setting that ends early is filled up with "$". Without that, the hash would end there too: equal to its setting for every password.
-    const size_t given = strnlen(setting, setting_length);
-    memcpy(output, setting, given);
-    memset(output + given, '$', setting_length - given);
-    const int last = value_of(output[setting_length - 1]);
-    output[setting_length - 1] = digits[last < 0 ? 0 : last & 0x30];
+    memcpy(output, setting, setting_length);
+    output[setting_length - 1] = digits[value_of(setting[setting_length - 1]) & 0x30]; // the other bits are no part of the salt
     encode_hash(work.hash, output + setting_length);
     explicit_bzero(&work, sizeof work);
     return output;

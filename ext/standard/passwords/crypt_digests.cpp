@@ -110,8 +110,16 @@ template <size_t Size> char* write_digest(char* end, const uint8_t (&digest)[Siz
     return crypt_write_digits(end, digest[63], 2);
 }
 
+/// These schemes take time by the square of the length.
+constexpr size_t longest_password = 4096;
+
 template <typename Digest> char* crypt_sha(const char* password, const char* setting, char* output, size_t size)
 {
+    const size_t length = strlen(password);
+    if (length > longest_password) {
+        errno = ERANGE;
+        return nullptr;
+    }
     if (strncmp(setting, Digest::prefix, 3) == 0) setting += 3;
     unsigned long rounds = 5000;
     char rounds_part[32] = "";
@@ -128,7 +136,7 @@ template <typename Digest> char* crypt_sha(const char* password, const char* set
             snprintf(rounds_part, sizeof rounds_part, "rounds=%lu$", rounds);
         }
     }
-    const size_t length = strlen(password), salt_length = std::min(strcspn(setting, "$"), size_t(16));
+    const size_t salt_length = std::min(strcspn(setting, "$"), size_t(16));
     if (3 + strlen(rounds_part) + salt_length + 1 + (Digest::size * 8 + 5) / 6 + 1 > size) {
         errno = ERANGE;
         return nullptr;

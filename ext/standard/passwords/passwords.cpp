@@ -63,6 +63,10 @@ int64_t bcrypt_cost(const vorn_string* hash)
 
 vorn_string* bcrypt_hash(const vorn_string* password, vorn_array* options)
 {
+    if (strlen(password->val) != password->len) { // bcrypt would only take what stands before it
+        vorn_value_error("Bcrypt password must not contain null character");
+        return nullptr;
+    }
     const int64_t cost = password_option(options, "cost", default_cost);
     if (cost < 4 || cost > 31) {
         vorn_value_error("Invalid bcrypt cost parameter specified: %ld", long(cost));

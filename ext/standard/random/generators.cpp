@@ -11,6 +11,7 @@
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/constants.h"
 #include "Vorn/api/function.h"
+#include "Vorn/api/parse.h"
 #include "Vorn/base/convert.h"
 #include "ext/standard/random/random.h"
 
@@ -98,17 +99,22 @@ void mt_srand(std::optional<int64_t> seed, std::optional<int64_t> mode)
 }
 
 /// Without arguments any number, with two one between them. `Swaps`: in either order.
-template <bool Swaps> int64_t mt_rand(vorn_execute_data* frame, std::optional<int64_t> min, std::optional<int64_t> max)
+template <bool Swaps> void mt_rand(vorn_execute_data* frame, qval* return_value)
 {
-    if (vorn_frame_num_args(frame) == 0) return qel_mt_rand() >> 1;
-    if (!min || !max) {
-        vorn_wrong_parameters_count_error(2, 2);
-        return 0;
+    const uint32_t count = vorn_frame_num_args(frame);
+    if (!count) return qval_set_int(return_value, qel_mt_rand() >> 1);
+    int64_t min, max;
+    const qval *first = vorn_frame_variable(frame, 0), *second = vorn_frame_variable(frame, 1);
+    if (count == 2 && first->type == QVAL_TYPE_LONG && second->type == QVAL_TYPE_LONG) [[likely]] {
+        min = first->lval;
+        max = second->lval;
+    } else if (vorn_parse_parameters(count, "ll", &min, &max) != 0)
+        return;
+    if (max < min) {
+        if (!Swaps) return vorn_argument_value_error(2, "must be greater than or equal to argument #1 ($min)");
+        std::swap(min, max);
     }
-    if (*max >= *min) return qel_mt_rand_common(*min, *max);
-    if (Swaps) return qel_mt_rand_common(*max, *min);
-    vorn_argument_value_error(2, "must be greater than or equal to argument #1 ($min)");
-    return 0;
+    qval_set_int(return_value, qel_mt_rand_common(min, max));
 }
 
 int64_t mt_getrandmax() { return INT32_MAX; }
@@ -181,8 +187,8 @@ extern constexpr vorn_function_entry random_functions[] = {
     fn<"lcg_value(): float", qel_combined_lcg>,
     fn<"mt_srand(int $seed = ?, int $mode = MT_RAND_MT19937): void", mt_srand>,
     fn<"srand(int $seed = ?, int $mode = MT_RAND_MT19937): void", mt_srand>,
-    fn<"mt_rand(int $min = ?, int $max = ?): int", mt_rand<false>>,
-    fn<"rand(int $min = ?, int $max = ?): int", mt_rand<true>>,
+    raw<"mt_rand(int $min = ?, int $max = ?): int", mt_rand<false>>, // none or two: a count that no signature tells
+    raw<"rand(int $min = ?, int $max = ?): int", mt_rand<true>>,
     fn<"mt_getrandmax(): int", mt_getrandmax>,
     fn<"getrandmax(): int", mt_getrandmax>,
     {},

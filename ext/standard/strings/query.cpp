@@ -87,7 +87,7 @@ private:
         vorn_string* temporary;
         const vorn_string* text = qval_get_tmp_string(value, &temporary);
         append_encoded(query, { text->val, text->len });
-        vorn_string_drop(temporary);
+        vorn_string_release_if_any(temporary);
     }
 
     /// Tables on the way down are marked, so that circles end.

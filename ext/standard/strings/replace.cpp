@@ -157,8 +157,8 @@ vorn_string* replace_in_subject(qval* search, qval* replace, vorn_string* subjec
             vorn_string* wanted = searches.next();
             vorn_string* replacement = replace->type == QVAL_TYPE_STRING ? vorn_string_hold(replace->str) : wanted ? replacements.next() : nullptr;
             if (wanted && replacement) result = replace_one(result, &lower_case, wanted, replacement, case_sensitive, count);
-            vorn_string_drop(wanted);
-            vorn_string_drop(replacement);
+            vorn_string_release_if_any(wanted);
+            vorn_string_release_if_any(replacement);
             if (executor_globals.exception) {
                 vorn_string_release(result);
                 result = nullptr;
@@ -166,7 +166,7 @@ vorn_string* replace_in_subject(qval* search, qval* replace, vorn_string* subjec
             }
         }
     }
-    vorn_string_drop(lower_case);
+    vorn_string_release_if_any(lower_case);
     return result;
 }
 
@@ -184,7 +184,7 @@ template <bool CaseSensitive> void str_replace(qval* search, qval* replace, qval
         for (auto [h, key, value] : followed_elements(subject->arr)) {
             vorn_string* string = qval_try_get_string_func(value);
             vorn_string* result = string ? replace_in_subject(search, replace, string, CaseSensitive, &replaced) : nullptr;
-            vorn_string_drop(string);
+            vorn_string_release_if_any(string);
             if (!result) return vorn_array_release(results);
             qval cell;
             qval_set_string(&cell, result);
@@ -299,7 +299,7 @@ vorn_string* translate_pair(vorn_string* subject, const vorn_element& pair)
         result = qel_replace_byte(subject, pattern->val[0], replacement->val, replacement->len, true, nullptr);
     else
         result = qel_replace_substring(subject, pattern->val, pattern->len, replacement->val, replacement->len, nullptr);
-    vorn_string_drop(replacement);
+    vorn_string_release_if_any(replacement);
     vorn_string_release(pattern);
     return result;
 }

@@ -67,7 +67,7 @@ vorn_string* replace_next(vorn_string* string, value_cursor* replacements, value
     vorn_string* replacement = value ? qval_try_get_string_func(value) : vorn_empty_string;
     vorn_string* result = nullptr;
     if (!executor_globals.exception) result = replace_part(string, { replacement->val, replacement->len }, offset, length);
-    vorn_string_drop(replacement);
+    vorn_string_release_if_any(replacement);
     return result;
 }
 
@@ -86,7 +86,7 @@ void substr_replace(qval* string, qval* replace, qval* offset, qval* length, qva
     for (auto [h, key, value] : followed_elements(string->arr)) {
         vorn_string* each = qval_try_get_string_func(value);
         vorn_string* result = each ? replace_next(each, &replacements, &offsets, &lengths) : nullptr;
-        vorn_string_drop(each);
+        vorn_string_release_if_any(each);
         if (!result) return vorn_array_release(results);
         qval cell;
         qval_set_string(&cell, result);

@@ -267,7 +267,7 @@ vorn_string* strip_tags(vorn_string* string, qval* allowed_tags)
         allowed = vorn_string_hold(allowed_tags->str);
     vorn_string* result = vorn_string_init(string->val, string->len, false);
     const size_t length = qel_strip_tags(result->val, result->len, allowed ? allowed->val : nullptr, allowed ? allowed->len : 0);
-    vorn_string_drop(allowed);
+    vorn_string_release_if_any(allowed);
     return vorn_string_resize(result, length);
 }
 

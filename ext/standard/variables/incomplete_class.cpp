@@ -34,7 +34,7 @@ const vorn_object_handlers incomplete_handlers = [] {
     vorn_object_handlers handlers = std_object_handlers;
     handlers.read_property = [](vorn_object* object, vorn_string*, int mode, void**, qval*) {
         refuse_access(object);
-        return mode == VORN_FETCH_WRITE || mode == VORN_FETCH_READ_WRITE ? &executor_globals.error_qval : &executor_globals.null_qval;
+        return mode == VORN_ACCESS_WRITE || mode == VORN_ACCESS_READ_WRITE ? &executor_globals.error_qval : &executor_globals.null_qval;
     };
     handlers.write_property = [](vorn_object* object, vorn_string*, qval* value, void**) {
         refuse_change(object);

@@ -660,7 +660,7 @@ void qel_unserialize_with_options(qval* result, const char* text, size_t length,
     state->depth = outer_depth;
     if (classes) vorn_array_release(classes);
     qel_var_unserialize_destroy(state);
-    if (result->type == QVAL_TYPE_REFERENCE) unwrap_reference(result);
+    unwrap_reference(result);
 }
 
 namespace {

@@ -8,22 +8,9 @@
 #pragma once
 
 #include "Vorn/base/compiler_globals.h"
+#include "Vorn/base/opcodes.h"
 
 typedef struct znode znode;
-
-/* Where a variable named at run time is looked up: extended_value of FETCH_… and ISSET_ISEMPTY_VAR. */
-enum {
-    VORN_FETCH_GLOBAL = 2,
-    VORN_FETCH_LOCAL = 4,
-    VORN_FETCH_GLOBAL_LOCK = 8,
-    VORN_FETCH_WHOLE = 16, /* not as the container of an element or property */
-};
-/* The low bits of extended_value of property and static-property fetches for writing; the rest is the cache offset. */
-enum { VORN_FETCH_BY_REFERENCE = 1, VORN_FETCH_FOR_DIMENSION_WRITE = 2 };
-/* The low bit of extended_value of assignments by reference, YIELD and RETURN_BY_REF: the value comes from a call. */
-enum { VORN_VALUE_FROM_CALL = 1, VORN_VALUE_FROM_EXPRESSION = 2 };
-/* The low bit of extended_value of the ISSET_ISEMPTY_… instructions. */
-enum { VORN_TEST_EMPTY = 1 };
 
 /* --- Expressions (expressions.cpp, match_switch.cpp) */
 
@@ -42,7 +29,7 @@ VORN_API bool vorn_try_ct_eval_array(qval* result, vorn_ast* ast);
 VORN_API bool vorn_binary_op_produces_error(uint32_t opcode, const qval* op1, const qval* op2);
 VORN_API bool vorn_unary_op_produces_error(uint32_t opcode, const qval* op);
 
-/* --- Variables, assignments and references (variables.cpp, assignments.cpp); `mode` is one of VORN_FETCH_READ … */
+/* --- Variables, assignments and references (variables.cpp, assignments.cpp); `mode` is one of VORN_ACCESS_READ … */
 
 VORN_API vorn_op* vorn_compile_var(znode* result, vorn_ast* ast, uint32_t mode, bool by_ref);
 /* Leaves element, property and static-property fetches on the delayed stack: vorn_delayed_compile_end emits them. */
