@@ -22,6 +22,7 @@
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/globals.h"
+#include "main/path_text.h"
 #include "main/paths.h"
 #include "main/services.h"
 
@@ -144,16 +145,6 @@ bool exists_and_is_no_folder(const char* path)
     return stat(path, &status) == 0 && !S_ISDIR(status.st_mode);
 }
 
-/// The next folder of a ":" list, and its length; moves on behind it. False at the end.
-bool next_folder(const char** list, const char** folder, size_t* length)
-{
-    if (!*list) return false;
-    *folder = *list;
-    *length = strcspn(*list, ":");
-    *list = (*folder)[*length] ? *folder + *length + 1 : nullptr;
-    return true;
-}
-
 // --- The main file
 
 void add_folder(smart_str* path, const char* folder, size_t length)
@@ -186,12 +177,9 @@ FILE* open_for_reading(const char* path, char* opened_path)
 
 FILE* search(const char* folders, const char* filename, char* opened_path)
 {
-    const char* folder;
-    size_t length;
-    while (next_folder(&folders, &folder, &length)) {
+    for (path_list list(folders); list.next();) {
         char path[VORN_MAX_PATH];
-        const int needed = ap_qel_snprintf(path, sizeof path, "%.*s/%s", int(length), folder, filename);
-        if (!length || size_t(needed) >= sizeof path || !is_file(path)) continue;
+        if (list.entry.empty() || !join_path(path, list.entry, filename) || !is_file(path)) continue;
         if (FILE* file = open_for_reading(path, opened_path)) return file;
     }
     return nullptr;
@@ -240,10 +228,9 @@ void read_folder(const char* folder, smart_str* parsed)
     if (count < 0) return;
     for (int i = 0; i < count; i++) {
         char path[VORN_MAX_PATH];
-        const char* separator = *folder && folder[strlen(folder) - 1] == '/' ? "" : "/";
-        const int length = ap_qel_snprintf(path, sizeof path, "%s%s%s", folder, separator, entries[i]->d_name);
+        const bool fits = join_path(path, folder, entries[i]->d_name);
         free(entries[i]);
-        FILE* file = size_t(length) < sizeof path && is_file(path) ? fopen(path, "r") : nullptr;
+        FILE* file = fits && is_file(path) ? fopen(path, "r") : nullptr;
         if (!file || !parse(file, path, &configuration)) continue;
         if (smart_str_length(parsed)) smart_str_appends(parsed, ",\n");
         smart_str_appends(parsed, path);
@@ -254,15 +241,14 @@ void read_folder(const char* folder, smart_str* parsed)
 void read_scan_folders()
 {
     char compiled_in[VORN_MAX_PATH];
-    ap_qel_snprintf(compiled_in, sizeof compiled_in, "%s/conf.d", qel_config_file_path);
-    const char *folders = getenv("QEL_INI_SCAN_DIR"), *folder;
-    size_t length;
+    join_path(compiled_in, qel_config_file_path, "conf.d");
+    const char* folders = getenv("QEL_INI_SCAN_DIR");
     if (!folders) folders = compiled_in;
     if (sapi_module.ini_ignore || !*folders) return;
     qel_ini_scanned_path = vorn_strndup(folders, strlen(folders));
     smart_str parsed = {};
-    while (next_folder(&folders, &folder, &length)) {
-        char* name = length ? _estrndup(folder, length) : _estrdup(compiled_in);
+    for (path_list list(folders); list.next();) {
+        char* name = list.entry.empty() ? _estrdup(compiled_in) : _estrndup(list.entry.data(), list.entry.size());
         read_folder(name, &parsed);
         _efree(name);
     }
@@ -276,8 +262,7 @@ void read_scan_folders()
 
 void* open_extension(const char* folder, const char* name, const char* ending, char** path, char** error)
 {
-    const char* separator = *folder && folder[strlen(folder) - 1] == '/' ? "" : "/";
-    vorn_spprintf(path, 0, "%s%s%s%s", folder, separator, name, ending);
+    vorn_spprintf(path, 0, "%s%s%s%s", folder, slash_after(folder), name, ending);
     return qel_load_shlib(*path, error);
 }
 
@@ -362,8 +347,7 @@ vorn_array* qel_ini_get_configuration_hash() { return &configuration; }
 int qel_parse_user_ini_file(const char* directory, const char* filename, vorn_array* table)
 {
     char path[VORN_MAX_PATH];
-    const int length = ap_qel_snprintf(path, sizeof path, "%s/%s", directory, filename);
-    FILE* file = size_t(length) < sizeof path && is_file(path) ? fopen(path, "r") : nullptr;
+    FILE* file = join_path(path, directory, filename) && is_file(path) ? fopen(path, "r") : nullptr;
     return file && parse(file, path, table) ? 0 : -1;
 }
 

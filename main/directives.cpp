@@ -258,6 +258,16 @@ const vorn_ini_entry_def directives[] = {
     {},
 };
 
+const char* first_encoding(const char* own)
+{
+    if (own && *own) return own;
+    return sapi_globals.default_charset && *sapi_globals.default_charset ? sapi_globals.default_charset : "UTF-8";
+}
+
 } // namespace
 
 void qel_register_core_directives() { vorn_register_ini_entries(directives, 0); }
+
+const char* qel_get_internal_encoding() { return first_encoding(core_globals.internal_encoding); }
+const char* qel_get_input_encoding() { return first_encoding(core_globals.input_encoding); }
+const char* qel_get_output_encoding() { return first_encoding(core_globals.output_encoding); }

@@ -346,55 +346,6 @@ void qel_engine_message_handler(int64_t message, const void* data)
     _efree(name);
 }
 
-namespace {
-
-void display_value(vorn_ini_entry* entry, int kind)
-{
-    if (entry->displayer) {
-        entry->displayer(entry, kind);
-        return;
-    }
-    const vorn_string* value = kind == VORN_INI_DISPLAY_ORIG && entry->modified ? entry->saved_value : entry->value;
-    if (!value || !value->len)
-        qel_printf("%s", sapi_module.info_as_text ? "no value" : "<i>no value</i>");
-    else if (sapi_module.info_as_text)
-        qel_output_write(value->val, value->len);
-    else {
-        vorn_string* escaped = escape(value->val, value->len);
-        qel_output_write(escaped->val, escaped->len);
-        vorn_string_release(escaped);
-    }
-}
-
-void display_row(vorn_ini_entry* entry)
-{
-    const bool text = sapi_module.info_as_text;
-    qel_printf(text ? "%s => " : "<tr><td class=\"e\">%s</td><td class=\"v\">", entry->name->val);
-    display_value(entry, VORN_INI_DISPLAY_ACTIVE);
-    qel_printf("%s", text ? " => " : "</td><td class=\"v\">");
-    display_value(entry, VORN_INI_DISPLAY_ORIG);
-    qel_printf("%s", text ? "\n" : "</td></tr>\n");
-}
-
-} // namespace
-
-void display_ini_entries(vorn_module_entry* module)
-{
-    const int number = module ? module->module_number : 0;
-    bool open = false;
-    for (vorn_element bucket : elements(executor_globals.ini_directives)) {
-        auto* entry = static_cast<vorn_ini_entry*>(bucket.val.ptr);
-        if (entry->module_number != number) continue;
-        if (!open) {
-            qel_info_print_table_start();
-            qel_info_print_table_header(3, "Directive", "Local Value", "Master Value");
-            open = true;
-        }
-        display_row(entry);
-    }
-    if (open) qel_info_print_table_end();
-}
-
 void _qel_emit_fd_setsize_warning(int highest_descriptor)
 {
     constexpr int size = 1024;

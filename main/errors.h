@@ -20,8 +20,6 @@ VORN_API void qel_engine_message_handler(int64_t message, const void* data);
 /* core_globals.last_error_…; scripts get copies of it. */
 VORN_API void qel_clear_last_error(void);
 
-/* The directives of a module (null: of the core) on the information page. */
-VORN_API void display_ini_entries(vorn_module_entry* module);
 VORN_API void _qel_emit_fd_setsize_warning(int highest_descriptor);
 
 /* --- The system log, behind the filter of the "syslog.filter" setting */

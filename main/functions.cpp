@@ -18,10 +18,9 @@ bool set_time_limit(int64_t seconds)
 /// Called once, just before the response headers are sent.
 bool header_register_callback(callable& callback)
 {
-    qval old;
-    qval_copy_value(&old, &sapi_globals.callback_func);
-    qval_copy(&sapi_globals.callback_func, &callback.info.function_name);
-    qval_release(&old);
+    qval function;
+    qval_copy(&function, &callback.info.function_name);
+    qval_replace(&sapi_globals.callback_func, &function);
     return true;
 }
 

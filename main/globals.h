@@ -12,8 +12,15 @@ enum { QEL_MAJOR_VERSION = 8, QEL_MINOR_VERSION = 0, QEL_RELEASE_VERSION = 27, Q
 enum { QEL_CONNECTION_NORMAL = 0, QEL_CONNECTION_ABORTED = 1, QEL_CONNECTION_TIMEOUT = 2 };
 /* core_globals.display_errors */
 enum { QEL_DISPLAY_ERRORS_STDOUT = 1, QEL_DISPLAY_ERRORS_STDERR = 2 };
-/* core_globals.http_globals */
-enum { QEL_TRACK_POST = 0, QEL_TRACK_GET = 1, QEL_TRACK_COOKIE = 2, QEL_TRACK_SERVER = 3, QEL_TRACK_ENV = 4, QEL_TRACK_FILES = 5 };
+/* core_globals.http_globals. The numbers are not those of sapi_source: superglobal_of_source() (request_variables.h) leads from there to here. */
+typedef enum qel_track {
+    QEL_TRACK_POST = 0,
+    QEL_TRACK_GET = 1,
+    QEL_TRACK_COOKIE = 2,
+    QEL_TRACK_SERVER = 3,
+    QEL_TRACK_ENV = 4,
+    QEL_TRACK_FILES = 5,
+} qel_track;
 
 typedef struct core_globals_record {
     uint8_t implicit_flush;
@@ -138,8 +145,6 @@ VORN_API int qel_execute_script(vorn_file_handle* handle);
 VORN_API int qel_execute_simple_script(vorn_file_handle* handle, qval* result);
 VORN_API int qel_lint_script(vorn_file_handle* handle);
 VORN_API void qel_handle_aborted_connection(void);
-VORN_API int qel_handle_auth_data(const char* authorization);
-VORN_API char* qel_get_current_user(void);
 VORN_API int qel_stream_open_for_vorn_ex(const char* filename, vorn_file_handle* handle, int options);
 VORN_API void qel_com_initialize(void);
 

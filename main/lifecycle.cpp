@@ -6,7 +6,6 @@
 #include <fcntl.h>
 #include <float.h>
 #include <limits.h>
-#include <pwd.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <strings.h>
@@ -41,6 +40,7 @@
 #include "main/format.h"
 #include "main/globals.h"
 #include "main/output.h"
+#include "main/path_text.h"
 #include "main/paths.h"
 #include "main/request_variables.h"
 #include "main/services.h"
@@ -158,14 +158,10 @@ void find_binary()
     if (location && strchr(location, '/')) {
         if (!tsrm_realpath(location, path) || access(path, X_OK) != 0) *path = 0;
     } else if (location) {
-        const char* folder = getenv("PATH");
-        while (folder && *folder) {
-            const size_t length = strcspn(folder, ":");
+        for (path_list list(getenv("PATH")); list.next();) {
             char candidate[VORN_MAX_PATH];
-            ap_qel_snprintf(candidate, sizeof candidate, "%.*s/%s", int(length), folder, location);
-            if (tsrm_realpath(candidate, path) && is_program(path)) break;
+            if (join_path(candidate, list.entry, location) && tsrm_realpath(candidate, path) && is_program(path)) break;
             *path = 0;
-            folder += length + (folder[length] == ':');
         }
     }
     core_globals.qel_binary = vorn_strndup(path, strlen(path));
@@ -175,7 +171,7 @@ void register_core_constants()
 {
     register_constants(constants, 0);
     char scan_path[VORN_MAX_PATH];
-    ap_qel_snprintf(scan_path, sizeof scan_path, "%s/conf.d", qel_config_file_path);
+    join_path(scan_path, qel_config_file_path, "conf.d");
     register_text("QEL_CONFIG_FILE_PATH", qel_config_file_path);
     register_text("QEL_CONFIG_FILE_SCAN_DIR", scan_path);
     register_text("QEL_SAPI", sapi_module.name, VORN_CONSTANT_NOT_IN_FILE_CACHE);
@@ -310,12 +306,7 @@ void send_buffers()
 
 void release_superglobals()
 {
-    for (qval& array : core_globals.http_globals) {
-        qval old;
-        qval_copy_value(&old, &array);
-        qval_set_undef(&array);
-        qval_release(&old);
-    }
+    for (qval& array : core_globals.http_globals) qval_clear(&array);
 }
 
 // --- Running scripts
@@ -368,12 +359,6 @@ bool run_scripts(vorn_file_handle* handle)
     }
     compiler_globals.skip_shebang = skip_shebang;
     return vorn_execute_scripts(VORN_REQUIRE, nullptr, 1, handle) == 0 && run_extra_file(core_globals.auto_append_file) == 0;
-}
-
-const char* first_encoding(const char* own)
-{
-    if (own && *own) return own;
-    return sapi_globals.default_charset && *sapi_globals.default_charset ? sapi_globals.default_charset : "UTF-8";
 }
 
 } // namespace
@@ -593,43 +578,6 @@ void qel_handle_aborted_connection()
     qel_output_set_status(QEL_OUTPUT_DISABLED);
     if (!core_globals.ignore_user_abort) vorn_bailout();
 }
-
-int qel_handle_auth_data(const char* authorization)
-{
-    sapi_request_record& request = sapi_globals.request;
-    request.auth_user = request.auth_password = request.auth_digest = nullptr;
-    if (!authorization || !*authorization) return -1;
-    if (strncasecmp(authorization, "Basic ", 6) == 0) {
-        const char* encoded = authorization + 6;
-        vorn_string* pair = qel_base64_decode_ex(reinterpret_cast<const unsigned char*>(encoded), strlen(encoded), false);
-        const char* colon = pair ? strchr(pair->val, ':') : nullptr;
-        if (colon) {
-            request.auth_user = _estrndup(pair->val, size_t(colon - pair->val));
-            request.auth_password = _estrdup(colon + 1);
-        }
-        if (pair) vorn_string_release(pair);
-        if (colon) return 0;
-    }
-    if (strncasecmp(authorization, "Digest ", 7) != 0) return -1;
-    request.auth_digest = _estrdup(authorization + 7);
-    return 0;
-}
-
-char* qel_get_current_user()
-{
-    sapi_request_record& request = sapi_globals.request;
-    if (request.current_user) return request.current_user;
-    const struct stat* script = sapi_get_stat();
-    const passwd* owner = script ? getpwuid(script->st_uid) : nullptr;
-    if (!owner) return const_cast<char*>("");
-    request.current_user = _estrdup(owner->pw_name);
-    request.current_user_length = int32_t(strlen(owner->pw_name));
-    return request.current_user;
-}
-
-const char* qel_get_internal_encoding() { return first_encoding(core_globals.internal_encoding); }
-const char* qel_get_input_encoding() { return first_encoding(core_globals.input_encoding); }
-const char* qel_get_output_encoding() { return first_encoding(core_globals.output_encoding); }
 
 // --- Tick functions
 

@@ -2,7 +2,6 @@
    open_basedir allows. */
 #include "main/paths.h"
 
-#include <ctype.h>
 #include <errno.h>
 #include <fcntl.h>
 #include <pwd.h>
@@ -22,6 +21,7 @@
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/globals.h"
+#include "main/path_text.h"
 #include "main/streams/stream.h"
 
 namespace {
@@ -32,34 +32,6 @@ bool can_be_read(const char* path)
     if (descriptor >= 0) close(descriptor);
     return descriptor >= 0;
 }
-
-/// The length of "scheme" in "scheme://…", or 0.
-size_t scheme_length(const char* text)
-{
-    size_t length = 0;
-    while (isalnum(static_cast<unsigned char>(text[length])) || (text[length] && strchr("+-.", text[length]))) length++;
-    return length > 1 && strncmp(text + length, "://", 3) == 0 ? length : 0;
-}
-
-/// The entries of a ":" list, which may be URLs: for (path_list list(text); list.next();) use(list.entry, list.length).
-struct path_list {
-    const char* rest;
-    const char* entry = nullptr;
-    size_t length = 0;
-    explicit path_list(const char* text)
-        : rest(text)
-    {
-    }
-    bool next()
-    {
-        if (!rest || !*rest) return false;
-        entry = rest;
-        const size_t scheme = scheme_length(entry);
-        length = strcspn(entry + scheme + (scheme ? 3 : 0), ":") + scheme + (scheme ? 3 : 0);
-        rest = entry + length + (entry[length] == ':');
-        return true;
-    }
-};
 
 // --- open_basedir
 
@@ -87,9 +59,8 @@ bool is_within(const char* path, const char* allowed)
     char resolved[VORN_MAX_PATH], folder[VORN_MAX_PATH], entry[VORN_MAX_PATH];
     if (!resolve_for_check(path, resolved)) return false;
     for (path_list list(allowed); list.next();) {
-        if (!list.length || list.length >= sizeof entry) continue;
-        memcpy(entry, list.entry, list.length);
-        entry[list.length] = 0;
+        if (list.entry.empty() || list.entry.size() >= sizeof entry) continue;
+        entry[list.entry.copy(entry, list.entry.size())] = 0;
         if (resolve_for_check(entry, folder) && is_same_or_below(resolved, folder)) return true;
     }
     return false;
@@ -104,10 +75,9 @@ char* narrow(const char* wanted)
     smart_str folders = {};
     char entry[VORN_MAX_PATH], folder[VORN_MAX_PATH];
     for (path_list list(wanted); list.next();) {
-        if (!list.length) continue;
-        if (list.length >= sizeof entry) return nullptr;
-        memcpy(entry, list.entry, list.length);
-        entry[list.length] = 0;
+        if (list.entry.empty()) continue;
+        if (list.entry.size() >= sizeof entry) return nullptr;
+        entry[list.entry.copy(entry, list.entry.size())] = 0;
         if (!resolve_for_check(entry, folder) || qel_check_open_basedir_ex(folder, 0) != 0) {
             smart_str_free(&folders);
             return nullptr;
@@ -141,22 +111,13 @@ vorn_string* find_file(const char* path)
     return tsrm_realpath(path, resolved) ? vorn_string_from_text(resolved) : nullptr;
 }
 
-vorn_string* find_in_folder(const char* folder, size_t folder_length, const char* name)
+vorn_string* find_in_folder(std::string_view folder, const char* name)
 {
     char path[VORN_MAX_PATH];
-    const char* separator = folder_length && folder[folder_length - 1] == '/' ? "" : "/";
-    const int length = ap_qel_snprintf(path, sizeof path, "%.*s%s%s", int(folder_length), folder, separator, name);
-    return size_t(length) < sizeof path ? find_file(path) : nullptr;
+    return join_path(path, folder, name) ? find_file(path) : nullptr;
 }
 
 // --- The script of a request
-
-bool leads_upwards(const char* path)
-{
-    for (const char* dots = path; (dots = strstr(dots, "..")); dots += 2)
-        if ((dots == path || dots[-1] == '/') && (!dots[2] || dots[2] == '/')) return true;
-    return false;
-}
 
 /// "/~name/rest" in the public folder of that user.
 char* script_of_user(const char* uri)
@@ -275,12 +236,13 @@ vorn_string* qel_resolve_path(const char* filename, size_t length, const char* i
     const bool has_place = *filename == '/' || strncmp(filename, "./", 2) == 0 || strncmp(filename, "../", 3) == 0;
     if (has_place || !include_path || !*include_path) return find_file(filename);
     for (path_list list(include_path); list.next();) {
-        if (vorn_string* found = find_in_folder(list.entry, list.length, filename)) return found;
+        if (list.entry.empty()) continue;
+        if (vorn_string* found = find_in_folder(list.entry, filename)) return found;
         if (executor_globals.exception) return nullptr;
     }
     const vorn_string* script = vorn_get_executed_filename_ex();
     const char* slash = script ? strrchr(script->val, '/') : nullptr;
-    return slash ? find_in_folder(script->val, size_t(slash - script->val), filename) : nullptr;
+    return slash ? find_in_folder({ script->val, size_t(slash - script->val) }, filename) : nullptr;
 }
 
 int qel_fopen_primary_script(vorn_file_handle* handle)

@@ -62,10 +62,7 @@ vorn_array* enter(vorn_array* table, const char* key)
     qval array;
     qval_set_new_array(&array, 0);
     if (element) {
-        qval old;
-        qval_copy_value(&old, element);
-        qval_copy_value(element, &array);
-        qval_release(&old);
+        qval_replace(element, &array);
         return array.arr;
     }
     if (!(key ? vorn_symtable_str_update(table, key, strlen(key), &array) : vorn_hash_next_index_insert(table, &array))) {
@@ -87,12 +84,9 @@ void store(vorn_array* table, const char* key, qval* value)
         qval_release(value);
         return;
     }
-    if (existing && existing->type == QVAL_TYPE_INDIRECT) {
-        qval old;
-        qval_copy_value(&old, existing->indirect);
-        qval_copy_value(existing->indirect, value);
-        qval_release(&old);
-    } else
+    if (existing && existing->type == QVAL_TYPE_INDIRECT)
+        qval_replace(existing->indirect, value);
+    else
         vorn_symtable_str_update(table, key, strlen(key), value);
 }
 
@@ -160,6 +154,18 @@ void qel_register_variable_safe(const char* name, const char* text, size_t lengt
 
 void qel_register_variable(const char* name, const char* text, qval* array) { qel_register_variable_safe(name, text, strlen(text), array); }
 
+qval* superglobal_of_source(int source)
+{
+    switch (source) {
+    case SAPI_SOURCE_POST: return &core_globals.http_globals[QEL_TRACK_POST];
+    case SAPI_SOURCE_GET: return &core_globals.http_globals[QEL_TRACK_GET];
+    case SAPI_SOURCE_COOKIE: return &core_globals.http_globals[QEL_TRACK_COOKIE];
+    case SAPI_SOURCE_ENV: return &core_globals.http_globals[QEL_TRACK_ENV];
+    case SAPI_SOURCE_SERVER: return &core_globals.http_globals[QEL_TRACK_SERVER];
+    default: return nullptr;
+    }
+}
+
 void register_request_variable(int source, const char* name, const char* bytes, size_t length, qval* array)
 {
     char* value = _estrndup(bytes, length); // the filter may put another one in its place
@@ -201,14 +207,12 @@ void register_pairs(int source, char* text, const char* separators, qval* array)
     }
 }
 
-/// The slot of POST, GET or COOKIE with a new array in it.
-qval* renew(int number)
+/// Puts a new array into the slot of a superglobal.
+qval* renew(qval* slot)
 {
-    qval* slot = &core_globals.http_globals[number];
-    qval old;
-    qval_copy_value(&old, slot);
-    qval_set_new_array(slot, 0);
-    qval_release(&old);
+    qval array;
+    qval_set_new_array(&array, 0);
+    qval_replace(slot, &array);
     return slot;
 }
 
@@ -217,7 +221,7 @@ qval* renew(int number)
 void qel_default_treat_data(int source, char* text, qval* array)
 {
     if (source > SAPI_SOURCE_STRING) return;
-    if (source != SAPI_SOURCE_STRING) array = renew(source);
+    if (source != SAPI_SOURCE_STRING) array = renew(superglobal_of_source(source));
     if (source == SAPI_SOURCE_POST) {
         sapi_handle_post(array);
         return;
@@ -283,25 +287,26 @@ namespace {
 bool names(const char* order, char letter) { return order && (strchr(order, letter) || strchr(order, letter | 0x20)); }
 
 /// Makes the slot's array visible under its name.
-void publish(vorn_string* name, int number)
+void publish(vorn_string* name, const qval* slot)
 {
     qval copy;
-    qval_copy(&copy, &core_globals.http_globals[number]);
+    qval_copy(&copy, slot);
     vorn_hash_update(&executor_globals.symbol_table, name, &copy);
 }
 
-template <int Number, char Letter> bool create_parsed(vorn_string* name)
+template <sapi_source Source, char Letter> bool create_parsed(vorn_string* name)
 {
+    qval* slot = superglobal_of_source(Source);
     bool wanted = names(core_globals.variables_order, Letter);
-    if (Number == QEL_TRACK_POST) {
+    if (Source == SAPI_SOURCE_POST) {
         const char* method = sapi_globals.request.request_method;
         wanted = wanted && !sapi_globals.headers_sent && method && !strcasecmp(method, "POST");
     }
     if (wanted)
-        sapi_module.treat_data(Number, nullptr, nullptr);
+        sapi_module.treat_data(Source, nullptr, nullptr);
     else
-        renew(Number);
-    publish(name, Number);
+        renew(slot);
+    publish(name, slot);
     return false;
 }
 
@@ -349,25 +354,15 @@ void fill_server(qval* server)
     if (core_globals.register_argc_argv) add_arguments(server);
 }
 
-bool create_server(vorn_string* name)
+/// `Fill` puts the variables into the new array.
+template <qel_track Track, char Letter, auto& Fill> bool create_filled(vorn_string* name)
 {
-    qval* server = renew(QEL_TRACK_SERVER);
-    if (names(core_globals.variables_order, 'S')) {
-        fill_server(server);
-        restore_http_proxy(server);
+    qval* slot = renew(&core_globals.http_globals[Track]);
+    if (names(core_globals.variables_order, Letter)) {
+        Fill(slot);
+        restore_http_proxy(slot);
     }
-    publish(name, QEL_TRACK_SERVER);
-    return false;
-}
-
-bool create_env(vorn_string* name)
-{
-    qval* variables = renew(QEL_TRACK_ENV);
-    if (names(core_globals.variables_order, 'E')) {
-        qel_import_environment_variables(variables);
-        restore_http_proxy(variables);
-    }
-    publish(name, QEL_TRACK_ENV);
+    publish(name, slot);
     return false;
 }
 
@@ -407,8 +402,9 @@ bool create_request(vorn_string* name)
 
 bool create_files(vorn_string* name)
 {
-    if (core_globals.http_globals[QEL_TRACK_FILES].type != QVAL_TYPE_ARRAY) renew(QEL_TRACK_FILES);
-    publish(name, QEL_TRACK_FILES);
+    qval* slot = &core_globals.http_globals[QEL_TRACK_FILES];
+    if (slot->type != QVAL_TYPE_ARRAY) renew(slot);
+    publish(name, slot);
     return false;
 }
 
@@ -470,11 +466,11 @@ void qel_startup_auto_globals()
         bool may_wait; // until compiled code names it
         vorn_auto_global_callback create;
     } variables[] = {
-        { "_GET", false, create_parsed<QEL_TRACK_GET, 'G'> },
-        { "_POST", false, create_parsed<QEL_TRACK_POST, 'P'> },
-        { "_COOKIE", false, create_parsed<QEL_TRACK_COOKIE, 'C'> },
-        { "_SERVER", true, create_server },
-        { "_ENV", true, create_env },
+        { "_GET", false, create_parsed<SAPI_SOURCE_GET, 'G'> },
+        { "_POST", false, create_parsed<SAPI_SOURCE_POST, 'P'> },
+        { "_COOKIE", false, create_parsed<SAPI_SOURCE_COOKIE, 'C'> },
+        { "_SERVER", true, create_filled<QEL_TRACK_SERVER, 'S', fill_server> },
+        { "_ENV", true, create_filled<QEL_TRACK_ENV, 'E', qel_import_environment_variables> },
         { "_REQUEST", true, create_request },
         { "_FILES", false, create_files },
     };

@@ -9,6 +9,8 @@ VORN_API void qel_register_variable_safe(const char* name, const char* text, siz
 VORN_API void qel_register_variable(const char* name, const char* text, qval* array);
 /* A variable from outside, if the input filter lets it pass. */
 VORN_API void register_request_variable(int source, const char* name, const char* bytes, size_t length, qval* array);
+/* The cell of core_globals.http_globals that a source (sapi_source) fills; null for SAPI_SOURCE_STRING. */
+VORN_API qval* superglobal_of_source(int source);
 VORN_API void (*qel_import_environment_variables)(qval* array);
 VORN_API void qel_build_argv(const char* query, qval* array);
 VORN_API int qel_hash_environment(void);

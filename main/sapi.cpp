@@ -4,6 +4,7 @@
 #include "main/sapi.h"
 
 #include <ctype.h>
+#include <pwd.h>
 #include <stdio.h>
 #include <strings.h>
 #include <sys/time.h>
@@ -20,6 +21,7 @@
 #include "main/globals.h"
 #include "main/output.h"
 #include "main/request_variables.h"
+#include "main/services.h"
 #include "main/streams/stream.h"
 
 sapi_module_record sapi_module;
@@ -627,4 +629,37 @@ void sapi_add_request_header(const char* name, unsigned name_length, const char*
     }
     add_assoc_stringl_ex(target, header->val, header->len, value, value_length);
     vorn_string_release(header);
+}
+
+int qel_handle_auth_data(const char* authorization)
+{
+    sapi_request_record& request = sapi_globals.request;
+    request.auth_user = request.auth_password = request.auth_digest = nullptr;
+    if (!authorization || !*authorization) return -1;
+    if (strncasecmp(authorization, "Basic ", 6) == 0) {
+        const char* encoded = authorization + 6;
+        vorn_string* pair = qel_base64_decode_ex(reinterpret_cast<const unsigned char*>(encoded), strlen(encoded), false);
+        const char* colon = pair ? strchr(pair->val, ':') : nullptr;
+        if (colon) {
+            request.auth_user = _estrndup(pair->val, size_t(colon - pair->val));
+            request.auth_password = _estrdup(colon + 1);
+        }
+        if (pair) vorn_string_release(pair);
+        if (colon) return 0;
+    }
+    if (strncasecmp(authorization, "Digest ", 7) != 0) return -1;
+    request.auth_digest = _estrdup(authorization + 7);
+    return 0;
+}
+
+char* qel_get_current_user()
+{
+    sapi_request_record& request = sapi_globals.request;
+    if (request.current_user) return request.current_user;
+    const struct stat* script = sapi_get_stat();
+    const passwd* owner = script ? getpwuid(script->st_uid) : nullptr;
+    if (!owner) return const_cast<char*>("");
+    request.current_user = _estrdup(owner->pw_name);
+    request.current_user_length = int32_t(strlen(owner->pw_name));
+    return request.current_user;
 }

@@ -39,7 +39,14 @@ enum { SAPI_HEADER_SENT_SUCCESSFULLY = 1, SAPI_HEADER_DO_SEND = 2, SAPI_HEADER_S
 enum { SAPI_HEADER_KEEP = 1 };
 
 /* Where request variables come from: the sources of treat_data and of the input filter. */
-enum { SAPI_SOURCE_POST = 0, SAPI_SOURCE_GET = 1, SAPI_SOURCE_COOKIE = 2, SAPI_SOURCE_STRING = 3, SAPI_SOURCE_ENV = 4, SAPI_SOURCE_SERVER = 5 };
+typedef enum sapi_source {
+    SAPI_SOURCE_POST = 0,
+    SAPI_SOURCE_GET = 1,
+    SAPI_SOURCE_COOKIE = 2,
+    SAPI_SOURCE_STRING = 3,
+    SAPI_SOURCE_ENV = 4,
+    SAPI_SOURCE_SERVER = 5,
+} sapi_source;
 
 /* A known type of request body. */
 typedef struct sapi_post_entry {
@@ -188,5 +195,9 @@ VORN_API int sapi_get_target_uid(uid_t* uid);
 VORN_API int sapi_get_target_gid(gid_t* gid);
 VORN_API void sapi_terminate_process(void);
 VORN_API double sapi_get_request_time(void);
+/* Takes the user and the password, or the digest, from the header "Authorization" into the request's record. 0, or -1 for none. */
+VORN_API int qel_handle_auth_data(const char* authorization);
+/* Who owns the script; "" when that is unknown. */
+VORN_API char* qel_get_current_user(void);
 /* Turns "HTTP_ACCEPT_LANGUAGE" into "Accept-Language" and adds it; ignores what is no header. */
 VORN_API void sapi_add_request_header(const char* name, unsigned name_length, const char* value, unsigned value_length, void* array);

@@ -70,3 +70,5 @@ VORN_API void qel_info_print_table_start(void);
 VORN_API void qel_info_print_table_end(void);
 VORN_API void qel_info_print_table_header(int count, ...);
 VORN_API void qel_info_print_table_row(int count, ...);
+/* The directives of a module (null: of the core) on the information page. */
+VORN_API void display_ini_entries(vorn_module_entry* module);

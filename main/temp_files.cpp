@@ -6,6 +6,7 @@
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/globals.h"
+#include "main/path_text.h"
 #include "main/paths.h"
 
 namespace {
@@ -14,8 +15,7 @@ int create_in(const char* directory, const char* prefix, vorn_string** opened_pa
 {
     char folder[VORN_MAX_PATH], path[VORN_MAX_PATH];
     if (!*directory || !expand_filepath_with_mode(directory, folder, nullptr, 0, PATH_MODE_STRICT)) return -1;
-    const char* separator = folder[strlen(folder) - 1] == '/' ? "" : "/";
-    const int length = ap_qel_snprintf(path, sizeof path, "%s%s%sXXXXXX", folder, separator, prefix);
+    const int length = ap_qel_snprintf(path, sizeof path, "%s%s%sXXXXXX", folder, slash_after(folder), prefix);
     const int descriptor = size_t(length) < sizeof path ? mkstemp(path) : -1;
     if (descriptor >= 0 && opened_path) *opened_path = vorn_string_from_text(path);
     return descriptor;

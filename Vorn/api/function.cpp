@@ -58,10 +58,9 @@ bool convert_scalar(qval* slot, uint32_t accepts)
 {
     const bool to_int = accepts & VORN_TYPE_MAY_BE_LONG, to_double = accepts & VORN_TYPE_MAY_BE_DOUBLE;
     auto replace = [slot](auto set, auto value) {
-        qval old;
-        qval_copy_value(&old, slot);
-        set(slot, value);
-        qval_release(&old);
+        qval scalar;
+        set(&scalar, value);
+        qval_replace(slot, &scalar);
         return true;
     };
     int64_t integer;

@@ -332,7 +332,7 @@ qval* store_packed(vorn_array* table, uint64_t key, const qval* value)
     for (qval* hole = table->cells + table->used; hole < cell; hole++) hole->type_info = QVAL_TYPE_UNDEF;
     qval_copy_value(cell, value);
     table->used = (uint32_t)key + 1;
-    table->next_free_key = (int64_t)key + 1;
+    if (table->next_free_key <= (int64_t)key) table->next_free_key = (int64_t)key + 1;
     table->element_count++;
     return cell;
 }

@@ -5,6 +5,7 @@
    A function is known only after its final pass, a method only when no other can take its place. */
 #include "Vorn/base/errors.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/compiler/services.h"
 
@@ -404,18 +405,15 @@ void vorn_compile_call(znode* result, vorn_ast* ast, uint32_t)
         return vorn_compile_assert(result, args_ast, name.u.constant.str, nullptr);
 
     // A function of the namespace that is there by now goes before a global one.
-    vorn_string* lc_name = vorn_string_tolower(name.u.constant.str);
+    string_ref lc_name(vorn_string_tolower(name.u.constant.str));
     vorn_function* function = vorn_lookup_bindable_function(lc_name);
-    if (!function) {
-        vorn_string_release(lc_name);
-        return try_global ? vorn_compile_ns_call(result, &name, args_ast) : vorn_compile_dynamic_call(result, &name, args_ast);
-    }
+    if (!function) return try_global ? vorn_compile_ns_call(result, &name, args_ast) : vorn_compile_dynamic_call(result, &name, args_ast);
     qval_release_plain(&name.u.constant);
-    if (vorn_string_equals_literal(lc_name, "assert")) return vorn_compile_assert(result, args_ast, lc_name, function);
+    if (lc_name.view() == "assert") return vorn_compile_assert(result, args_ast, lc_name.give_away(), function);
     bool may_replace = function->type == VORN_INTERNAL_FUNCTION && !compiling::has_option(VORN_COMPILE_NO_BUILTINS);
-    if (may_replace && vorn_try_compile_special_func(result, lc_name, args_ast, function) == 0) return vorn_string_release(lc_name);
+    if (may_replace && vorn_try_compile_special_func(result, lc_name, args_ast, function) == 0) return;
 
-    emit::set_constant_string(&name, lc_name);
+    emit::set_constant_string(&name, lc_name.give_away());
     early_arguments early(args_ast, function);
     emit_init_known_call(&name);
     compile_prepared_call(result, args_ast, function, &early);

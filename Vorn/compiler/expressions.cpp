@@ -6,6 +6,7 @@
 #include "Vorn/base/errors.h"
 #include "Vorn/base/nesting.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/compiler/services.h"
 
@@ -328,19 +329,19 @@ void compile_const(znode* result, vorn_ast* ast)
     vorn_ast* name_ast = ast->child[0];
     vorn_string* written = vorn_ast_get_str(name_ast);
     bool is_fully_qualified;
-    vorn_string* name = vorn_resolve_const_name(written, name_ast->attr, &is_fully_qualified);
+    string_ref name(vorn_resolve_const_name(written, name_ast->attr, &is_fully_qualified));
     bool is_halt_offset = vorn_string_equals_literal(name, "__COMPILER_HALT_OFFSET__")
         || (name_ast->attr != VORN_NAME_RELATIVE && vorn_string_equals_literal(written, "__COMPILER_HALT_OFFSET__"));
-    if (is_halt_offset && find_halt_offset(result)) return vorn_string_release(name);
+    if (is_halt_offset && find_halt_offset(result)) return;
     if (vorn_try_ct_eval_const(&result->u.constant, name, is_fully_qualified)) {
         result->op_type = VORN_OPERAND_CONST;
-        return vorn_string_release(name);
+        return;
     }
     bool try_global = !is_fully_qualified && compiler_globals.file_context.current_namespace;
     vorn_op* opline = vorn_emit_op_tmp(result, VORN_FETCH_CONSTANT, nullptr, nullptr);
     opline->op1.num = try_global ? VORN_CONSTANT_UNQUALIFIED_IN_NAMESPACE : 0;
     opline->op2_type = VORN_OPERAND_CONST;
-    opline->op2.constant = vorn_add_const_name_literal(name, try_global);
+    opline->op2.constant = vorn_add_const_name_literal(name.give_away(), try_global);
     opline->extended_value = emit::cache_slots(1);
 }
 

@@ -6,6 +6,7 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/base/property_names.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/compiler/services.h"
@@ -249,20 +250,16 @@ int vorn_compile_func_defined(znode* result, vorn_ast_list* args)
 {
     qval* argument = single_constant_argument(args);
     if (!argument) return -1;
-    vorn_string* name = qval_get_string(argument);
-    if (memchr(name->val, '\\', name->len) || memchr(name->val, ':', name->len)) {
-        vorn_string_release(name);
-        return -1;
-    }
+    string_ref name(qval_get_string(argument));
+    if (name.view().find_first_of("\\:") != std::string_view::npos) return -1;
     if (vorn_try_ct_eval_const(&result->u.constant, name, false)) {
         qval_release_plain(&result->u.constant);
-        vorn_string_release(name);
         result->op_type = VORN_OPERAND_CONST;
         qval_set_bool(&result->u.constant, true);
         return 0;
     }
     znode name_node;
-    emit::set_constant_string(&name_node, name);
+    emit::set_constant_string(&name_node, name.give_away());
     vorn_emit_op_tmp(result, VORN_DEFINED, &name_node, nullptr)->extended_value = emit::cache_slots(1);
     return 0;
 }

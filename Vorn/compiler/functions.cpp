@@ -5,6 +5,7 @@
    position in the table of static variables, so names are only ever added there. */
 #include "Vorn/base/errors.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/compiler/attributes.h"
 #include "Vorn/compiler/auto_globals.h"
 #include "Vorn/compiler/compile.h"
@@ -272,11 +273,10 @@ void declare_function(znode* result, vorn_op_array* op_array, vorn_ast_decl* dec
 {
     bool is_closure = op_array->fn_flags & VORN_FN_CLOSURE;
     op_array->function_name = vorn_new_interned_string(vorn_prefix_with_ns(decl->name));
-    vorn_string* lc_name = vorn_new_interned_string(vorn_string_tolower(op_array->function_name));
+    string_ref lc_name(vorn_new_interned_string(vorn_string_tolower(op_array->function_name)));
     if (is_closure) {
         znode key;
         emit::set_constant_string(&key, add_runtime_definition(op_array, lc_name, decl->start_lineno));
-        vorn_string_release(lc_name);
         vorn_emit_op_tmp(result, VORN_DECLARE_LAMBDA_FUNCTION, &key, nullptr)->extended_value = emit::cache_slots(1);
         return;
     }
@@ -286,12 +286,11 @@ void declare_function(znode* result, vorn_op_array* op_array, vorn_ast_decl* dec
     if (toplevel) {
         if (!vorn_hash_add_ptr(compiler_globals.function_table, lc_name, op_array))
             vorn_report_redeclaration(op_array->function_name, (vorn_function*)vorn_hash_find_ptr(compiler_globals.function_table, lc_name), true);
-        vorn_string_release(lc_name);
         return;
     }
     vorn_string* key = add_runtime_definition(op_array, lc_name, decl->start_lineno);
     znode name;
-    emit::set_constant_string(&name, lc_name);
+    emit::set_constant_string(&name, lc_name.give_away());
     vorn_emit_op(nullptr, VORN_DECLARE_FUNCTION, &name, nullptr);
     vorn_add_literal_string(key);
 }

@@ -210,6 +210,8 @@ template <kind A, kind B, reading how, destination to = destination::result> vm_
     if (how == reading::quiet && !element && key->type == QVAL_TYPE_LONG) element = &executor_globals.null_qval;
     if (!element || element->type == QVAL_TYPE_INDIRECT) [[unlikely]]
         VM_BECOME(fetch_for_reading);
+    if (may_be_its_own_list<to>(element)) [[unlikely]]
+        VM_BECOME(fetch<A, B, how>);
     qval_copy_deref(outcome, element);
     if (is_temporary(A) && how != reading::list && qval_is_counted(container) && --container->counted->refcount == 0) VM_BECOME(destroy_container);
     VM_TAIL go_on_behind<to>(frame, op);

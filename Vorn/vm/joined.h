@@ -60,6 +60,13 @@ template <destination to> inline vm_step go_on_behind(vorn_execute_data* frame, 
         VM_CONTINUE(frame, op + (to == destination::result ? 1 : to == destination::element ? 3 : 2));
 }
 
+/* Whether the value may be the very list that it is moved into: then the list has to be copied first. */
+template <destination to> inline bool may_be_its_own_list(const qval* value)
+{
+    if (to != destination::element) return false;
+    return (value->type == QVAL_TYPE_REFERENCE ? &value->ref->val : value)->type == QVAL_TYPE_ARRAY;
+}
+
 /* Whether releasing the operand destroys what it holds, which is too much for a joined handler. */
 template <kind K> inline bool is_last_count(const qval* operand)
 {

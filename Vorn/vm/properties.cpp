@@ -178,6 +178,8 @@ template <kind C, int mode, destination to = destination::result> vm_step fetch(
     const qval* found = known_place<place_for::reading>(frame, op, object, op->extended_value);
     if (!found || found->type == QVAL_TYPE_UNDEF) [[unlikely]]
         VM_BECOME(proceed<fetch_slow<mode>>);
+    if (may_be_its_own_list<to>(found)) [[unlikely]]
+        VM_BECOME(fetch<C, mode>);
     if (found->type == QVAL_TYPE_REFERENCE) [[unlikely]]
         found = &found->ref->val;
     qval_copy(outcome, found);

@@ -221,11 +221,10 @@ vorn_array* static_variables(vorn_op_array* code)
     const bool by_reference = op->extended_value & VORN_BIND_BY_REFERENCE;
     if (by_reference && value()->type == QVAL_TYPE_CONSTANT_AST && qval_update_constant_ex(value(), frame->func->common.scope) != 0) VM_UNWIND(frame);
     {
-        qval old, *variable = read<CV>(frame, op, op->op1);
-        qval_copy_value(&old, variable);
+        qval bound;
         if (by_reference) make_reference(value());
-        by_reference ? qval_copy(variable, value()) : qval_copy_deref(variable, value());
-        qval_release(&old);
+        by_reference ? qval_copy(&bound, value()) : qval_copy_deref(&bound, value());
+        qval_replace(read<CV>(frame, op, op->op1), &bound);
     }
     VM_RESUME(frame);
 }

@@ -14,19 +14,6 @@
 
 namespace {
 
-/// The superglobal of a source, or null.
-qval* superglobal_of(int source)
-{
-    switch (source) {
-    case SAPI_SOURCE_POST: return &core_globals.http_globals[QEL_TRACK_POST];
-    case SAPI_SOURCE_GET: return &core_globals.http_globals[QEL_TRACK_GET];
-    case SAPI_SOURCE_COOKIE: return &core_globals.http_globals[QEL_TRACK_COOKIE];
-    case SAPI_SOURCE_ENV: return &core_globals.http_globals[QEL_TRACK_ENV];
-    case SAPI_SOURCE_SERVER: return &core_globals.http_globals[QEL_TRACK_SERVER];
-    default: return nullptr;
-    }
-}
-
 /// Whether a cookie of this name came before. The first one has the most specific path and wins.
 bool has_cookie(const char* name)
 {
@@ -42,7 +29,7 @@ bool has_cookie(const char* name)
 
 unsigned filter_input_hook(int source, const char* name, char** buffer, size_t length, size_t* new_length)
 {
-    qval* target = superglobal_of(source);
+    qval* target = superglobal_of_source(source);
     if (target) {
         qval* received = &filter_globals.received[source];
         const bool begins_anew = target->type == QVAL_TYPE_ARRAY && !target->arr->element_count; // a source can be read twice
@@ -103,10 +90,5 @@ void filter_install_input_hooks()
 
 void filter_forget_input()
 {
-    for (qval& received : filter_globals.received) {
-        qval old;
-        qval_copy_value(&old, &received);
-        qval_set_undef(&received);
-        qval_release(&old);
-    }
+    for (qval& received : filter_globals.received) qval_clear(&received);
 }

@@ -103,10 +103,10 @@ void upload_progress_update(upload_progress_state* state, bool forced)
 }
 
 /// The id among the variables that the client sent with the head of the request.
-bool find_sent_id(upload_progress_state* state, int source, int track)
+bool find_sent_id(upload_progress_state* state, sapi_source source)
 {
     sapi_module.treat_data(source, nullptr, nullptr);
-    const qval& variables = core_globals.http_globals[track];
+    const qval& variables = *superglobal_of_source(source);
     const qval* id = variables.type == QVAL_TYPE_ARRAY ? sent_value(variables.arr) : nullptr;
     if (!id || id->type != QVAL_TYPE_STRING) return false;
     replace_string(state->sid, vorn_string_hold(id->str));
@@ -115,10 +115,10 @@ bool find_sent_id(upload_progress_state* state, int source, int track)
 
 void upload_progress_find_early_sid(upload_progress_state* state)
 {
-    if (ps_globals.use_cookies && find_sent_id(state, SAPI_SOURCE_COOKIE, QEL_TRACK_COOKIE))
+    if (ps_globals.use_cookies && find_sent_id(state, SAPI_SOURCE_COOKIE))
         state->apply_trans_sid = false;
     else if (!ps_globals.use_only_cookies)
-        find_sent_id(state, SAPI_SOURCE_GET, QEL_TRACK_GET);
+        find_sent_id(state, SAPI_SOURCE_GET);
 }
 
 // --- The events of an upload

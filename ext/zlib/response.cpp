@@ -104,14 +104,29 @@ bool may_change_body()
     return true;
 }
 
+/// What a script declares before the last compressed byte is there cannot be right.
+void drop_declared_length()
+{
+    if (sapi_globals.headers_sent || !has_header("Content-Length")) return;
+    constexpr std::string_view name = "Content-Length";
+    sapi_header_line line = { name.data(), name.size(), 0 };
+    sapi_header_op(SAPI_HEADER_DELETE, &line);
+}
+
 /// Before the first compressed bytes leave: false when the client cannot be told about them any more, or would get plain ones as well.
 bool announce(int operation)
 {
     int flags;
-    if (qel_output_handler_hook(QEL_OUTPUT_HOOK_GET_FLAGS, &flags) != 0 || flags & QEL_OUTPUT_HANDLER_STARTED) return true;
+    if (qel_output_handler_hook(QEL_OUTPUT_HOOK_GET_FLAGS, &flags) != 0) return true;
+    if (flags & QEL_OUTPUT_HANDLER_STARTED) {
+        drop_declared_length();
+        return true;
+    }
     if (sapi_globals.headers_sent || !zlib_globals.output_compression || !may_change_body()) return false;
     // Scripts end all buffers in order to print without any. Whoever has started "ob_gzhandler" ends it behind the last text.
-    const bool is_from_directive = vorn_string_equals_bytes(output_globals.running->name, handler_name.data(), handler_name.size());
+    const qel_output_handler* handler = output_globals.running;
+    const bool is_from_directive = vorn_string_equals_bytes(handler->name, handler_name.data(), handler_name.size())
+        || (handler->level == 0 && core_globals.output_handler && core_globals.output_handler == script_name);
     if (is_from_directive && operation & QEL_OUTPUT_HANDLER_FINAL && vorn_is_executing()) return false;
     add_headers();
     qel_output_handler_hook(QEL_OUTPUT_HOOK_IMMUTABLE, nullptr);

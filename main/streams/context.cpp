@@ -14,9 +14,7 @@ qel_stream_context* qel_stream_context_alloc()
 
 void qel_stream_context_free(qel_stream_context* context)
 {
-    qval options = context->options;
-    qval_set_undef(&context->options);
-    qval_release(&options);
+    qval_clear(&context->options);
     if (qel_stream_notifier* notifier = context->notifier) {
         context->notifier = nullptr;
         qel_stream_notification_free(notifier);

@@ -16,6 +16,7 @@
 #include "Vorn/base/errors.h"
 #include "main/errors.h"
 #include "main/format.h"
+#include "main/path_text.h"
 #include "main/paths.h"
 #include "main/streams/internal.h"
 
@@ -422,8 +423,10 @@ qel_stream* _qel_stream_fopen_with_path(const char* filename, const char* mode, 
     for (char *rest = folders, *folder; !stream && (folder = strsep(&rest, ":"));) {
         char candidate[VORN_MAX_PATH];
         if (!*folder) continue;
-        if (size_t(ap_qel_snprintf(candidate, sizeof candidate, "%s/%s", folder, filename)) >= sizeof candidate)
+        if (!join_path(candidate, folder, filename)) {
             qel_error_docref(nullptr, E_NOTICE, "%s/%s path was truncated to %d", folder, filename, VORN_MAX_PATH);
+            continue;
+        }
         if (qel_check_open_basedir_ex(candidate, 0) == 0) stream = _qel_stream_fopen(candidate, mode, opened_path, options);
     }
     _efree(folders);

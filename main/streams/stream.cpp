@@ -163,9 +163,7 @@ void release_record(qel_stream* stream, int options)
         stream->wrapper = nullptr;
         wrapper->wops->stream_closer(wrapper, stream);
     }
-    qval data = stream->wrapperdata;
-    qval_set_undef(&stream->wrapperdata);
-    qval_release(&data);
+    qval_clear(&stream->wrapperdata);
     const bool persistent = stream->is_persistent;
     if (stream->readbuf) vorn_pefree(stream->readbuf, persistent);
     if (persistent && options & QEL_STREAM_FREE_PERSISTENT)

@@ -10,6 +10,7 @@
 #include "Vorn/base/errors.h"
 #include "Vorn/base/string.h"
 #include "main/errors.h"
+#include "main/path_text.h"
 #include "main/streams/stream.h"
 
 namespace {
@@ -40,18 +41,6 @@ int listen(qel_stream* stream, int backlog, vorn_string** error_text, int* error
     if (error_text) *error_text = operation.outputs.error_text;
     if (error_code) *error_code = operation.outputs.error_code;
     return operation.outputs.returncode;
-}
-
-/// The length of the scheme in "scheme://target"; 0 when there is none.
-size_t scheme_length(const char* name, size_t length)
-{
-    size_t scheme = 0;
-    for (; scheme < length; scheme++) {
-        const char c = name[scheme];
-        const bool belongs = (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '+' || c == '-' || c == '.';
-        if (!belongs) break;
-    }
-    return scheme > 1 && length >= scheme + 3 && memcmp(name + scheme, "://", 3) == 0 ? scheme : 0;
 }
 
 /// A living stream that an earlier request, or this one, has left under the id; or null.
@@ -121,7 +110,7 @@ qel_stream* _qel_stream_xport_create(const char* name, size_t length, int option
         if (qel_stream* stream = find_persistent(persistent_id)) return stream;
 
     const char* scheme = "tcp";
-    size_t scheme_end = scheme_length(name, length);
+    size_t scheme_end = scheme_length({ name, length });
     opening how = { name, length, flags, timeout, context, nullptr, 0 };
     if (scheme_end) {
         scheme = name;

@@ -14,6 +14,7 @@
 #include "Vorn/api/print.h"
 #include "Vorn/base/errors.h"
 #include "main/errors.h"
+#include "main/path_text.h"
 #include "main/paths.h"
 #include "main/services.h"
 #include "main/streams/internal.h"
@@ -23,13 +24,7 @@ namespace {
 vorn_array wrappers; // scheme -> qel_stream_wrapper*
 
 /// The length of the scheme in "scheme://…" or "data:…"; 0 when there is none.
-size_t scheme_length(const char* path)
-{
-    size_t length = 0;
-    while (isalnum(static_cast<unsigned char>(path[length])) || path[length] == '+' || path[length] == '-' || path[length] == '.') length++;
-    if (path[length] != ':' || length < 2) return 0;
-    return strncmp(path + length, "://", 3) == 0 || strncmp(path, "data:", 5) == 0 ? length : 0;
-}
+size_t length_of_scheme(const char* path) { return strncmp(path, "data:", 5) == 0 ? 4 : scheme_length(path); }
 
 bool is_valid_scheme(const char* scheme, size_t length)
 {
@@ -234,7 +229,7 @@ qel_stream_wrapper* qel_stream_locate_url_wrapper(const char* path, const char**
 {
     if (path_for_open) *path_for_open = path;
     if (options & QEL_OPEN_IGNORE_URL) return options & QEL_OPEN_LOCATE_WRAPPERS_ONLY ? nullptr : &qel_plain_files_wrapper;
-    size_t scheme = scheme_length(path);
+    size_t scheme = length_of_scheme(path);
     qel_stream_wrapper* wrapper = nullptr;
     if (scheme) {
         wrapper = find_wrapper(_qel_stream_get_url_stream_wrappers_hash(), path, scheme);

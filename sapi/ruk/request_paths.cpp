@@ -10,6 +10,7 @@
 
 #include "Vorn/api/paths.h"
 #include "main/globals.h"
+#include "main/path_text.h"
 #include "sapi/ruk/worker.h"
 
 namespace {
@@ -193,16 +194,6 @@ void put_right(request_paths& paths)
         take_path(paths, redirect);
 }
 
-/// A way out of the folders that the web server has in mind.
-bool leads_up(const char* path)
-{
-    for (const char* segment = path; segment; segment = strchr(segment, '/')) {
-        if (*segment == '/') segment++;
-        if (segment[0] == '.' && segment[1] == '.' && (!segment[2] || segment[2] == '/')) return true;
-    }
-    return false;
-}
-
 } // namespace
 
 void ruk_request_params_fixup(fastcgi_request* request)
@@ -231,7 +222,7 @@ void ruk_request_params_fixup(fastcgi_request* request)
         if (!ruk_cgi_globals.discard_path && translated) paths.script = translated;
     }
     record.request_uri = paths.uri;
-    if (paths.script && !leads_up(paths.script)) record.path_translated = _estrdup(paths.script);
+    if (paths.script && !leads_upwards(paths.script)) record.path_translated = _estrdup(paths.script);
 
     const char *type = get_parameter(request, "CONTENT_TYPE"), *length = get_parameter(request, "CONTENT_LENGTH");
     record.query_string = get_parameter(request, "QUERY_STRING");

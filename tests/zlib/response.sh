@@ -10,7 +10,7 @@ foreach (explode("\n", trim($requests)) as $request) {
     fwrite($connection, "GET / HTTP/1.0\r\nAccept-Encoding: $accepted\r\nCode: $code\r\n\r\n");
     [$headers, $body] = explode("\r\n\r\n", stream_get_contents($connection), 2);
     $text = @zlib_decode($body);
-    echo "--- $accepted | $code\n", implode(', ', preg_grep('/^(Vary|Content-Enc)/', explode("\r\n", $headers))), "\n", $text === false ? $body : "packed: $text", "\n";
+    echo "--- $accepted | $code\n", implode(', ', preg_grep('/^(Vary|Content-(Enc|Length))/', explode("\r\n", $headers))), "\n", $text === false ? $body : "packed: $text", "\n";
 }
 END
 try() { # settings, requests
@@ -32,9 +32,11 @@ try '-d zlib.output_compression=1' '
 try '-d zlib.output_compression=1 -d zlib.output_handler=str_repeat' '
     gzip | echo "text ";'
 try '-d output_handler=ob_gzhandler' '
-    gzip | echo "text";'
+    gzip | echo "text";
+    gzip | while (ob_get_level()) ob_end_flush(); echo "text";'
 try '-d output_buffering=4096' '
     gzip | ob_start("ob_gzhandler"); echo "text";
+    gzip | ob_start("ob_gzhandler"); echo "te"; ob_flush(); header("Content-Length: 4"); echo "xt";
     gzip | echo "before "; ob_start("ob_gzhandler"); echo "after";
     gzip | echo "before "; ini_set("zlib.output_compression", 1); echo "after";
     gzip | header("Content-Length: 4"); ob_start("ob_gzhandler"); echo "text";

@@ -17,16 +17,15 @@ void push_handler(vorn_stack* stack, qval* handler, const callable& callback, qv
 /// False when nothing was saved: no handler is left then. Releasing the old one can run a destructor.
 bool pop_handler(vorn_stack* stack, qval* handler)
 {
-    qval old;
-    qval_copy_value(&old, handler);
-    const auto* saved = static_cast<const qval*>(vorn_stack_top(stack));
-    if (saved) {
-        qval_copy_value(handler, saved);
-        vorn_stack_del_top(stack);
-    } else
-        qval_set_undef(handler);
-    qval_release(&old);
-    return saved != nullptr;
+    const auto* top = static_cast<const qval*>(vorn_stack_top(stack));
+    if (!top) {
+        qval_clear(handler);
+        return false;
+    }
+    const qval saved = *top;
+    vorn_stack_del_top(stack);
+    qval_replace(handler, &saved);
+    return true;
 }
 
 } // namespace

@@ -87,6 +87,27 @@ void write_heading(const char* element, const char* text)
         qel_printf("<%s>%s</%s>\n", element, text, element);
 }
 
+void write_directive_value(vorn_ini_entry* entry, int kind)
+{
+    const vorn_string* value = kind == VORN_INI_DISPLAY_ORIG && entry->modified ? entry->saved_value : entry->value;
+    if (entry->displayer)
+        entry->displayer(entry, kind);
+    else if (!value || !value->len)
+        write(as_text() ? "no value" : "<i>no value</i>");
+    else
+        write_value(value->val);
+}
+
+void write_directive(vorn_ini_entry* entry)
+{
+    const bool text = as_text();
+    qel_printf(text ? "%s => " : "<tr><td class=\"e\">%s</td><td class=\"v\">", entry->name->val);
+    write_directive_value(entry, VORN_INI_DISPLAY_ACTIVE);
+    write(text ? " => " : "</td><td class=\"v\">");
+    write_directive_value(entry, VORN_INI_DISPLAY_ORIG);
+    write(text ? "\n" : "</td></tr>\n");
+}
+
 } // namespace
 
 // --- Printers
@@ -241,6 +262,23 @@ void qel_info_print_module(vorn_module_entry* module)
     qel_info_print_table_row(2, "Version", module->version);
     qel_info_print_table_end();
     display_ini_entries(module);
+}
+
+void display_ini_entries(vorn_module_entry* module)
+{
+    const int number = module ? module->module_number : 0;
+    bool open = false;
+    for (vorn_element bucket : elements(executor_globals.ini_directives)) {
+        auto* entry = static_cast<vorn_ini_entry*>(bucket.val.ptr);
+        if (entry->module_number != number) continue;
+        if (!open) {
+            qel_info_print_table_start();
+            qel_info_print_table_header(3, "Directive", "Local Value", "Master Value");
+            open = true;
+        }
+        write_directive(entry);
+    }
+    if (open) qel_info_print_table_end();
 }
 
 namespace {

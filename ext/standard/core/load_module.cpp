@@ -14,6 +14,7 @@
 #include "Vorn/api/signals.h"
 #include "main/errors.h"
 #include "main/globals.h"
+#include "main/path_text.h"
 
 void (*qel_libraries_added)();
 
@@ -42,13 +43,13 @@ void* open_module(const char* name, int type, int error_level)
         return nullptr;
     }
     if (!is_path && (!folder || !*folder)) return nullptr;
-    const char* separator = folder && *folder && folder[strlen(folder) - 1] == '/' ? "" : "/";
+    if (!folder) folder = "";
     char *first, *second, *first_error, *second_error = nullptr;
     if (is_path)
         first = _estrdup(name);
     else
-        vorn_spprintf(&first, 0, "%s%s%s", folder, separator, name);
-    vorn_spprintf(&second, 0, "%s%s%s.so", folder ? folder : "", separator, name);
+        vorn_spprintf(&first, 0, "%s%s%s", folder, slash_after(folder), name);
+    vorn_spprintf(&second, 0, "%s%s%s.so", folder, slash_after(folder), name);
     void* object = qel_load_shlib(first, &first_error);
     if (!object) object = qel_load_shlib(second, &second_error);
     if (!object)
