@@ -172,7 +172,7 @@ int64_t qel_getlastmod()
     return basic_globals.page_mtime;
 }
 
-int process_rinit(int, int)
+int forget_page(int, int)
 {
     basic_globals.page_uid = basic_globals.page_gid = basic_globals.page_inode = basic_globals.page_mtime = -1;
     return 0;
