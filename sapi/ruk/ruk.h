@@ -23,7 +23,7 @@ enum { RUK_DEBUG = 1, RUK_NOTICE = 2, RUK_WARNING = 3, RUK_ERROR = 4, RUK_ALERT 
 enum { RUK_LOG_TO_STDERR = -1, RUK_LOG_TO_SYSLOG = -2 };
 
 /* Logs one message; RUK_SYSTEM_ERROR added to the level appends the text and the number of errno. */
-#define ruk_log(flags, ...) ruk_msg(__func__, __LINE__, (flags), __VA_ARGS__)
+#define ruk_error_log(flags, ...) ruk_msg(__func__, __LINE__, (flags), __VA_ARGS__)
 void ruk_msg(const char* function, int line, int flags, const char* format, ...) __attribute__((format(printf, 4, 5)));
 void ruk_msg_va(const char* function, int line, int flags, const char* format, va_list arguments);
 void ruk_msg_prefixed(const char* function, int line, int flags, const char* prefix, const char* message);
