@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "Vorn/api/call.h"
+#include "Vorn/base/characters.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/operators.h"
@@ -48,7 +49,7 @@ char* put_unit(char* out, uint32_t unit)
 {
     *out++ = '\\';
     *out++ = 'u';
-    for (int shift = 12; shift >= 0; shift -= 4) *out++ = "0123456789abcdef"[unit >> shift & 15];
+    for (int shift = 12; shift >= 0; shift -= 4) *out++ = ascii::lower_hex_digits[unit >> shift & 15];
     return out;
 }
 /// As one UTF-16 unit or as two, in the buffer.

@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "Vorn/base/alloc.h"
+#include "Vorn/base/characters.h"
 #include "ext/date/lib/calendar.h"
 
 using horlo::add;
@@ -132,8 +133,8 @@ constexpr horlo_relunit units[] = {
     { "weekdays", special, HORLO_SPECIAL_WEEKDAYS },
 };
 
-bool is_digit(char byte) { return byte >= '0' && byte <= '9'; }
-bool is_letter(char byte) { return (byte >= 'a' && byte <= 'z') || (byte >= 'A' && byte <= 'Z'); }
+using ascii::is_digit;
+using ascii::is_letter;
 
 void skip_any_of(const char** cursor, const char* bytes) { *cursor += strspn(*cursor, bytes); }
 
