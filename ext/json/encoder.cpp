@@ -280,7 +280,7 @@ struct writer {
 
         vorn_fcall_info info = { .size = sizeof info, .retval = &returned, .object = object };
         vorn_fcall_info_cache cache = { .called_scope = object->ce, .object = object };
-        cache.function_handler = static_cast<vorn_function*>(vorn_hash_str_find_ptr(&object->ce->function_table, "jsonserialize", 13));
+        cache.function_handler = static_cast<vorn_function*>(vorn_hash_str_find_ptr(&object->ce->function_table, VORN_LITERAL("jsonserialize")));
         if (vorn_call_function(&info, &cache) != 0 && !executor_globals.exception)
             vorn_throw_exception_ex(nullptr, 0, "Failed calling %s::jsonSerialize()", object->ce->name->val);
         levels[open - 1].holder = returned;

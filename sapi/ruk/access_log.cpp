@@ -143,7 +143,7 @@ void put_token(request_line& line, char letter, const char* modifier, const requ
     case '%': put(line, "%%"); break;
     case 'C': put(line, "%.2f", cpu_percent(slot, modifier)); break;
     case 'd':
-        if (!strncasecmp(modifier, "micro", 5))
+        if (!strncasecmp(modifier, VORN_LITERAL("micro")))
             put(line, "%lu", (unsigned long)micros);
         else
             put(line, "%.3f", micros / (unit == 'm' ? 1e3 : 1e6));
