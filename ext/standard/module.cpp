@@ -257,7 +257,7 @@ constexpr hook start_hooks[] = {
 
 constexpr hook request_start_hooks[] = {
     forget_earlier_request,
-    process_rinit,
+    forget_page,
     environment_rinit,
     shutdown_rinit,
     qel_filestat_request_startup,
@@ -279,7 +279,7 @@ constexpr hook request_stop_hooks[] = {
     shutdown_rshutdown,
     qel_user_filters_request_shutdown,
     browscap_rshutdown,
-    process_rinit,
+    forget_page,
 };
 
 constexpr hook stop_hooks[] = {

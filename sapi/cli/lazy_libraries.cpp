@@ -21,8 +21,8 @@ struct lazy_library {
 /// What a library wants before anybody else calls it.
 static void prepare(const char* name)
 {
-    if (strncmp(name, "libxml2.", 8) == 0) qel_libxml_initialize();
-    if (strncmp(name, "libsodium.", 10) == 0) qel_sodium_prepare_library();
+    if (strncmp(name, VORN_LITERAL("libxml2.")) == 0) qel_libxml_initialize();
+    if (strncmp(name, VORN_LITERAL("libsodium.")) == 0) qel_sodium_prepare_library();
 }
 
 extern "C" void* qel_bind_library_function(lazy_library* library, uint64_t number)
