@@ -38,6 +38,7 @@ bool has_path_sections, has_host_sections;
 struct destination {
     vorn_array* table;
     vorn_array* section = nullptr; // of a PATH or HOST section
+    int lines_taken = 0;
 };
 
 bool is(const vorn_string* text, const char* word) { return strcasecmp(text->val, word) == 0 && text->len == strlen(word); }
@@ -105,6 +106,7 @@ void store_element(vorn_array* table, const vorn_string* name, qval* value, qval
 void take_entry(qval* key, qval* value, qval* offset, int type, void* argument)
 {
     auto& target = *static_cast<destination*>(argument);
+    target.lines_taken = vorn_ini_current_line() - 1;
     if (type == VORN_INI_PARSER_SECTION) {
         open_section(target, key->str);
         return;
@@ -258,6 +260,19 @@ void read_scan_folders()
     smart_str_free(&parsed);
 }
 
+/// The front end's own settings, a line each. One that the syntax refuses does not take the others with it.
+void read_settings(const char* text)
+{
+    destination target = { &configuration };
+    while (*text && vorn_parse_ini_string(text, true, VORN_INI_SCANNER_NORMAL, take_entry, &target) != 0) {
+        for (int line = 0; *text && line <= target.lines_taken; line++) {
+            text += strcspn(text, "\n");
+            text += *text == '\n';
+        }
+        target.lines_taken = 0;
+    }
+}
+
 // --- Engine extensions
 
 void* open_extension(const char* folder, const char* name, const char* ending, char** path, char** error)
@@ -318,10 +333,7 @@ int qel_init_config()
     vorn_llist_init(&engine_extensions, sizeof(char*), free_name, false);
     read_main_file();
     read_scan_folders();
-    if (sapi_module.ini_entries) {
-        destination target = { &configuration };
-        vorn_parse_ini_string(sapi_module.ini_entries, true, VORN_INI_SCANNER_NORMAL, take_entry, &target);
-    }
+    if (sapi_module.ini_entries) read_settings(sapi_module.ini_entries);
     return 0;
 }
 

@@ -176,6 +176,8 @@ enum { QEL_OPTION_FLAG = 0, QEL_OPTION_VALUE = 1, QEL_OPTION_OPTIONAL_VALUE = 2 
 VORN_API int32_t qel_optidx; /* the row found, or -1 */
 /* The option character; -1 at the end, -2 for an error. The last argument is not used. */
 VORN_API int qel_getopt(int argc, char* const* argv, const qel_option* options, char** value, int* index, int show_errors, int start);
+/* The value of -d, "name" or "name=value", as a line of configuration, which the caller frees. */
+VORN_API char* qel_option_as_setting(const char* argument);
 
 /* --- Configuration files */
 VORN_API char* qel_ini_opened_path;

@@ -3,6 +3,7 @@
    Short options may share an argument ("-hv"), so the place inside it is kept between calls, until a call names another variable
    for the value: that is somebody else, who starts afresh. */
 #include <stdio.h>
+#include <stdlib.h>
 #include <string.h>
 
 #include "main/globals.h"
@@ -102,4 +103,29 @@ int qel_getopt(int argc, char* const* argv, const qel_option* options, char** va
     }
     qel_optidx = int32_t(option - options);
     return option->character;
+}
+
+char* qel_option_as_setting(const char* argument)
+{
+    char* line;
+    size_t length;
+    FILE* text = open_memstream(&line, &length);
+    const char* value = strchr(argument, '=');
+    const char first = value ? *++value : '1';
+    const bool is_plain = !first || strchr("\"'", first) || (first >= '0' && first <= '9') || ((first | 0x20) >= 'a' && (first | 0x20) <= 'z');
+    if (is_plain)
+        fprintf(text, "%s%s", argument, value ? "" : "=1");
+    else {
+        // The configuration syntax would not take it as it is.
+        fprintf(text, "%.*s\"", int(value - argument), argument);
+        for (const char* c = value; *c; c++) {
+            if (*c == '"') fputc('\\', text);
+            fputc(*c, text);
+            if (*c == '\\' && c[1]) fputc(*++c, text);
+        }
+        fputc('"', text);
+    }
+    fputc('\n', text);
+    fclose(text);
+    return line;
 }

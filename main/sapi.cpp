@@ -387,6 +387,7 @@ int sapi_header_op(int operation, void* argument)
     if (operation < 0 || operation > SAPI_HEADER_SET_STATUS || !line->line || !line->line_len) return -1;
     size_t length = line->line_len;
     while (length && isspace(static_cast<unsigned char>(line->line[length - 1]))) length--;
+    if (!length) return -1; // an empty line ends the headers
     const sapi_header header = { _estrndup(line->line, length), length };
     if (operation == SAPI_HEADER_DELETE) return delete_header(header);
     return store_header(operation, header, line->response_code);

@@ -315,7 +315,7 @@ template <size_t N> struct signature_reader {
         for (size_t i = 0; i < value.size(); i++) {
             char c = value[i];
             if (c == '\\') {
-                constexpr std::string_view letters = "nrtvf0\\\"$", meanings("\n\r\t\v\f\0\\\"$", 9), digits = ascii::lower_hex_digits;
+                constexpr std::string_view letters = "nrtvf0\\\"$", meanings("\n\r\t\v\f\0\\\"$", 9), digits = "0123456789abcdef";
                 size_t which = letters.find(value[++i]);
                 if (value[i] == 'x') {
                     c = char(digits.find(value[i + 1]) * 16 + digits.find(value[i + 2]));

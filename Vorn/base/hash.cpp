@@ -29,7 +29,7 @@ bool has_counted_keys(const vorn_array* table) { return !(table->flags & (VORN_A
 
 /* --- Sizes. An uninitialised table keeps what was asked for: a list gets just that, a hashed table the next power of two. */
 
-uint32_t asked_size(uint32_t request)
+inline uint32_t asked_size(uint32_t request)
 {
     if (request == 0) return usual_size;
     if (VORN_UNLIKELY(request >= largest_size)) too_large(request, sizeof(vorn_bucket));
@@ -47,7 +47,7 @@ uint32_t next_list_size(uint32_t size)
     return size < 4096 ? size * 2 : size + size / 2 < largest_size ? size + size / 2 : largest_size;
 }
 
-/* --- Storage blocks. A hashed one is the slots, then the buckets.
+/* --- Storage blocks. A hashed one is the slots, then the buckets. Most have the usual size, for which all lengths are constants.
    A list has one more cell in front, its head. In place of a type that holds two empty slots: looking for a string finds nothing there and
    need not ask for the form. Its value is the number of cells before it that the list has given up, because array_shift() lets the list begin
    one cell later. `table_size` counts from where it begins. */
@@ -77,17 +77,28 @@ qval* new_cells(uint32_t size, bool persistent)
 }
 vorn_bucket* new_buckets(uint32_t size, bool persistent)
 {
+    if (size == usual_size && !persistent) return (vorn_bucket*)((char*)vorn_emalloc_inline(hashed_bytes(usual_size)) + slot_bytes(usual_size));
     return (vorn_bucket*)((char*)new_block(hashed_bytes(size), persistent) + slot_bytes(size));
 }
 void free_block(vorn_array* table)
 {
+    if (!vorn_hash_is_packed(table) && table->table_size == usual_size && !is_persistent(table)) {
+        vorn_efree_size((char*)table->buckets - slot_bytes(usual_size), hashed_bytes(usual_size));
+        return;
+    }
     const size_t bytes = vorn_hash_is_packed(table) ? list_bytes(table->table_size + given_up(table)) : hashed_bytes(table->table_size);
     if (bytes <= VORN_MM_MAX_SMALL && !is_persistent(table))
         vorn_efree_size(block(table), bytes);
     else
         vorn_pefree(block(table), is_persistent(table));
 }
-void clear_slots(const vorn_array* table) { memset(block(table), 0xFF, slot_bytes(table->table_size)); }
+void clear_slots(const vorn_array* table)
+{
+    if (table->table_size == usual_size)
+        memset((char*)table->buckets - slot_bytes(usual_size), 0xFF, slot_bytes(usual_size));
+    else
+        memset(block(table), 0xFF, slot_bytes(table->table_size));
+}
 
 void init_packed(vorn_array* table)
 {
@@ -241,12 +252,12 @@ qval* look_up(const vorn_array* table, const integer_key& key) { return vorn_has
 
 enum class store { add, update, update_indirect, add_new };
 
-void destroy_value(const vorn_array* table, qval* value)
+[[gnu::always_inline]] inline void destroy_value(vorn_destructor destructor, qval* value)
 {
-    if (VORN_LIKELY(table->destructor == qval_ptr_dtor))
+    if (VORN_LIKELY(destructor == qval_ptr_dtor))
         qval_release(value);
-    else if (table->destructor)
-        table->destructor(value);
+    else if (destructor)
+        destructor(value);
 }
 
 /* Puts a value into a cell of the table. The old one is destroyed last: script code that this runs finds the new value, and what it does to
@@ -257,7 +268,7 @@ bool exchange(const vorn_array* table, qval* cell, const qval* value)
     qval_copy_value(&old, cell);
     qval_copy_value(cell, value);
     if (!table->destructor || (!qval_is_counted(&old) && table->destructor == qval_ptr_dtor)) return true;
-    destroy_value(table, &old);
+    destroy_value(table->destructor, &old);
     return false;
 }
 template <class Key> qval* replace(vorn_array* table, vorn_bucket* bucket, const Key& key, bool follow, const qval* value)
@@ -278,7 +289,7 @@ qval* replace_in_list(vorn_array* table, uint64_t key, const qval* value)
     return exchange(table, cell, value) ? cell : vorn_hash_index_find_inline(table, key);
 }
 
-template <class Key> qval* append_bucket(vorn_array* table, const Key& key, const qval* value)
+template <class Key> [[gnu::always_inline]] inline qval* append_bucket(vorn_array* table, const Key& key, const qval* value)
 {
     uint32_t position = table->used++;
     table->element_count++;
@@ -292,21 +303,7 @@ template <class Key> qval* append_bucket(vorn_array* table, const Key& key, cons
     return &bucket->val;
 }
 
-template <store mode, class Key> qval* store_hashed(vorn_array* table, const Key& key, const qval* value)
-{
-    if constexpr (mode != store::add_new) {
-        if (vorn_bucket* bucket = find(table, key))
-            return mode == store::add ? nullptr : replace(table, bucket, key, mode == store::update_indirect, value);
-    }
-    if (VORN_UNLIKELY(table->used >= table->table_size)) {
-        qval copy = *value; /* it may lie in this table */
-        grow_hashed(table);
-        return append_bucket(table, key, &copy);
-    }
-    return append_bucket(table, key, value);
-}
-
-[[gnu::noinline]] void become_hashed(vorn_array* table)
+void become_hashed(vorn_array* table)
 {
     if (is_uninitialised(table)) {
         init_hashed(table);
@@ -315,13 +312,27 @@ template <store mode, class Key> qval* store_hashed(vorn_array* table, const Key
     move_to_hashed(table, hashed_size(table->used < table->table_size ? table->table_size : table->used + 1));
 }
 
-template <store mode, class Key> qval* store_string(vorn_array* table, const Key& key, const qval* value)
+/* The way of the few that find no room, or another form: kept out of the others' way. */
+template <class Key> [[gnu::noinline]] qval* make_room_and_append(vorn_array* table, Key key, const qval* value)
 {
-    if (VORN_UNLIKELY(table->flags & (VORN_ARRAY_UNINITIALIZED | VORN_ARRAY_PACKED))) {
-        qval copy = *value;
-        become_hashed(table);
-        return append_bucket(table, key, &copy);
+    qval copy = *value; /* it may lie in this table */
+    table->flags&(VORN_ARRAY_UNINITIALIZED | VORN_ARRAY_PACKED) ? become_hashed(table) : grow_hashed(table);
+    return append_bucket(table, key, &copy);
+}
+
+template <store mode, class Key> [[gnu::always_inline]] inline qval* store_hashed(vorn_array* table, const Key& key, const qval* value)
+{
+    if constexpr (mode != store::add_new) {
+        if (vorn_bucket* bucket = find(table, key))
+            return mode == store::add ? nullptr : replace(table, bucket, key, mode == store::update_indirect, value);
     }
+    if (VORN_UNLIKELY(table->used >= table->table_size)) return make_room_and_append(table, key, value);
+    return append_bucket(table, key, value);
+}
+
+template <store mode, class Key> [[gnu::always_inline]] inline qval* store_string(vorn_array* table, const Key& key, const qval* value)
+{
+    if (VORN_UNLIKELY(table->flags & (VORN_ARRAY_UNINITIALIZED | VORN_ARRAY_PACKED))) return make_room_and_append(table, key, value);
     return store_hashed<mode>(table, key, value);
 }
 
@@ -342,18 +353,15 @@ template <store mode> qval* store_index(vorn_array* table, uint64_t key, const q
     if (vorn_hash_is_packed(table)) {
         if (key < table->used) {
             if (table->cells[key].type != QVAL_TYPE_UNDEF) return mode == store::update ? replace_in_list(table, key, value) : nullptr;
-            qval copy = *value;
-            become_hashed(table);
-            return append_bucket(table, integer_key{ key }, &copy);
+            return make_room_and_append(table, integer_key{ key }, value);
         }
         if (VORN_LIKELY(key < table->table_size)) return store_packed(table, key, value);
-        qval copy = *value;
         if (key >> 1 < table->table_size && table->table_size >> 1 < table->element_count) {
+            qval copy = *value;
             grow_list(table, (uint32_t)key + 1);
             return store_packed(table, key, &copy);
         }
-        become_hashed(table);
-        return append_bucket(table, integer_key{ key }, &copy);
+        return make_room_and_append(table, integer_key{ key }, value);
     }
     if (VORN_UNLIKELY(is_uninitialised(table))) {
         if (key < table->table_size) {
@@ -391,7 +399,7 @@ void remove(vorn_array* table, uint32_t position)
     qval value, *cell = vorn_hash_value_at(table, position);
     qval_copy_value(&value, cell);
     cell->type_info = QVAL_TYPE_UNDEF;
-    destroy_value(table, &value);
+    destroy_value(table->destructor, &value);
 }
 
 template <class Key> int del(vorn_array* table, const Key& key)
@@ -415,7 +423,7 @@ template <class Key> int del_indirect(vorn_array* table, const Key& key)
     qval_copy_value(&value, cell);
     cell->type_info = QVAL_TYPE_UNDEF;
     table->flags |= VORN_ARRAY_HAS_EMPTY_INDIRECT;
-    destroy_value(table, &value);
+    destroy_value(table->destructor, &value);
     return 0;
 }
 
@@ -449,17 +457,18 @@ void check(const vorn_array*) { }
 void destroy_elements(vorn_array* table)
 {
     check(table);
+    const vorn_destructor destructor = table->destructor;
     if (vorn_hash_is_packed(table)) {
-        if (!table->destructor) return;
+        if (!destructor) return;
         for (qval *cell = table->cells, *end = cell + table->used; cell < end; cell++)
-            if (cell->type != QVAL_TYPE_UNDEF) destroy_value(table, cell);
+            if (cell->type != QVAL_TYPE_UNDEF) destroy_value(destructor, cell);
         return;
     }
     const bool counted_keys = has_counted_keys(table);
-    if (!table->destructor && !counted_keys) return;
+    if (!destructor && !counted_keys) return;
     for (vorn_bucket *bucket = table->buckets, *end = bucket + table->used; bucket < end; bucket++) {
         if (bucket->val.type == QVAL_TYPE_UNDEF) continue;
-        destroy_value(table, &bucket->val);
+        destroy_value(destructor, &bucket->val);
         if (counted_keys && bucket->key) vorn_string_release(bucket->key);
     }
 }

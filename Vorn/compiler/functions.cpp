@@ -262,6 +262,15 @@ void check_function_name(vorn_string* unqualified_name, vorn_string* name, vorn_
 /* Enters the function under a key of its own, from which the declaring instruction takes it. */
 vorn_string* add_runtime_definition(vorn_op_array* op_array, const vorn_string* lc_name, uint32_t lineno)
 {
+    // Code that is compiled over and over, such as a loop's eval(), finds the first key free each time.
+    uint32_t& counter = compiler_globals.runtime_key_counter;
+    const uint32_t next = counter;
+    counter = 0;
+    vorn_string* first_key = vorn_build_runtime_definition_key(lc_name, lineno);
+    const bool is_free = vorn_hash_add_ptr(compiler_globals.function_table, first_key, op_array);
+    counter = next + is_free;
+    if (is_free) return first_key;
+    vorn_string_release(first_key);
     for (;;) {
         vorn_string* key = vorn_build_runtime_definition_key(lc_name, lineno);
         if (vorn_hash_add_ptr(compiler_globals.function_table, key, op_array)) return key;
@@ -297,15 +306,21 @@ void declare_function(znode* result, vorn_op_array* op_array, vorn_ast_decl* dec
 
 vorn_op_array* new_op_array(const vorn_ast_decl* decl)
 {
-    auto* op_array = (vorn_op_array*)vorn_arena_alloc(&compiler_globals.arena, sizeof(vorn_op_array));
+    // Closures go with the code that declares them, everything else stays until the request ends.
+    bool is_closure = decl->kind == VORN_AST_CLOSURE || decl->kind == VORN_AST_ARROW_FUNC;
+    auto* op_array
+        = (vorn_op_array*)(is_closure ? _emalloc(sizeof(vorn_op_array)) : vorn_arena_alloc(&compiler_globals.arena, sizeof(vorn_op_array)));
     init_op_array(op_array, VORN_USER_FUNCTION, 64);
-    vorn_init_function_pointers(op_array);
     if (compiling::has_option(VORN_COMPILE_PRELOAD)) op_array->fn_flags |= VORN_FN_IMMUTABLE;
+    if (is_closure && !(op_array->fn_flags & VORN_FN_IMMUTABLE))
+        op_array->run_time_cache = (void**)shared_cache_slot(op_array);
+    else
+        vorn_init_function_pointers(op_array);
     op_array->fn_flags |= (compiler_globals.active_op_array->fn_flags & VORN_FN_STRICT_TYPES) | decl->flags;
     op_array->line_start = decl->start_lineno;
     op_array->line_end = decl->end_lineno;
     op_array->doc_comment = decl->doc_comment ? vorn_string_hold(decl->doc_comment) : nullptr;
-    if (decl->kind == VORN_AST_CLOSURE || decl->kind == VORN_AST_ARROW_FUNC) op_array->fn_flags |= VORN_FN_CLOSURE;
+    if (is_closure) op_array->fn_flags |= VORN_FN_CLOSURE;
     return op_array;
 }
 

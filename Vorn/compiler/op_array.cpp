@@ -1,8 +1,8 @@
 /* The life of op arrays, function-table entries and classes, and the opcode table.
 
    Copies of a function (closures, inherited methods) share everything behind `refcount`; what each copy owns is its name, its
-   static variables and, on request, its run-time cache. Op arrays, classes and members made by the compiler live in its arena,
-   so only what they point at is released here. Releasing values can run script code. */
+   static variables and, on request, its run-time cache. Classes and op arrays made by the compiler, closures excepted, live in its
+   arena, so only what they point at is released here. Releasing values can run script code. */
 #include <stdlib.h>
 
 #include <span>
@@ -98,12 +98,21 @@ void init_op_array(vorn_op_array* op_array, uint8_t type, int initial_ops_size)
     *op_array = {};
     op_array->type = type;
     op_array->opcodes = (vorn_op*)_emalloc(initial_ops_size * sizeof(vorn_op));
-    op_array->refcount = (uint32_t*)_emalloc(sizeof(uint32_t));
+    op_array->refcount = (uint32_t*)_emalloc(2 * sizeof(uint32_t) + sizeof(void*));
     *op_array->refcount = 1;
+    *shared_cache_slot(op_array) = nullptr;
     op_array->static_variables_ptr = &op_array->static_variables;
     op_array->filename = vorn_string_hold(vorn_get_compiled_filename());
     op_array->cache_size = vorn_op_array_extension_handles * sizeof(void*);
     if (vorn_extension_flags & VORN_EXTENSION_HAS_OP_ARRAY_CTOR) call_extensions(op_array, hook::constructor);
+}
+
+/* Closures of code that nobody can run any more: closure objects hold copies of their own. */
+static void drop_closures(const vorn_op_array* op_array)
+{
+    if (!(op_array->fn_flags & VORN_FN_DONE)) return;
+    for (const vorn_op& op : std::span(op_array->opcodes, op_array->last))
+        if (op.opcode == VORN_DECLARE_LAMBDA_FUNCTION) vorn_hash_del(executor_globals.function_table, vorn_op_literal(&op, op.op1)->str);
 }
 
 void destroy_op_array(vorn_op_array* op_array)
@@ -118,6 +127,8 @@ void destroy_op_array(vorn_op_array* op_array)
 
     // The hooks see a whole op array, so they come before anything shared is freed.
     if (vorn_extension_flags & VORN_EXTENSION_HAS_OP_ARRAY_DTOR && op_array->fn_flags & VORN_FN_DONE) call_extensions(op_array, hook::destructor);
+    drop_closures(op_array);
+    if (void* cache = *shared_cache_slot(op_array)) _efree(cache);
     _efree(op_array->refcount);
     if (op_array->vars) {
         for (uint32_t i = op_array->last_var; i-- > 0;) vorn_string_release(op_array->vars[i]);
@@ -163,7 +174,9 @@ void vorn_function_dtor(qval* slot)
 {
     vorn_function* function = slot->func;
     if (function->type != VORN_INTERNAL_FUNCTION) {
+        bool is_closure = function->common.fn_flags & VORN_FN_CLOSURE;
         destroy_op_array(&function->op_array);
+        if (is_closure) _efree(function);
         return;
     }
     vorn_string_release(function->common.function_name);

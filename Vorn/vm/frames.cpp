@@ -119,7 +119,8 @@ void vorn_init_func_run_time_cache(vorn_op_array* op_array)
 {
     if (vorn_map_ptr_get(op_array->run_time_cache)) return;
     const size_t size = (static_cast<size_t>(op_array->cache_size) + 7) & ~size_t{ 7 };
-    void* cache = vorn_arena_alloc(&compiler_globals.arena, size);
+    const bool goes_with_code = (op_array->fn_flags & (VORN_FN_CLOSURE | VORN_FN_IMMUTABLE)) == VORN_FN_CLOSURE;
+    void* cache = goes_with_code ? _emalloc(size) : vorn_arena_alloc(&compiler_globals.arena, size);
     memset(cache, 0, size);
     vorn_map_ptr_set(op_array->run_time_cache, cache);
 }

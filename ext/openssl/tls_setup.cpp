@@ -371,8 +371,9 @@ bool set_up(qel_stream* stream, int method, qel_stream* session)
 
 void release_set_up(connection* connection, bool persistent)
 {
-    SSL_free(std::exchange(connection->ssl, nullptr));
-    SSL_CTX_free(std::exchange(connection->context, nullptr));
+    // Plain connections come here, too, and need not load the library.
+    if (connection->ssl) SSL_free(std::exchange(connection->ssl, nullptr));
+    if (connection->context) SSL_CTX_free(std::exchange(connection->context, nullptr));
     for (; connection->host_count; connection->host_count--) {
         const host_certificate& last = connection->hosts[connection->host_count - 1];
         SSL_CTX_free(last.context);

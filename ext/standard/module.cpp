@@ -279,6 +279,8 @@ constexpr hook request_stop_hooks[] = {
     shutdown_rshutdown,
     qel_user_filters_request_shutdown,
     browscap_rshutdown,
+    qel_proc_open_request_shutdown,
+    qel_syslog_request_shutdown,
     forget_page,
 };
 

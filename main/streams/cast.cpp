@@ -41,16 +41,6 @@ int close_cookie(void* cookie)
     return _qel_stream_free(stream, QEL_STREAM_FREE_CLOSE | (resource_is_closed ? QEL_STREAM_FREE_RSRC_DTOR : QEL_STREAM_FREE_KEEP_RSRC));
 }
 
-/// Buffered bytes are behind the place where the kind stands.
-void settle_position(qel_stream* stream)
-{
-    _qel_stream_flush(stream, 0);
-    if (!stream->ops->seek || stream->flags & QEL_STREAM_FLAG_NO_SEEK) return;
-    int64_t reached;
-    stream->ops->seek(stream, stream->position, SEEK_SET, &reached);
-    stream->readpos = stream->writepos = 0;
-}
-
 FILE* open_cookie(qel_stream* stream)
 {
     char mode[5];
@@ -106,7 +96,10 @@ namespace {
 bool cast(qel_stream* stream, int kind, void** result, bool show_errors, bool report_loss)
 {
     stream_hold hold(stream);
-    if (result && kind != QEL_STREAM_AS_FD_FOR_SELECT) settle_position(stream);
+    if (result && kind != QEL_STREAM_AS_FD_FOR_SELECT) {
+        _qel_stream_flush(stream, 0);
+        streams::undo_read_ahead(stream);
+    }
     const bool done = kind == QEL_STREAM_AS_STDIO ? cast_to_file(stream, result) : cast_to_descriptor(stream, kind, result, show_errors);
     if (!done) return false;
     const int64_t lost = stream->writepos - stream->readpos;

@@ -33,6 +33,8 @@ void* find_by_pattern(vorn_array* table, const char* name);
 /// The mode in a form that the C library knows.
 const char* stdio_mode(const char* mode, char (&result)[5]);
 
+/// Moves what is underneath to where the caller believes to be. What a stream that cannot seek has read ahead is still to come.
+void undo_read_ahead(qel_stream* stream);
 /// Adds to the unread bytes of the read buffer.
 void append_to_read_buffer(qel_stream* stream, const char* bytes, size_t length);
 

@@ -123,6 +123,7 @@ int stdio_close(qel_stream* stream, int close_handle)
     int result = 0;
     unmap(data);
     if (close_handle) {
+        if (data->fd == STDOUT_FILENO) fflush(stdout); // it holds what is printed when there is no request
         if (data->file)
             result = data->is_process_pipe ? close_process(data->file) : fclose(data->file);
         else if (data->fd >= 0)

@@ -98,7 +98,8 @@ int make_directories(const char* url, mode_t mode, int options)
         return 0;
     }
     // Cut back to the first level that is missing, then add one after the other.
-    char* const end = path + strlen(path);
+    char* end = path + strlen(path);
+    while (end > path + 1 && end[-1] == '/') *--end = 0;
     char* cut = end;
     for (;;) {
         char* slash = static_cast<char*>(memrchr(path, '/', size_t(cut - path)));

@@ -114,27 +114,28 @@ qel_stream* open_input()
 
 // --- Descriptors
 
-qel_stream* stream_of(int descriptor, FILE* file, const char* mode)
+qel_stream* stream_of(int descriptor, const char* mode)
 {
     struct stat status;
-    if (fstat(descriptor, &status) == 0 && S_ISSOCK(status.st_mode)) {
-        qel_stream* stream = _qel_stream_sock_open_from_socket(descriptor, nullptr);
-        if (stream) stream->ops = &qel_stream_socket_ops;
-        return stream;
-    }
-    return file ? _qel_stream_fopen_from_file(file, mode) : _qel_stream_fopen_from_fd(descriptor, mode, nullptr);
+    if (fstat(descriptor, &status) != 0 || !S_ISSOCK(status.st_mode)) return _qel_stream_fopen_from_fd(descriptor, mode, nullptr);
+    qel_stream* stream = _qel_stream_sock_open_from_socket(descriptor, nullptr);
+    if (!stream) return nullptr;
+    stream->ops = &qel_stream_socket_ops;
+    static_cast<qel_stream_socket_data*>(stream->abstract)->timeout = { -1, 0 }; // who feeds a program may take any time
+    return stream;
 }
 
-/// On the command line the first stream is the real thing, so that a script can close it.
-qel_stream* open_standard_stream(int descriptor, FILE* file, const char* mode)
+/// On the command line the first stream is the real thing, so that a script can close it. It is the descriptor alone: the C library's own
+/// streams go on with whatever the script opens in its place.
+qel_stream* open_standard_stream(int descriptor, const char* mode)
 {
     static bool taken[3];
     if (is_command_line() && !taken[descriptor]) {
         taken[descriptor] = true;
-        return stream_of(descriptor, file, mode);
+        return stream_of(descriptor, mode);
     }
     const int copy = dup(descriptor);
-    return copy >= 0 ? stream_of(copy, nullptr, mode) : nullptr;
+    return copy >= 0 ? stream_of(copy, mode) : nullptr;
 }
 
 qel_stream* open_descriptor(qel_stream_wrapper* wrapper, const char* number, const char* mode, int options)
@@ -157,7 +158,7 @@ qel_stream* open_descriptor(qel_stream_wrapper* wrapper, const char* number, con
         return nullptr;
     }
     const int copy = dup(int(descriptor));
-    if (copy >= 0) return stream_of(copy, nullptr, mode);
+    if (copy >= 0) return stream_of(copy, mode);
     qel_stream_wrapper_log_error(
         wrapper, options, "Error duping file descriptor %ld; possibly it doesn't exist: [%d]: %s", descriptor, errno, strerror(errno));
     return nullptr;
@@ -231,9 +232,9 @@ qel_stream* open_url(
     if (strcasecmp(path, "memory") == 0) return _qel_stream_memory_create(qel_stream_mode_from_str(mode));
     if (strcasecmp(path, "output") == 0) return _qel_stream_alloc(&output_ops, nullptr, nullptr, "wb");
     if (strcasecmp(path, "input") == 0) return may_be_read(wrapper, options) ? open_input() : nullptr;
-    if (strcasecmp(path, "stdin") == 0) return may_be_read(wrapper, options) ? open_standard_stream(STDIN_FILENO, stdin, mode) : nullptr;
-    if (strcasecmp(path, "stdout") == 0) return open_standard_stream(STDOUT_FILENO, stdout, mode);
-    if (strcasecmp(path, "stderr") == 0) return open_standard_stream(STDERR_FILENO, stderr, mode);
+    if (strcasecmp(path, "stdin") == 0) return may_be_read(wrapper, options) ? open_standard_stream(STDIN_FILENO, mode) : nullptr;
+    if (strcasecmp(path, "stdout") == 0) return open_standard_stream(STDOUT_FILENO, mode);
+    if (strcasecmp(path, "stderr") == 0) return open_standard_stream(STDERR_FILENO, mode);
     if (const char* number = behind(path, "fd/")) return open_descriptor(wrapper, number, mode, options);
     if (behind(path, "filter/")) return open_filtered(path + 6, mode, options, opened_path, context);
     qel_error_docref(nullptr, E_WARNING, "Invalid qel:// URL specified");

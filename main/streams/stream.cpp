@@ -70,17 +70,6 @@ size_t piece_size(const qel_stream* stream, size_t size)
     return size > largest_of_network ? size : largest_of_network;
 }
 
-/// Moves what is underneath to where the caller believes to be. What a stream that cannot seek has read ahead is still to come.
-void undo_read_ahead(qel_stream* stream)
-{
-    if (!buffered(stream) || !can_seek(stream)) return;
-    int64_t reached = stream->position;
-    if (stream->ops->seek(stream, stream->position, SEEK_SET, &reached) != 0) return;
-    stream->position = reached;
-    drop_read_buffer(stream);
-    stream->eof = 0;
-}
-
 // --- The end of a stream
 
 /// The request's handle on a persistent stream goes, the stream stays.
@@ -306,7 +295,7 @@ char* collect_line(qel_stream* stream, char* fixed, size_t limit, size_t head, s
 
 ssize_t write_unfiltered(qel_stream* stream, const char* buffer, size_t count)
 {
-    undo_read_ahead(stream);
+    streams::undo_read_ahead(stream);
     size_t written = 0;
     while (written < count) {
         const ssize_t piece = stream->ops->write(stream, buffer + written, count - written);
@@ -340,6 +329,13 @@ bool seek_in_buffer(qel_stream* stream, int64_t offset, int whence)
     return true;
 }
 
+/// From the current position; an offset beyond all numbers means the last one.
+int64_t target_of(const qel_stream* stream, int64_t offset)
+{
+    int64_t target;
+    return __builtin_add_overflow(stream->position, offset, &target) ? (offset < 0 ? INT64_MIN : INT64_MAX) : target;
+}
+
 int skip_forward(qel_stream* stream, int64_t bytes)
 {
     char skipped[1024];
@@ -364,6 +360,19 @@ void streams::register_types(int module_number)
 int qel_file_le_stream() { return stream_type; }
 int qel_file_le_pstream() { return persistent_stream_type; }
 int qel_file_le_stream_filter() { return filter_type; }
+
+void streams::undo_read_ahead(qel_stream* stream)
+{
+    if (!buffered(stream) || !can_seek(stream)) return;
+    // Other streams and programs can have moved in the same file, so only the distance is certain there.
+    const bool by_distance = stream->ops == &qel_stream_stdio_ops && !stream->readfilters.head;
+    int64_t reached = stream->position;
+    const int64_t offset = by_distance ? -int64_t(buffered(stream)) : stream->position;
+    if (stream->ops->seek(stream, offset, by_distance ? SEEK_CUR : SEEK_SET, &reached) != 0) return;
+    stream->position = reached;
+    drop_read_buffer(stream);
+    stream->eof = 0;
+}
 
 void streams::append_to_read_buffer(qel_stream* stream, const char* bytes, size_t length)
 {
@@ -788,7 +797,7 @@ int _qel_stream_seek(qel_stream* stream, int64_t offset, int whence)
     if (can_seek(stream)) {
         if (stream->writefilters.head || has_unsent(stream)) _qel_stream_flush(stream, 0);
         const bool relative = whence == SEEK_CUR;
-        const int status = stream->ops->seek(stream, relative ? stream->position + offset : offset, relative ? SEEK_SET : whence, &stream->position);
+        const int status = stream->ops->seek(stream, relative ? target_of(stream, offset) : offset, relative ? SEEK_SET : whence, &stream->position);
         if (status == 0) {
             drop_read_buffer(stream);
             stream->eof = 0;
@@ -812,11 +821,21 @@ int _qel_stream_stat(qel_stream* stream, qel_stream_statbuf* buffer)
     return stream->ops->stat ? stream->ops->stat(stream, buffer) : -1;
 }
 
+/// What a stream that cannot seek has read ahead of a file that has become shorter.
+static void trim_read_buffer(qel_stream* stream, int64_t size)
+{
+    if (stream->readfilters.head || stream->position < 0) return;
+    const int64_t left = size > stream->position ? size - stream->position : 0;
+    if (int64_t(buffered(stream)) > left) stream->writepos = stream->readpos + left;
+}
+
 int _qel_stream_set_option(qel_stream* stream, int option, int value, void* parameter)
 {
     stream_hold hold(stream);
-    if (option == QEL_STREAM_OPTION_TRUNCATE && value == QEL_STREAM_TRUNCATE_SET_SIZE) undo_read_ahead(stream);
+    const bool truncates = option == QEL_STREAM_OPTION_TRUNCATE && value == QEL_STREAM_TRUNCATE_SET_SIZE;
+    if (truncates) streams::undo_read_ahead(stream);
     const int answer = stream->ops->set_option ? stream->ops->set_option(stream, option, value, parameter) : QEL_STREAM_OPTION_RETURN_NOTIMPL;
+    if (truncates && answer == QEL_STREAM_OPTION_RETURN_OK) trim_read_buffer(stream, *static_cast<ptrdiff_t*>(parameter));
     if (answer != QEL_STREAM_OPTION_RETURN_NOTIMPL) return answer;
     if (option == QEL_STREAM_OPTION_READ_BUFFER) {
         if (value == QEL_STREAM_BUFFER_NONE)

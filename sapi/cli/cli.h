@@ -22,6 +22,10 @@ extern sapi_module_record cli_server_module_record;
 int cli_run(int count, char** words);
 int cli_server_run(int count, char** words);
 
+/* The libraries that are opened at their first use (lazy_libraries.cpp): what is needed for that later on, and opening all of them now. */
+void lazy_libraries_start();
+void lazy_libraries_open();
+
 /* Functions that scripts have under one front end only. */
 extern const vorn_function_entry cli_functions[];
 extern const vorn_function_entry cli_server_functions[];

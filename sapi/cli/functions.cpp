@@ -29,9 +29,13 @@ vorn_string* get_title()
     return title_done(proc_title_get(&length, &title)) ? vorn_string_init(title, length, false) : nullptr;
 }
 
+bool has_new_root;
+
 bool change_root(path directory)
 {
+    lazy_libraries_open(); // the new root may not have them
     if (chroot(directory) == 0) {
+        has_new_root = true;
         qel_clear_stat_cache(true, nullptr, 0);
         if (chdir("/") == 0) return true;
     }
@@ -41,13 +45,19 @@ bool change_root(path directory)
 
 constexpr vorn_function_entry set_title_row = fn<"cli_set_process_title(string $title): bool", set_title>;
 constexpr vorn_function_entry get_title_row = fn<"cli_get_process_title(): ?string", get_title>;
+constexpr vorn_function_entry change_root_row = fn<"chroot(string $directory): bool", change_root>;
 
 } // namespace
+
+#ifdef QEL_CHECKED
+/// The search for leaks at the end of the process needs /proc.
+extern "C" [[gnu::visibility("default")]] int __lsan_is_turned_off() { return has_new_root; }
+#endif
 
 constexpr vorn_function_entry cli_functions[] = {
     set_title_row,
     get_title_row,
-    fn<"chroot(string $directory): bool", change_root>,
+    change_root_row,
     raw<"dl(string $extension_filename): bool", qif_dl>,
     {},
 };
@@ -55,6 +65,7 @@ constexpr vorn_function_entry cli_functions[] = {
 constexpr vorn_function_entry cli_server_functions[] = {
     set_title_row,
     get_title_row,
+    change_root_row,
     fn<"apache_request_headers(): array", cli_server_request_headers>,
     fn<"apache_response_headers(): array", cli_server_response_headers>,
     fn<"getallheaders(): array", cli_server_request_headers>,

@@ -1,11 +1,14 @@
 /* The command-line program's entry: options that matter before the runtime starts, the runtime's life, the exit status.
 
    What is to be done is decided later, by the runner of the front end chosen here, which reads the command line again. */
-#include <initializer_list>
+#include <fcntl.h>
 #include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <unistd.h>
+
+#include <initializer_list>
 
 #include "Vorn/api/signals.h"
 #include "Vorn/base/errors.h"
@@ -124,16 +127,11 @@ struct start_options {
     bool no_ini_files = false;
 };
 
-/// "-d name=value" as a line of configuration. Values that the configuration syntax would not take as they are get quotes.
 void add_setting(FILE* settings, const char* argument)
 {
-    const char* value = strchr(argument, '=');
-    if (!value)
-        fprintf(settings, "%s=1\n", argument);
-    else if (const char c = *++value; !c || c == '"' || c == '\'' || (c >= '0' && c <= '9') || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z'))
-        fprintf(settings, "%s\n", argument);
-    else
-        fprintf(settings, "%.*s\"%s\"\n", int(value - argument), argument, value);
+    char* line = qel_option_as_setting(argument);
+    fputs(line, settings);
+    free(line);
 }
 
 /// 0 to go on, 1 after an error, -1 when the help was all that was wanted.
@@ -194,10 +192,20 @@ int run(int count, char** words, const start_options& options)
     return status;
 }
 
+/// Where a standard stream is closed, the next file or connection would get its number, and with it the messages meant for the stream.
+/// What stands there instead refuses them.
+void fill_standard_descriptors()
+{
+    for (int descriptor = STDIN_FILENO; descriptor <= STDERR_FILENO; descriptor++)
+        if (fcntl(descriptor, F_GETFD) < 0) open("/dev/null", descriptor == STDIN_FILENO ? O_WRONLY : O_RDONLY);
+}
+
 } // namespace
 
 int main(int count, char** words)
 {
+    fill_standard_descriptors();
+    lazy_libraries_start();
     words = proc_title_save_args(count, words);
     signal(SIGPIPE, SIG_IGN); // a reader that goes away shows as a failed write
     vorn_signal_startup();

@@ -122,9 +122,9 @@ ptrdiff_t sapi_cli_single_write(const char* bytes, size_t length)
     if (shell.write) shell.write(bytes, length);
     for (;;) {
         const ptrdiff_t written = write(STDOUT_FILENO, bytes, length);
-        if (written > 0 || errno != EAGAIN) return written;
+        if (written > 0 || (errno != EAGAIN && errno != EINTR)) return written;
         pollfd output = { STDOUT_FILENO, POLLOUT, 0 };
-        if (poll(&output, 1, int(file_globals.default_socket_timeout * 1000)) < 0) return written;
+        if (errno == EAGAIN && poll(&output, 1, int(file_globals.default_socket_timeout * 1000)) < 0 && errno != EINTR) return written;
     }
 }
 
@@ -357,18 +357,35 @@ void register_standard_streams(command& command)
 
 void set_global(const char* name, qval* value) { vorn_hash_str_update_ind(&executor_globals.symbol_table, name, strlen(name), value); }
 
+/// Null at the end of the input. Reading also stops early: for a signal, or because the input does not block.
+vorn_string* next_line(qel_stream* input)
+{
+    smart_str line = {};
+    for (;;) {
+        errno = 0;
+        if (vorn_string* piece = qel_stream_get_line_string(input, 0)) {
+            smart_str_append(&line, piece);
+            vorn_string_release(piece);
+        }
+        const bool is_complete = line.s && line.s->val[line.s->len - 1] == '\n';
+        if (is_complete || (errno != EAGAIN && errno != EINTR) || _qel_stream_eof(input)) return line.s ? smart_str_extract(&line) : nullptr;
+        pollfd entry = { STDIN_FILENO, POLLIN, 0 };
+        poll(&entry, 1, -1);
+    }
+}
+
 /// Runs the code or the file of the command line once for each line of standard input.
 void process_lines(command& command)
 {
     if (command.begin_code) vorn_eval_string_ex(command.begin_code, nullptr, "Command line begin code", true);
-    size_t length;
     for (int64_t number = 1; executor_globals.exit_status == 0 && command.input; number++) {
-        char* line = _qel_stream_get_line(command.input, nullptr, 0, &length);
+        vorn_string* line = next_line(command.input);
         if (!line) break;
-        while (length && (line[length - 1] == '\n' || line[length - 1] == '\r')) length--;
+        size_t length = line->len;
+        while (length && (line->val[length - 1] == '\n' || line->val[length - 1] == '\r')) length--;
         qval value;
-        qval_set_bytes(&value, line, length);
-        _efree(line);
+        qval_set_bytes(&value, line->val, length);
+        vorn_string_release(line);
         set_global("argn", &value);
         qval_set_int(&value, number);
         set_global("argi", &value);

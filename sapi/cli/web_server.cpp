@@ -97,14 +97,15 @@ struct client {
 
     qel_http_parser parser = {};
     bool has_request = false; // all of it
+    const char* refusal = "Malformed HTTP request";
     std::string uri;
     std::string path; // decoded, without "." and ".."; once a file has been found, that file's
     std::string query;
     bool has_query = false;
     std::string file; // that the path stands for; "" for none
     std::string path_info; // what follows the file's name in the path
-    std::string body;
-    size_t body_read = 0;
+    char* body = nullptr; // from malloc(), which can say that there is no memory left
+    size_t body_length = 0, body_room = 0, body_read = 0;
     vorn_array headers; // by their names in lower case
     vorn_array received_headers; // by their names as received
     std::string header_name, header_value; // being read
@@ -197,6 +198,7 @@ client::~client()
     vorn_hash_destroy(&headers);
     vorn_hash_destroy(&received_headers);
     if (static_file >= 0) close(static_file);
+    free(body);
 }
 
 client& client_of(qel_http_parser* parser) { return *static_cast<client*>(parser->data); }
@@ -207,19 +209,44 @@ template <std::string client::*Text> int append(qel_http_parser* parser, const c
     return 0;
 }
 
-/// The first header of a name wins.
+void forget_header(client& c)
+{
+    c.header_name.clear();
+    c.header_value.clear();
+    c.has_header_value = false;
+}
+
+/// Not 0 when there is no memory for it.
+int append_body(qel_http_parser* parser, const char* bytes, size_t length)
+{
+    client& c = client_of(parser);
+    if (c.body_length + length > c.body_room) {
+        const size_t room = c.body_room * 2 + length;
+        auto* body = static_cast<char*>(realloc(c.body, room));
+        if (!body) {
+            c.refusal = "No memory for its body";
+            return -1;
+        }
+        c.body = body;
+        c.body_room = room;
+    }
+    memcpy(c.body + c.body_length, bytes, length);
+    c.body_length += length;
+    return 0;
+}
+
+/// The first header of a name wins. Scripts could not tell a name with "_" from one with "-", which others have checked.
 void store_header(client& c)
 {
     if (!c.has_header_value) return;
+    if (c.header_name.find('_') != std::string::npos) return forget_header(c);
     c.header_value.resize(c.header_value.find_last_not_of(" \t") + 1);
     qval value;
     qval_set_string(&value, vorn_string_init(c.header_value.data(), c.header_value.size(), true));
     if (vorn_hash_str_add(&c.received_headers, c.header_name.data(), c.header_name.size(), &value)) value.str->header.refcount++;
     vorn_str_tolower(c.header_name.data(), c.header_name.size());
     if (!vorn_hash_str_add(&c.headers, c.header_name.data(), c.header_name.size(), &value)) vorn_string_release(value.str);
-    c.header_name.clear();
-    c.header_value.clear();
-    c.has_header_value = false;
+    forget_header(c);
 }
 
 /// No ".", no "..", no double slashes; never above the start.
@@ -306,7 +333,7 @@ constexpr qel_http_callbacks callbacks = {
             if (expected && vorn_string_equals_literal_ci(expected, "100-continue")) send(c.socket, go_on.data(), go_on.size(), MSG_NOSIGNAL);
             return 0;
         },
-    .body = append<&client::body>,
+    .body = append_body,
     .message_complete = complete_request,
 };
 
@@ -486,8 +513,8 @@ size_t read_post(char* buffer, size_t count)
 {
     client* c = current_client();
     if (!c) return 0;
-    count = std::min(count, c->body.size() - c->body_read);
-    memcpy(buffer, c->body.data() + c->body_read, count);
+    count = std::min(count, c->body_length - c->body_read);
+    if (count) memcpy(buffer, c->body + c->body_read, count);
     c->body_read += count;
     return count;
 }
@@ -589,7 +616,7 @@ void describe_request(client* c)
     request.request_uri = c->uri.data();
     request.path_translated = c->file.empty() ? nullptr : c->file.data();
     request.query_string = c->has_query ? c->query.data() : nullptr;
-    request.content_length = int64_t(c->body.size());
+    request.content_length = int64_t(c->body_length);
     request.content_type = type ? type->val : nullptr;
     qel_handle_auth_data(authorization ? authorization->val : nullptr);
 }
@@ -665,7 +692,7 @@ void read_request(client* c)
         return;
     }
     const bool is_encrypted = got > 0 && (buffer[0] == 0x16 || buffer[0] & 0x80);
-    if (got > 0 && !is_encrypted) return refuse(c, "Malformed HTTP request");
+    if (got > 0 && !is_encrypted) return refuse(c, c->refusal);
     if (got == 0)
         cli_server_logf(3, "%s Closed without sending a request; it was probably just an unused speculative preconnection", c->peer.c_str());
     else
@@ -821,7 +848,17 @@ void start_workers()
     }
 }
 
-void stop(int) { running = false; }
+/// The first signal lets the running script finish; the second one ends everything at once.
+void stop(int signal_number)
+{
+    if (!running) {
+        for (pid_t worker : server.workers)
+            if (worker) kill(worker, SIGKILL);
+        signal(signal_number, SIG_DFL);
+        raise(signal_number);
+    }
+    running = false;
+}
 
 void clean_up()
 {
@@ -833,8 +870,10 @@ void clean_up()
     close(server.listener);
     close(server.start_folder);
     for (pid_t worker : server.workers) kill(worker, SIGTERM);
-    for (pid_t worker : server.workers)
+    for (pid_t& worker : server.workers) {
         while (waitpid(worker, nullptr, 0) < 0 && errno == EINTR) { }
+        worker = 0;
+    }
 }
 
 // --- The module, which has nothing but a directive

@@ -86,21 +86,11 @@ void print_version()
     qel_printf("QEL %s (%s) (built: %s)\nCopyright (c) The Qel developers\n%s", QEL_VERSION, sapi_module.name, qel_build_date, get_vorn_version());
 }
 
-/// "-d name=value" as a line of configuration. Values that the configuration syntax would not take as they are get quotes.
 void add_setting(const char* argument)
 {
-    const char* value = strchr(argument, '=');
-    const char first = value ? *++value : 0;
-    const bool is_plain = !first || strchr("\"'", first) || (first >= '0' && first <= '9') || ((first | 0x20) >= 'a' && (first | 0x20) <= 'z');
-    const char* before = front_end.ini_entries ? front_end.ini_entries : "";
-    char* settings;
-    int length;
-    if (!value)
-        length = asprintf(&settings, "%s%s=1\n", before, argument);
-    else if (is_plain)
-        length = asprintf(&settings, "%s%s\n", before, argument);
-    else
-        length = asprintf(&settings, "%s%.*s\"%s\"\n", before, int(value - argument), argument, value);
+    char *line = qel_option_as_setting(argument), *settings;
+    const int length = asprintf(&settings, "%s%s", front_end.ini_entries ? front_end.ini_entries : "", line);
+    free(line);
     if (length < 0) return;
     free(front_end.ini_entries);
     front_end.ini_entries = settings;

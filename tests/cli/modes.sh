@@ -25,3 +25,17 @@ try "$QEL" -n place.qel
 printf '<?qel\n/* away */ echo 1; // away\n' >comments.qel
 try "$QEL" -n -w comments.qel
 try "$QEL" -n -s comments.qel
+
+echo "lines that come slowly, through an input that does not block:"
+python3 -c '
+import os, subprocess, time
+out, into = os.pipe()
+os.set_blocking(out, False)
+program = subprocess.Popen([os.environ["QEL"], "-n", "-R", "echo \"[$argn]\";"], stdin=out)
+os.close(out)
+for text in b"on", b"e\ntwo\n", b"three":
+    time.sleep(0.2)
+    os.write(into, text)
+os.close(into)
+program.wait()'; echo
+seq 30000 | "$QEL" -n -d memory_limit=6M -R '$last = array_map(function ($n) { return fn() => $n; }, [$argn]);' -E 'echo $last[0](), " lines with closures\n";'

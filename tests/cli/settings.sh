@@ -9,6 +9,7 @@ printf 'error_log=a\nmemory_limit=64M\n' >scan/a.ini
 export QEL_INI_SCAN_DIR=
 "$QEL" -n -d precision=-1 -d include_path=/x:/y -d error_log= -r "$show"
 "$QEL" -n -d precision=3 -d precision=4 -d 'error_log="quoted"' -r "$show"
+"$QEL" -n -d 'error_log=(a"b"' -d 'precision=1"2' -d memory_limit=9M -r "$show" 2>/dev/null
 "$QEL" -n -d short_open_tag -r 'var_dump(ini_get("short_open_tag"), ini_get("max_execution_time"), ini_get("html_errors"));'
 "$QEL" -c folder -r "$show"
 "$QEL" -c folder/qel.ini -r "$show"

@@ -24,3 +24,24 @@ ob_end_flush();
 echo 'last', 0, "\n";
 END
 python3 writes.py
+
+# A signal that the script handles cuts off nothing while a slow reader keeps it waiting, whether or not its output blocks.
+cat > signals.py <<'END'
+import os, signal, subprocess, time
+code = '''
+    pcntl_async_signals(true);
+    pcntl_signal(SIGUSR1, function () { $GLOBALS["signals"]++; }, false);
+    $signals = 0;
+    stream_set_blocking(STDOUT, (bool)$argv[1]);
+    for ($i = 0; $i < 300; $i++) echo str_repeat("x", 1000);
+    echo $signals ? "handled" : "no signal";'''
+for blocking in '1', '':
+    program = subprocess.Popen([os.environ['QEL'], '-n', '-r', code, blocking], stdout=subprocess.PIPE)
+    program.stdout.read(1)
+    for _ in range(3):
+        time.sleep(0.1)
+        program.send_signal(signal.SIGUSR1)
+    text = program.stdout.read()
+    print(len(text), text[-10:], program.wait())
+END
+python3 signals.py

@@ -35,8 +35,10 @@ if ($_GET['how'] == 'look') {
     fclose($kept);
     echo ini_get('precision'), ' ', basename(getcwd()), ' ', var_export(getenv('DIRT'), true), ' ', umask(), ' ', http_response_code(), ' ', (int)class_exists('Dirt'), ob_get_level(),
         ' ', var_export(error_get_last(), true);
+    syslog(LOG_INFO, 'not for the first request');
     exit;
 }
+openlog('first request', LOG_PERROR, LOG_USER);
 stream_filter_append($kept, 'string.rot13'); ini_set('precision', '5'); ini_set('display_errors', '0'); chdir('/'); putenv('DIRT=1'); umask(0); http_response_code(418); if (true) { class Dirt {} } ob_start();
 pcntl_signal(SIGTERM, fn() => 1); pcntl_alarm(1);
 register_shutdown_function(function () { chdir('/'); });
@@ -73,6 +75,7 @@ $requests = [
     'upload' => $head . "Content-Type: multipart/form-data; boundary=B\r\nContent-Length: " . strlen($upload) . "\r\n\r\n$upload",
     'folded header' => $head . "X-Long: one\r\n\ttwo \r\nx-long: second\r\nContent-Length: 5\r\n\r\nhello",
     'chunks' => $head . "Transfer-Encoding: gzip, Chunked\r\nContent-Length: 99\r\n\r\n5\r\nhello\r\n6;x=y\r\n world\r\n0\r\nTrailer: 1\r\n\r\n",
+    'underscores' => $head . "X_Long: forged\r\nX-Long: real\r\nContent_Length: 3\r\nContent-Length: 2\r\n\r\nhi",
     'line feeds' => "\r\n\nPUT /post.qel HTTP/1.0\nContent-Length: 2\nContent-Length: 2\n\nhi",
     'no version' => "GET /post.qel\r\n",
     'with host' => "GET http://else.where/post.qel?a#b HTTP/1.1\r\n\r\n",
@@ -126,5 +129,17 @@ END
 until address=$(sed -n 's/.*(http:..\(.*\)) started/\1/p' log); [ "$address" ]; do sleep 0.05; done
 "$QEL" -n client.qel "$address" "$OLDPWD/web_client.part"
 echo '--- log'
-sed -n 's/.*\(Invalid request.*\)/\1/p; s/.*\(Closed without.*\)/\1/p' log | sort | uniq -c | sed 's/^ *//'
+sed -n '/first request/p; s/.*\(Invalid request.*\)/\1/p; s/.*\(Closed without.*\)/\1/p' log | sort | uniq -c | sed 's/^ *//'
 kill %1; wait %1; echo "status $?"
+
+echo "--- a script that hangs, and the second signal"
+echo '<?qel touch("hangs"); while (true) sleep(1);' > site/hang.qel
+for workers in '' 2; do
+    rm -f hangs; : > log
+    QEL_CLI_SERVER_WORKERS=$workers "$QEL" -n -S 127.0.0.1:0 -t site > log 2>&1 &
+    server=$!
+    until address=$(sed -n 's/.*(http:..\(.*\)) started/\1/p' log | head -n 1); [ "$address" ]; do sleep 0.05; done
+    "$QEL" -n -r 'fwrite($s = stream_socket_client("tcp://$argv[1]"), "GET /hang.qel HTTP/1.0\r\n\r\n"); while (!file_exists("site/hangs")) { usleep(10000); clearstatcache(); }' "$address"
+    rm site/hangs
+    kill $server; sleep 0.2; kill -0 $server && kill $server; wait $server; echo "status $?"
+done

@@ -1,6 +1,8 @@
 /* Running commands through the system's shell. */
 #pragma once
 
+#include <stdio.h>
+
 #include "Vorn/api/module.h"
 #include "main/services.h" /* qel_mail */
 
@@ -14,8 +16,12 @@ enum {
    false then. */
 VORN_API int qel_exec(int mode, const char* command, qval* array, qval* result);
 
-/* Text for a command line: a whole command without characters that mean something to the shell, and a single argument. Bytes that form no
-   character of the locale are left out. Too long ones are fatal errors. */
+/* popen() for a command that ends when its reader goes away, like any other: this process ignores the signal for that, and a child inherits
+   it. */
+VORN_API FILE* qel_popen(const char* command, const char* mode);
+
+/* Text for a command line: a whole command without characters that mean something to the shell or bytes that form no character of the
+   locale, and a single argument as it is. Too long ones are fatal errors. */
 VORN_API vorn_string* qel_escape_shell_cmd(const char* command);
 VORN_API vorn_string* qel_escape_shell_arg(const char* argument);
 
@@ -26,3 +32,4 @@ VORN_API void mail_minfo(vorn_module_entry* module);
 
 int qel_exec_module_startup(int type, int module_number);
 VORN_API int qel_proc_open_module_startup(int type, int module_number);
+int qel_proc_open_request_shutdown(int type, int module_number);

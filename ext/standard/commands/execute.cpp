@@ -1,6 +1,7 @@
 /* Commands run by /bin/sh: their output, and quoting for their arguments. The caller waits until the command has ended. */
 #include <ctype.h>
 #include <errno.h>
+#include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
@@ -25,7 +26,7 @@ size_t longest_command = block_size;
 /// The command's output; null when it could not be started. Its resource belongs to the request, should a fatal error leave it behind.
 qel_stream* start(const char* command)
 {
-    FILE* pipe = popen(command, "r");
+    FILE* pipe = qel_popen(command, "r");
     return pipe ? _qel_stream_fopen_from_pipe(pipe, "rb") : nullptr;
 }
 
@@ -62,6 +63,16 @@ int qel_exec_module_startup(int, int)
     const long limit = sysconf(_SC_ARG_MAX);
     if (limit > 0) longest_command = size_t(limit);
     return 0;
+}
+
+FILE* qel_popen(const char* command, const char* mode)
+{
+    void (*before)(int) = signal(SIGPIPE, SIG_DFL);
+    FILE* pipe = popen(command, mode);
+    const int error = errno;
+    signal(SIGPIPE, before);
+    errno = error;
+    return pipe;
 }
 
 int qel_exec(int mode, const char* command, qval* array, qval* result)
@@ -150,12 +161,12 @@ vorn_string* qel_escape_shell_arg(const char* argument)
     vorn_string* result = vorn_string_safe_alloc(4, length, 2);
     char* to = result->val;
     *to++ = '\'';
-    std::string_view character;
-    for (const char *at = argument, *end = argument + length; at < end;)
-        if (next_character(at, end, &character)) {
-            if (character == "'") character = "'\\''";
-            to = static_cast<char*>(mempcpy(to, character.data(), character.size()));
-        }
+    for (const char* at = argument; *at; at++) {
+        if (*at == '\'')
+            to = static_cast<char*>(mempcpy(to, "'\\''", 4));
+        else
+            *to++ = *at;
+    }
     *to++ = '\'';
     *to = 0;
     result = vorn_string_resize(result, size_t(to - result->val));

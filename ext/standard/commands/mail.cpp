@@ -166,7 +166,7 @@ vorn_string* with_origin(const char* headers)
 int send(const char* command, const char* to, const char* subject, const char* headers, const char* message)
 {
     qel_hide_code_variables(true);
-    FILE* pipe = popen(command, "w");
+    FILE* pipe = qel_popen(command, "w");
     qel_hide_code_variables(false);
     if (!pipe) return -1;
     fprintf(pipe, "To: %s\r\nSubject: %s\r\n", to, subject);

@@ -1,15 +1,18 @@
 /* proc_open(): a child process with descriptors of the script's choice, and its end.
 
    The record of a process is a resource before anything is opened, so that an error at any point lets go of all descriptors. What is given
-   back through a reference is set before there is a child. No script code runs between the fork and the child's own program. */
+   back through a reference is set before there is a child. Nothing of the engine runs between the fork and the child's own program. */
 #include <errno.h>
 #include <fcntl.h>
 #include <pty.h>
 #include <signal.h>
+#include <stdio.h>
 #include <string.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
+
+#include <vector>
 
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/builders.h"
@@ -62,6 +65,18 @@ void close_child_ends(process* process)
     for (size_t i = 0; i < process->count; i++) close_descriptor(process->descriptors[i].child_end);
 }
 
+/// Processes that go on without anybody to wait for them. They must be asked for all the same, or what is left of them fills the system.
+std::vector<pid_t>& abandoned()
+{
+    static auto& processes = *new std::vector<pid_t>;
+    return processes;
+}
+
+void forget_ended_processes()
+{
+    std::erase_if(abandoned(), [](pid_t process) { return waitpid(process, nullptr, WNOHANG) != 0; });
+}
+
 /// -1 when the process goes on, or cannot be waited for.
 int exit_status_of(process* process, int options)
 {
@@ -69,6 +84,7 @@ int exit_status_of(process* process, int options)
     pid_t result;
     do result = waitpid(process->child, &status, options);
     while (result == -1 && errno == EINTR);
+    if (result == 0) abandoned().push_back(process->child);
     if (result <= 0) return -1;
     return WIFEXITED(status) ? WEXITSTATUS(status) : status;
 }
@@ -228,6 +244,11 @@ bool open_file(descriptor& target, vorn_array* specification)
 {
     vorn_string* name = part_of(specification, 1, "file name parameter for 'file'");
     if (!name) return false;
+    if (strlen(name->val) != name->len) {
+        vorn_argument_value_error(2, "must not contain any null bytes");
+        vorn_string_release(name);
+        return false;
+    }
     vorn_string* mode = part_of(specification, 2, "mode parameter for 'file'");
     qel_stream* stream
         = mode ? _qel_stream_open_wrapper_ex(name->val, mode->val, QEL_OPEN_REPORT_ERRORS | QEL_OPEN_WILL_CAST, nullptr, nullptr) : nullptr;
@@ -345,9 +366,12 @@ vorn_array* make_streams(process* process)
 
 // --- The child
 
+/// One write, whatever becomes of it: the engine's own ways to report something could end up in the script, a second time.
 [[noreturn]] void give_up(const char* message)
 {
-    qel_error_docref(nullptr, E_WARNING, "%s: %s", message, strerror(errno));
+    char line[256];
+    const int length = snprintf(line, sizeof line, "proc_open(): %s: %s\n", message, strerror(errno));
+    [[maybe_unused]] const ssize_t written = write(STDERR_FILENO, line, size_t(length));
     _exit(127);
 }
 
@@ -361,9 +385,12 @@ void arrange(process* process)
         if (descriptor.index > highest) highest = descriptor.index;
     }
     const auto fail = [](const descriptor& descriptor) {
-        qel_error_docref(nullptr, E_WARNING, "Unable to copy file descriptor %d (for pipe) into file descriptor %d: %s", descriptor.child_end,
-            descriptor.index, strerror(errno));
-        _exit(127);
+        const int error = errno;
+        char message[100];
+        snprintf(
+            message, sizeof message, "Unable to copy file descriptor %d (for pipe) into file descriptor %d", descriptor.child_end, descriptor.index);
+        errno = error;
+        give_up(message);
     };
     for (size_t i = 0; i < process->count; i++) {
         descriptor& descriptor = process->descriptors[i];
@@ -378,9 +405,9 @@ void arrange(process* process)
 
 [[noreturn]] void run_child(process* process, const char* directory, char** arguments, char** environment)
 {
-    qval_set_undef(&executor_globals.user_error_handler);
     arrange(process);
-    if (directory && chdir(directory) != 0) errno = 0; // the command runs where it is, then
+    signal(SIGPIPE, SIG_DFL); // which this program ignores; others end when their reader goes away
+    if (directory && *directory && chdir(directory) != 0) give_up("Cannot change to the working directory");
     if (environment) environ = environment;
     if (arguments)
         execvp(*arguments, arguments);
@@ -405,6 +432,7 @@ bool start(process* process, qval* command, vorn_array* descriptors, reference p
     process->command = is_list ? vorn_string_hold(arguments.texts[0]) : vorn_string_hold(command->str);
     if (!open_descriptors(process, still_array(descriptors)) || executor_globals.exception) return false;
     if (!pipes.set(make_streams(process)) || executor_globals.exception) return false;
+    forget_ended_processes();
     const pid_t child = fork();
     if (child == 0) run_child(process, directory, is_list ? arguments.pointers : nullptr, variables ? environment.pointers : nullptr);
     if (child == -1) {
@@ -412,17 +440,22 @@ bool start(process* process, qval* command, vorn_array* descriptors, reference p
         return false;
     }
     process->child = child;
+    std::erase(abandoned(), child); // somebody else has waited for the one that had this id before
     close_child_ends(process);
     return true;
 }
 
-vorn_resource* open_process(
-    qval* command, vorn_array* descriptors, reference pipes, vorn_string* directory, vorn_array* environment, [[maybe_unused]] vorn_array* options)
+vorn_resource* open_process(qval* command, vorn_array* descriptors, reference pipes, std::optional<path> directory, vorn_array* environment,
+    [[maybe_unused]] vorn_array* options)
 {
+    if (command->type == QVAL_TYPE_STRING && strlen(command->str->val) != command->str->len) {
+        vorn_argument_value_error(1, "must not contain any null bytes");
+        return nullptr;
+    }
     auto* process = static_cast<struct process*>(_emalloc(sizeof(struct process)));
     *process = { .child = 0, .ended = false, .command = nullptr, .terminal = -1, .terminal_slave = -1, .count = 0, .descriptors = nullptr };
     vorn_resource* resource = vorn_register_resource(process, process_type);
-    if (start(process, command, descriptors, pipes, directory ? directory->val : nullptr, environment)) return resource;
+    if (start(process, command, descriptors, pipes, directory ? directory->string->val : nullptr, environment)) return resource;
     vorn_list_close(resource);
     vorn_list_delete(resource);
     return nullptr;
@@ -476,6 +509,12 @@ void describe_process(vorn_resource* resource, qval* result)
 int qel_proc_open_module_startup(int, int module_number)
 {
     process_type = vorn_register_list_destructors_ex(end_process, nullptr, "process", module_number);
+    return 0;
+}
+
+int qel_proc_open_request_shutdown(int, int)
+{
+    forget_ended_processes();
     return 0;
 }
 

@@ -37,20 +37,15 @@ std::optional<int64_t> link_device(path filename)
     return -1;
 }
 
-struct absolute_paths {
-    char target[VORN_MAX_PATH];
-    char link[VORN_MAX_PATH];
-};
-
-/// False after a warning.
-bool may_link(const absolute_paths& paths, const char* to_link)
+/// True after a warning.
+bool names_url(const char* target, const char* link, const char* to_link)
 {
-    for (const char* path : { paths.link, paths.target })
+    for (const char* path : { link, target })
         if (qel_stream_locate_url_wrapper(path, nullptr, QEL_OPEN_LOCATE_WRAPPERS_ONLY)) {
             qel_error_docref(nullptr, E_WARNING, "Unable to %s to a URL", to_link);
-            return false;
+            return true;
         }
-    return qel_check_open_basedir(paths.target) == 0 && qel_check_open_basedir(paths.link) == 0;
+    return false;
 }
 
 bool refuse_path()
@@ -58,6 +53,9 @@ bool refuse_path()
     qel_error_docref(nullptr, E_WARNING, "No such file or directory");
     return false;
 }
+
+/// For absolute paths; false after a warning. The link itself is made under the name as given: these follow links that stand there already.
+bool may_link(const char* target, const char* link) { return qel_check_open_basedir(target) == 0 && qel_check_open_basedir(link) == 0; }
 
 bool report(int status)
 {
@@ -69,20 +67,19 @@ bool report(int status)
 /// The link keeps the target as text, which is meant from the link's own folder.
 bool make_symbolic_link(path target, path link)
 {
-    absolute_paths paths;
-    if (!expand_filepath(link, paths.link)) return refuse_path();
-    char folder[VORN_MAX_PATH];
-    strcpy(folder, paths.link);
+    char full_target[VORN_MAX_PATH], full_link[VORN_MAX_PATH], folder[VORN_MAX_PATH];
+    if (!expand_filepath(link, full_link)) return refuse_path();
+    strcpy(folder, full_link);
     const size_t length = qel_dirname(folder, strlen(folder));
-    if (!expand_filepath_ex(target, paths.target, folder, length)) return refuse_path();
-    return may_link(paths, "symlink") && report(symlink(target, paths.link));
+    if (!expand_filepath_ex(target, full_target, folder, length)) return refuse_path();
+    return !names_url(target, link, "symlink") && may_link(full_target, full_link) && report(symlink(target, link));
 }
 
 bool make_hard_link(path target, path link)
 {
-    absolute_paths paths;
-    if (!expand_filepath(link, paths.link) || !expand_filepath(target, paths.target)) return refuse_path();
-    return may_link(paths, "link") && report(::link(target, link));
+    char full_target[VORN_MAX_PATH], full_link[VORN_MAX_PATH];
+    if (!expand_filepath(link, full_link) || !expand_filepath(target, full_target)) return refuse_path();
+    return !names_url(target, link, "link") && may_link(full_target, full_link) && report(::link(target, link));
 }
 
 } // namespace

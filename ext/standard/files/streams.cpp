@@ -12,6 +12,7 @@
 #include "Vorn/api/constants.h"
 #include "Vorn/api/ini.h"
 #include "Vorn/base/errors.h"
+#include "ext/standard/commands/commands.h"
 #include "ext/standard/files/files.h"
 #include "main/errors.h"
 
@@ -49,7 +50,7 @@ vorn_resource* popen(path command, vorn_string* mode)
         return nullptr;
     }
     const char plain_mode[2] = { length ? at(0) : '\0' };
-    FILE* process = ::popen(command, plain_mode);
+    FILE* process = qel_popen(command, plain_mode);
     if (!process) {
         qel_error_docref2(nullptr, command, mode->val, E_WARNING, "%s", strerror(errno));
         return nullptr;

@@ -21,7 +21,7 @@ namespace {
 
 // --- The log
 
-/// The C library keeps the pointer for as long as the log is open, also from one request to the next.
+/// The C library keeps the pointer for as long as the log is open.
 char* log_ident;
 
 void replace_ident(char* ident)
@@ -173,11 +173,14 @@ int qel_syslog_module_startup(int, int module_number)
     return 0;
 }
 
-int qel_syslog_module_shutdown(int, int)
+/// The next request logs as the configuration says.
+int qel_syslog_request_shutdown(int, int)
 {
     if (log_ident) close_log();
     return 0;
 }
+
+int qel_syslog_module_shutdown(int type, int module_number) { return qel_syslog_request_shutdown(type, module_number); }
 
 extern constexpr vorn_function_entry system_functions[] = {
     fn<"openlog(string $prefix, int $flags, int $facility): bool", open_log>,
