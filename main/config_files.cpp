@@ -69,7 +69,7 @@ vorn_array* nested_table(vorn_array* table, const char* name, size_t length)
 void open_section(destination& target, const vorn_string* header)
 {
     target.section = nullptr;
-    const bool is_path = strncasecmp(header->val, "PATH", 4) == 0, is_host = strncasecmp(header->val, "HOST", 4) == 0;
+    const bool is_path = strncasecmp(header->val, VORN_LITERAL("PATH")) == 0, is_host = strncasecmp(header->val, VORN_LITERAL("HOST")) == 0;
     if (!is_path && !is_host) return;
     const char *start = header->val + 4, *end = header->val + header->len;
     while (end > start && (end[-1] == '/' || end[-1] == '\\')) end--;
@@ -211,7 +211,7 @@ void read_main_file()
     parse(file, path, &configuration);
     qval cell;
     qval_set_new_string(&cell, vorn_string_init(path, strlen(path), true));
-    vorn_hash_str_update(&configuration, "cfg_file_path", 13, &cell);
+    vorn_hash_str_update(&configuration, VORN_LITERAL("cfg_file_path"), &cell);
     qel_ini_opened_path = vorn_strndup(path, strlen(path));
 }
 
@@ -287,7 +287,7 @@ void load_engine_extension(const char* name)
         vorn_load_extension(name);
         return;
     }
-    const char* folder = vorn_ini_string("extension_dir", 13, 0);
+    const char* folder = vorn_ini_string(VORN_LITERAL("extension_dir"), 0);
     if (!folder) folder = "";
     char *path, *error, *second_path, *second_error;
     if (void* handle = open_extension(folder, name, "", &path, &error)) {

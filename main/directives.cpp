@@ -85,7 +85,7 @@ HANDLER(on_syslog_facility)
         { "uucp", LOG_UUCP }, { "local0", LOG_LOCAL0 }, { "local1", LOG_LOCAL1 }, { "local2", LOG_LOCAL2 }, { "local3", LOG_LOCAL3 },
         { "local4", LOG_LOCAL4 }, { "local5", LOG_LOCAL5 }, { "local6", LOG_LOCAL6 }, { "local7", LOG_LOCAL7 }, { "security", LOG_AUTH } };
     if (!value) return -1;
-    const bool is_constant = strncmp(value->val, "LOG_", 4) == 0;
+    const bool is_constant = strncmp(value->val, VORN_LITERAL("LOG_")) == 0;
     for (const auto& [name, facility] : facilities)
         if (is_constant ? strcasecmp(value->val + 4, name) == 0 : strcmp(value->val, name) == 0) {
             core_globals.syslog_facility = facility;

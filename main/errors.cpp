@@ -187,7 +187,7 @@ vorn_string* link_to_manual(const vorn_string* origin, const char* page, const c
 {
     const char* anchor = strchr(page, '#');
     if (!anchor) anchor = "";
-    if (strncmp(page, "http://", 7) == 0) return vorn_strpprintf(0, "%s [<a href='%s'>%s</a>]: %s", origin->val, page, page, text);
+    if (strncmp(page, VORN_LITERAL("http://")) == 0) return vorn_strpprintf(0, "%s [<a href='%s'>%s</a>]: %s", origin->val, page, page, text);
     char* target;
     vorn_spprintf(&target, 0, "%.*s%s", *anchor ? int(anchor - page) : int(strlen(page)), page, or_empty(core_globals.docref_ext));
     vorn_string* message

@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "Vorn/base/characters.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/decimal.h"
 
@@ -163,7 +164,7 @@ void put_integer(sink& out, conversion spec, char type, arguments& values)
         if (is_signed) prefix = sign_of(spec, negative);
     } else {
         int bits = type == 'o' ? 3 : 4;
-        const char* digits = type == 'X' ? "0123456789ABCDEF" : "0123456789abcdef";
+        const char* digits = type == 'X' ? ascii::upper_hex_digits : ascii::lower_hex_digits;
         uint64_t rest = value;
         do *--text = digits[rest & ((1u << bits) - 1)];
         while (rest >>= bits);

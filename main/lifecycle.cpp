@@ -209,7 +209,7 @@ bool start_modules(vorn_module_entry* additional_modules, uint32_t count)
 
 void register_additional_functions()
 {
-    auto* standard = static_cast<vorn_module_entry*>(vorn_hash_str_find_ptr(&module_registry, "standard", 8));
+    auto* standard = static_cast<vorn_module_entry*>(vorn_hash_str_find_ptr(&module_registry, VORN_LITERAL("standard")));
     if (!sapi_module.additional_functions || !standard) return;
     executor_globals.current_module = standard;
     vorn_register_functions(nullptr, sapi_module.additional_functions, nullptr, VORN_MODULE_PERSISTENT);
@@ -218,9 +218,9 @@ void register_additional_functions()
 
 void disable_what_is_listed()
 {
-    const char* functions = vorn_ini_string("disable_functions", 17, 0);
+    const char* functions = vorn_ini_string(VORN_LITERAL("disable_functions"), 0);
     if (functions && *functions) vorn_disable_functions(functions);
-    const char* classes = vorn_ini_string("disable_classes", 15, 0);
+    const char* classes = vorn_ini_string(VORN_LITERAL("disable_classes"), 0);
     if (!classes || !*classes) return;
     core_globals.disable_classes = vorn_strndup(classes, strlen(classes)); // messages name them
     for (const char* name = core_globals.disable_classes; *name;) {
@@ -268,7 +268,7 @@ void start_output_buffer()
         qel_output_set_implicit_flush(true);
 }
 
-int64_t max_execution_time() { return vorn_ini_long("max_execution_time", 18, 0); }
+int64_t max_execution_time() { return vorn_ini_long(VORN_LITERAL("max_execution_time"), 0); }
 
 void begin_request()
 {
@@ -404,7 +404,7 @@ int qel_module_startup(sapi_module_record* front_end, vorn_module_entry* additio
     if (!start_modules(additional_modules, count)) return -1;
     register_additional_functions();
     disable_what_is_listed();
-    if (auto* core = static_cast<vorn_module_entry*>(vorn_hash_str_find_ptr(&module_registry, "core", 4))) {
+    if (auto* core = static_cast<vorn_module_entry*>(vorn_hash_str_find_ptr(&module_registry, VORN_LITERAL("core")))) {
         core->version = QEL_VERSION;
         core->info_func = show_core_module;
     }

@@ -437,7 +437,7 @@ void rfc1867_post_handler(char* content_type, qval* array)
     qval* files = &core_globals.http_globals[QEL_TRACK_FILES];
     if (files->type != QVAL_TYPE_ARRAY) qval_set_new_array(files, 0);
     upload upload = {};
-    upload.files_left = vorn_ini_long("max_file_uploads", 16, 0);
+    upload.files_left = vorn_ini_long(VORN_LITERAL("max_file_uploads"), 0);
     if (!refused(upload, RFC1867_START, rfc1867_start_event{ size_t(length) })) {
         upload.body.open(boundary);
         for (bool more = true; more && !upload.body.at_end();) {

@@ -103,7 +103,7 @@ vorn_array* list_handlers()
 void describe(qval* status, const qel_output_handler* handler)
 {
     qval_set_new_array(status, 8);
-    add_assoc_str_ex(status, "name", 4, vorn_string_hold(handler->name));
+    add_assoc_str_ex(status, VORN_LITERAL("name"), vorn_string_hold(handler->name));
     const struct {
         const char* name;
         int64_t value;

@@ -138,7 +138,7 @@ char* script_of_request()
 {
     const char *uri = sapi_globals.request.request_uri, *root = core_globals.doc_root;
     if (!uri || leads_upwards(uri)) return nullptr;
-    if (core_globals.user_dir && *core_globals.user_dir && strncmp(uri, "/~", 2) == 0) return script_of_user(uri + 2);
+    if (core_globals.user_dir && *core_globals.user_dir && strncmp(uri, VORN_LITERAL("/~")) == 0) return script_of_user(uri + 2);
     if (!root || *root != '/') return nullptr;
     char* path;
     const bool has_slash = root[strlen(root) - 1] == '/' || *uri == '/';
@@ -230,10 +230,10 @@ vorn_string* qel_resolve_path(const char* filename, size_t length, const char* i
     if (!filename || strlen(filename) != length) return nullptr;
     if (const size_t scheme = scheme_length(filename)) {
         const char* path = filename + scheme + 3;
-        if (scheme != 4 || strncasecmp(filename, "file", 4) != 0) return nullptr;
-        return find_file(strncasecmp(path, "localhost/", 10) == 0 ? path + 9 : path);
+        if (scheme != 4 || strncasecmp(filename, VORN_LITERAL("file")) != 0) return nullptr;
+        return find_file(strncasecmp(path, VORN_LITERAL("localhost/")) == 0 ? path + 9 : path);
     }
-    const bool has_place = *filename == '/' || strncmp(filename, "./", 2) == 0 || strncmp(filename, "../", 3) == 0;
+    const bool has_place = *filename == '/' || strncmp(filename, VORN_LITERAL("./")) == 0 || strncmp(filename, VORN_LITERAL("../")) == 0;
     if (has_place || !include_path || !*include_path) return find_file(filename);
     for (path_list list(include_path); list.next();) {
         if (list.entry.empty()) continue;

@@ -313,13 +313,13 @@ template <sapi_source Source, char Letter> bool create_parsed(vorn_string* name)
 /// The request header "Proxy" arrives as HTTP_PROXY, which programs take for their own proxy setting.
 void restore_http_proxy(qval* array)
 {
-    if (!vorn_hash_str_find(array->arr, "HTTP_PROXY", 10)) return;
+    if (!vorn_hash_str_find(array->arr, VORN_LITERAL("HTTP_PROXY"))) return;
     qval value;
     if (const char* own = getenv("HTTP_PROXY")) {
         qval_set_text(&value, own);
-        vorn_hash_str_update(array->arr, "HTTP_PROXY", 10, &value);
+        vorn_hash_str_update(array->arr, VORN_LITERAL("HTTP_PROXY"), &value);
     } else
-        vorn_hash_str_del(array->arr, "HTTP_PROXY", 10);
+        vorn_hash_str_del(array->arr, VORN_LITERAL("HTTP_PROXY"));
 }
 
 void add_arguments(qval* server)

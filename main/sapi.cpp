@@ -613,7 +613,7 @@ void sapi_add_request_header(const char* name, unsigned name_length, const char*
 {
     if (name_length <= 5) return;
     auto* target = static_cast<qval*>(array);
-    if (memcmp(name, "HTTP_", 5) != 0) {
+    if (memcmp(name, VORN_LITERAL("HTTP_")) != 0) {
         const bool is_type = strcmp(name, "CONTENT_TYPE") == 0;
         if (is_type || strcmp(name, "CONTENT_LENGTH") == 0)
             add_assoc_stringl_ex(target, is_type ? "Content-Type" : "Content-Length", is_type ? 12 : 14, value, value_length);
@@ -637,7 +637,7 @@ int qel_handle_auth_data(const char* authorization)
     sapi_request_record& request = sapi_globals.request;
     request.auth_user = request.auth_password = request.auth_digest = nullptr;
     if (!authorization || !*authorization) return -1;
-    if (strncasecmp(authorization, "Basic ", 6) == 0) {
+    if (strncasecmp(authorization, VORN_LITERAL("Basic ")) == 0) {
         const char* encoded = authorization + 6;
         vorn_string* pair = qel_base64_decode_ex(reinterpret_cast<const unsigned char*>(encoded), strlen(encoded), false);
         const char* colon = pair ? strchr(pair->val, ':') : nullptr;
@@ -648,7 +648,7 @@ int qel_handle_auth_data(const char* authorization)
         if (pair) vorn_string_release(pair);
         if (colon) return 0;
     }
-    if (strncasecmp(authorization, "Digest ", 7) != 0) return -1;
+    if (strncasecmp(authorization, VORN_LITERAL("Digest ")) != 0) return -1;
     request.auth_digest = _estrdup(authorization + 7);
     return 0;
 }

@@ -2,6 +2,7 @@
    written as \xNN, as far as the "syslog.filter" setting asks for it. */
 #include <syslog.h>
 
+#include "Vorn/base/characters.h"
 #include "Vorn/base/smart_str.h"
 #include "main/errors.h"
 #include "main/globals.h"
@@ -16,7 +17,7 @@ void send(int priority, smart_string* line)
 
 void append_escaped(smart_string* line, unsigned char byte)
 {
-    constexpr char digits[] = "0123456789abcdef";
+    constexpr auto& digits = ascii::lower_hex_digits;
     const char text[] = { '\\', 'x', digits[byte >> 4], digits[byte & 15] };
     smart_string_appendl(line, text, sizeof text);
 }

@@ -344,7 +344,7 @@ void date::register_zone_class()
     zone_ce = register_class({ .name = "DateTimeZone", .methods = methods, .create_object = create });
     for (size_t group = 0; group < std::size(groups); group++)
         vorn_declare_class_constant_long(zone_ce, groups[group].constant, strlen(groups[group].constant), int64_t(1) << group);
-    vorn_declare_class_constant_long(zone_ce, "ALL", 3, all_groups);
-    vorn_declare_class_constant_long(zone_ce, "ALL_WITH_BC", 11, all_with_old_names);
-    vorn_declare_class_constant_long(zone_ce, "PER_COUNTRY", 11, per_country);
+    vorn_declare_class_constant_long(zone_ce, VORN_LITERAL("ALL"), all_groups);
+    vorn_declare_class_constant_long(zone_ce, VORN_LITERAL("ALL_WITH_BC"), all_with_old_names);
+    vorn_declare_class_constant_long(zone_ce, VORN_LITERAL("PER_COUNTRY"), per_country);
 }

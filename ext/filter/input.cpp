@@ -74,9 +74,9 @@ vorn_array* filter_get_storage(int64_t source)
         vorn_argument_value_error(1, "must be an INPUT_* constant");
         return nullptr;
     }
-    if (source == INPUT_SERVER) vorn_is_auto_global_str("_SERVER", 7);
+    if (source == INPUT_SERVER) vorn_is_auto_global_str(VORN_LITERAL("_SERVER"));
     if (source == INPUT_ENV) {
-        vorn_is_auto_global_str("_ENV", 4);
+        vorn_is_auto_global_str(VORN_LITERAL("_ENV"));
         if (storage->type == QVAL_TYPE_UNDEF) storage = &core_globals.http_globals[QEL_TRACK_ENV];
     }
     return storage->type == QVAL_TYPE_ARRAY ? storage->arr : nullptr;

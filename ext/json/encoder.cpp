@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "Vorn/api/call.h"
+#include "Vorn/base/characters.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/operators.h"
@@ -48,7 +49,7 @@ char* put_unit(char* out, uint32_t unit)
 {
     *out++ = '\\';
     *out++ = 'u';
-    for (int shift = 12; shift >= 0; shift -= 4) *out++ = "0123456789abcdef"[unit >> shift & 15];
+    for (int shift = 12; shift >= 0; shift -= 4) *out++ = ascii::lower_hex_digits[unit >> shift & 15];
     return out;
 }
 /// As one UTF-16 unit or as two, in the buffer.
@@ -279,7 +280,7 @@ struct writer {
 
         vorn_fcall_info info = { .size = sizeof info, .retval = &returned, .object = object };
         vorn_fcall_info_cache cache = { .called_scope = object->ce, .object = object };
-        cache.function_handler = static_cast<vorn_function*>(vorn_hash_str_find_ptr(&object->ce->function_table, "jsonserialize", 13));
+        cache.function_handler = static_cast<vorn_function*>(vorn_hash_str_find_ptr(&object->ce->function_table, VORN_LITERAL("jsonserialize")));
         if (vorn_call_function(&info, &cache) != 0 && !executor_globals.exception)
             vorn_throw_exception_ex(nullptr, 0, "Failed calling %s::jsonSerialize()", object->ce->name->val);
         levels[open - 1].holder = returned;

@@ -28,9 +28,9 @@ name_kind kind_of(const char* name)
 {
     xmlURI* uri = xmlParseURI(name);
     if (!uri) return name_kind::no_uri;
-    const name_kind kind = !uri->scheme            ? name_kind::without_scheme
-        : strncasecmp(uri->scheme, "file", 4) == 0 ? name_kind::file_uri
-                                                   : name_kind::other_uri;
+    const name_kind kind = !uri->scheme                       ? name_kind::without_scheme
+        : strncasecmp(uri->scheme, VORN_LITERAL("file")) == 0 ? name_kind::file_uri
+                                                              : name_kind::other_uri;
     xmlFreeURI(uri);
     return kind;
 }

@@ -280,7 +280,7 @@ vorn_string* openssl_spki_new(qval* private_key, vorn_string* challenge, std::op
     if (!NETSCAPE_SPKI_sign(spki, signer, digest)) return failed("Unable to sign with specified digest algorithm"), nullptr;
     char* encoded = NETSCAPE_SPKI_b64_encode(spki);
     if (!encoded) return failed("Unable to encode SPKAC"), nullptr;
-    vorn_string* result = vorn_string_concat2("SPKAC=", 6, encoded, strlen(encoded));
+    vorn_string* result = vorn_string_concat2(VORN_LITERAL("SPKAC="), encoded, strlen(encoded));
     OPENSSL_free(encoded);
     return result;
 }

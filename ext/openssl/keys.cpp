@@ -130,7 +130,7 @@ key dh_key(vorn_array* values)
 
 key ec_key(vorn_array* values)
 {
-    qval* name = vorn_hash_str_find(values, "curve_name", 10);
+    qval* name = vorn_hash_str_find(values, VORN_LITERAL("curve_name"));
     name = name ? qval_deref(name) : nullptr;
     const int id = name && name->type == QVAL_TYPE_STRING ? OBJ_sn2nid(name->str->val) : NID_undef;
     if (id == NID_undef) return warn("Unknown curve name"), key();

@@ -122,8 +122,8 @@ vorn_array* openssl_get_cert_locations()
         { "default_cert_dir_env", X509_get_default_cert_dir_env() },
         { "default_private_dir", X509_get_default_private_dir() },
         { "default_default_cert_area", X509_get_default_cert_area() },
-        { "ini_cafile", vorn_ini_string("openssl.cafile", 14, 0) },
-        { "ini_capath", vorn_ini_string("openssl.capath", 14, 0) },
+        { "ini_cafile", vorn_ini_string(VORN_LITERAL("openssl.cafile"), 0) },
+        { "ini_capath", vorn_ini_string(VORN_LITERAL("openssl.capath"), 0) },
     };
     qval result;
     qval_set_array(&result, vorn_new_array(std::size(places)));

@@ -57,10 +57,10 @@ bundle make_bundle(qval* certificate_value, qval* key_value, vorn_string* passph
     const key private_key = need_private_key(key_value, 3, "Cannot get private key from parameter 3");
     if (!private_key) return {};
     if (!X509_check_private_key(owner, private_key)) return failed("Private key does not correspond to cert"), bundle();
-    qval* name = options ? vorn_hash_str_find(options, "friendly_name", 13) : nullptr;
+    qval* name = options ? vorn_hash_str_find(options, VORN_LITERAL("friendly_name")) : nullptr;
     name = name ? qval_deref(name) : nullptr;
     certificate_list others;
-    if (qval* given = options ? vorn_hash_str_find(options, "extracerts", 10) : nullptr) {
+    if (qval* given = options ? vorn_hash_str_find(options, VORN_LITERAL("extracerts")) : nullptr) {
         bool is_complete; // what could be read goes into the bundle
         others = certificates_from(given, { 5, "extracerts" }, &is_complete);
         if (executor_globals.exception) return {};

@@ -7,6 +7,7 @@
    Traps: a warning runs script code, which can compile patterns itself. So nothing is added to the table after one. */
 #include "ext/pcre/cache.h"
 
+#include "Vorn/base/characters.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "ext/pcre/matching.h"
@@ -73,7 +74,6 @@ struct pattern_text {
     uint32_t options;
 };
 
-bool is_blank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 bool is_alphanumeric(char c) { return (c >= '0' && c <= '9') || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z'); }
 
 bool read_modifiers(const char* at, const char* end, uint32_t* options)
@@ -105,7 +105,7 @@ bool read_modifiers(const char* at, const char* end, uint32_t* options)
 bool read_pattern(const vorn_string* text, pattern_text* result)
 {
     const char *at = text->val, *end = text->val + text->len;
-    while (is_blank(*at)) at++;
+    while (ascii::is_space(*at)) at++;
     const char opening = *at;
     if (!opening) return refuse(at < end ? "Null byte in regex" : "Empty regular expression");
     if (is_alphanumeric(opening) || opening == '\\') return refuse("Delimiter must not be alphanumeric or backslash");

@@ -196,7 +196,7 @@ vorn_array* groups_of(const search& match, const pcre_cache_entry* entry, const 
     if (const char* mark = match.mark()) {
         qval text;
         qval_set_text(&text, mark);
-        vorn_hash_str_update(groups, "MARK", 4, &text);
+        vorn_hash_str_update(groups, VORN_LITERAL("MARK"), &text);
     }
     return groups;
 }
@@ -245,7 +245,7 @@ public:
         }
         if (marks) {
             qval_set_array(&list, marks);
-            vorn_hash_str_update(found, "MARK", 4, &list);
+            vorn_hash_str_update(found, VORN_LITERAL("MARK"), &list);
         }
         _efree(lists);
     }

@@ -90,7 +90,7 @@ void dump_methods(smart_str* text, const vorn_class_entry* ce, bool is_static, c
 
 void reflection_dump_class(smart_str* text, vorn_class_entry* ce, const qval* object, const char* indent)
 {
-    vorn_string* inner = vorn_string_concat2(indent, strlen(indent), "    ", 4);
+    vorn_string* inner = vorn_string_concat2(indent, strlen(indent), VORN_LITERAL("    "));
     if (ce->type == VORN_USER_CLASS && ce->info.user.doc_comment) smart_str_append_printf(text, "%s%s\n", indent, ce->info.user.doc_comment->val);
     dump_headline(text, ce, object, indent);
     smart_str_append_printf(text, "%s  - Constants [%d] {\n", indent, int(ce->constants_table.element_count));

@@ -206,7 +206,7 @@ vorn_array* get_trait_aliases(vorn_class_entry* ce)
         const vorn_trait_method_reference& method = (*alias)->trait_method;
         const vorn_string* trait = trait_of(ce, method);
         add_made(found, (*alias)->alias, [&](qval* cell) {
-            qval_set_string(cell, vorn_string_concat3(trait->val, trait->len, "::", 2, method.method_name->val, method.method_name->len));
+            qval_set_string(cell, vorn_string_concat3(trait->val, trait->len, VORN_LITERAL("::"), method.method_name->val, method.method_name->len));
         });
     }
     return found;

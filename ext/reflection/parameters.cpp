@@ -223,7 +223,7 @@ template <typename Function> void with_default_constant(const reflected_paramete
         use(vorn_string_from_text("__CLASS__"));
     else if (tree && tree->kind == VORN_AST_CLASS_CONST && tree->child[0]->kind == VORN_AST_QVAL && tree->child[1]->kind == VORN_AST_QVAL) {
         const vorn_string *class_name = vorn_ast_get_str(tree->child[0]), *name = vorn_ast_get_str(tree->child[1]);
-        use(vorn_string_concat3(class_name->val, class_name->len, "::", 2, name->val, name->len));
+        use(vorn_string_concat3(class_name->val, class_name->len, VORN_LITERAL("::"), name->val, name->len));
     } else
         use(nullptr);
     qval_release(&value);

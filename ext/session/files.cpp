@@ -221,7 +221,7 @@ int64_t ps_files_cleanup_dir(const char* folder, int64_t max_lifetime)
     int64_t count = 0;
     while (const dirent* entry = readdir(entries)) {
         struct stat status;
-        if (strncmp(entry->d_name, "sess_", 5) != 0 || fstatat(dirfd(entries), entry->d_name, &status, 0) != 0) continue;
+        if (strncmp(entry->d_name, VORN_LITERAL("sess_")) != 0 || fstatat(dirfd(entries), entry->d_name, &status, 0) != 0) continue;
         if (now - status.st_mtime <= max_lifetime) continue;
         if (unlinkat(dirfd(entries), entry->d_name, 0) == 0) count++;
     }

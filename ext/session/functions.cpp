@@ -34,7 +34,7 @@ void sessions::warn_headers_sent(const char* what)
 
 bool sessions::change_setting(std::string_view name, vorn_string* value)
 {
-    vorn_string* key = vorn_string_concat2("session.", 8, name.data(), name.size());
+    vorn_string* key = vorn_string_concat2(VORN_LITERAL("session."), name.data(), name.size());
     const int result = vorn_alter_ini_entry(key, value, VORN_INI_USER, VORN_INI_STAGE_RUNTIME);
     vorn_string_release(key);
     return result == 0;

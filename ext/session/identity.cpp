@@ -95,7 +95,7 @@ void session_send_cookie_header()
     if (const int64_t lifetime = ps_globals.cookie_lifetime; lifetime > 0) {
         int64_t end;
         if (!__builtin_add_overflow(int64_t(time(nullptr)), lifetime, &end)) {
-            vorn_string* date = qel_format_date("D, d-M-Y H:i:s T", 16, end, false);
+            vorn_string* date = qel_format_date(VORN_LITERAL("D, d-M-Y H:i:s T"), end, false);
             append_attribute(&line, "; expires=", date->val);
             vorn_string_release(date);
             smart_str_appends(&line, "; Max-Age=");
@@ -119,13 +119,13 @@ void set_sid_constant()
     vorn_string* text = vorn_empty_string;
     if (ps_globals.sid_constant_wanted)
         text = vorn_string_concat3(ps_globals.name, strlen(ps_globals.name), "=", 1, ps_globals.id->val, strlen(ps_globals.id->val));
-    if (qval* constant = vorn_get_constant_str("SID", 3)) {
+    if (qval* constant = vorn_get_constant_str(VORN_LITERAL("SID"))) {
         qval value;
         qval_set_string(&value, text);
         qval_replace(constant, &value);
         return;
     }
-    vorn_constant constant = { {}, vorn_string_init("SID", 3, false) };
+    vorn_constant constant = { {}, vorn_string_init(VORN_LITERAL("SID"), false) };
     qval_set_string(&constant.value, text);
     vorn_constant_set_flags(&constant, 0, ps_globals.module_number);
     vorn_register_constant(&constant);
@@ -133,7 +133,7 @@ void set_sid_constant()
 
 bool client_sends_cookie()
 {
-    qval* cookies = ps_globals.use_cookies ? vorn_hash_str_find(&executor_globals.symbol_table, "_COOKIE", 7) : nullptr;
+    qval* cookies = ps_globals.use_cookies ? vorn_hash_str_find(&executor_globals.symbol_table, VORN_LITERAL("_COOKIE")) : nullptr;
     if (cookies) cookies = qval_deref(qval_follow_indirect(cookies));
     return cookies && cookies->type == QVAL_TYPE_ARRAY && sent_value(cookies->arr);
 }

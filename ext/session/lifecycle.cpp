@@ -57,7 +57,7 @@ bool take_sent_id(const char* superglobal)
 /// A text among the server variables, or null.
 const vorn_string* server_text(const char* name)
 {
-    vorn_is_auto_global_str("_SERVER", 7);
+    vorn_is_auto_global_str(VORN_LITERAL("_SERVER"));
     const qval& server = core_globals.http_globals[QEL_TRACK_SERVER];
     qval* value = server.type == QVAL_TYPE_ARRAY ? vorn_hash_str_find(server.arr, name, strlen(name)) : nullptr;
     if (value) value = qval_deref(value);
@@ -90,12 +90,12 @@ void find_id()
 /// False after a warning. A front end may have configured what was not there when the request began.
 bool find_services()
 {
-    const char* name = vorn_ini_string("session.save_handler", 20, false);
+    const char* name = vorn_ini_string(VORN_LITERAL("session.save_handler"), false);
     if (!ps_globals.handler && name && *name && !(ps_globals.handler = _qel_find_ps_module(name))) {
         qel_error_docref(nullptr, E_WARNING, "Cannot find session save handler \"%s\" - session startup failed", name);
         return false;
     }
-    name = vorn_ini_string("session.serialize_handler", 25, false);
+    name = vorn_ini_string(VORN_LITERAL("session.serialize_handler"), false);
     if (!ps_globals.serializer && name && *name && !(ps_globals.serializer = _qel_find_ps_serializer(name))) {
         qel_error_docref(nullptr, E_WARNING, "Cannot find session serialization handler \"%s\" - session startup failed", name);
         return false;
@@ -349,9 +349,9 @@ void sessions::session_globals_release()
 void sessions::session_request_start(bool auto_start)
 {
     session_globals_reset();
-    const char* name = vorn_ini_string("session.save_handler", 20, false);
+    const char* name = vorn_ini_string(VORN_LITERAL("session.save_handler"), false);
     ps_globals.handler = name ? _qel_find_ps_module(name) : nullptr;
-    name = vorn_ini_string("session.serialize_handler", 25, false);
+    name = vorn_ini_string(VORN_LITERAL("session.serialize_handler"), false);
     if (!ps_globals.serializer && name) ps_globals.serializer = _qel_find_ps_serializer(name);
     if (!ps_globals.handler || !ps_globals.serializer)
         ps_globals.status = QEL_SESSION_DISABLED;

@@ -47,7 +47,7 @@ constexpr constant_row constants[] = {
 
 int start_module(int, int module_number)
 {
-    vorn_register_auto_global(vorn_string_init_interned("_SESSION", 8, true), false, nullptr);
+    vorn_register_auto_global(vorn_string_init_interned(VORN_LITERAL("_SESSION"), true), false, nullptr);
     own_number = ps_globals.module_number = module_number;
     ps_globals.status = QEL_SESSION_NONE;
     if (vorn_register_ini_entries(settings, module_number) != 0) return -1;

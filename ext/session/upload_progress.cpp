@@ -94,7 +94,7 @@ void upload_progress_update(upload_progress_state* state, bool forced)
     if (vorn_array* session = is_active() ? session_array_to_change() : nullptr) {
         qval* before = vorn_symtable_find(session, state->key);
         if (before) before = qval_deref(before);
-        qval* cancel = before && before->type == QVAL_TYPE_ARRAY ? vorn_hash_str_find(before->arr, "cancel_upload", 13) : nullptr;
+        qval* cancel = before && before->type == QVAL_TYPE_ARRAY ? vorn_hash_str_find(before->arr, VORN_LITERAL("cancel_upload")) : nullptr;
         if (cancel && qval_is_true(qval_deref(cancel))) state->cancel_upload = true;
         qval progress = describe(state);
         vorn_symtable_update(session, state->key, &progress);

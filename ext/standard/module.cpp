@@ -257,7 +257,7 @@ constexpr hook start_hooks[] = {
 
 constexpr hook request_start_hooks[] = {
     forget_earlier_request,
-    process_rinit,
+    forget_page,
     environment_rinit,
     shutdown_rinit,
     qel_filestat_request_startup,
@@ -281,7 +281,7 @@ constexpr hook request_stop_hooks[] = {
     browscap_rshutdown,
     qel_proc_open_request_shutdown,
     qel_syslog_request_shutdown,
-    process_rinit,
+    forget_page,
 };
 
 constexpr hook stop_hooks[] = {

@@ -281,7 +281,7 @@ void run_file(vorn_string* name)
 
 vorn_string* extensions()
 {
-    return vix_globals.autoload_extensions ? vorn_string_hold(vix_globals.autoload_extensions) : vorn_string_init(".inc,.qel", 9, false);
+    return vix_globals.autoload_extensions ? vorn_string_hold(vix_globals.autoload_extensions) : vorn_string_init(VORN_LITERAL(".inc,.qel"), false);
 }
 
 void load_file_of_class(vorn_string* class_name, vorn_string* given_extensions)

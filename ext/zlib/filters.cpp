@@ -134,7 +134,7 @@ int start_deflating(z_stream* stream, qval* parameters)
     if (const vorn_array* options = options_in(parameters)) {
         memory = read_option(options, "memory", "memory level", 1, MAX_MEM_LEVEL, memory);
         window = read_option(options, "window", "window size", -15, 31, window);
-        if (qval* value = vorn_hash_str_find(options, "level", 5)) level = qval_get_long(qval_deref(value));
+        if (qval* value = vorn_hash_str_find(options, VORN_LITERAL("level"))) level = qval_get_long(qval_deref(value));
     } else if (parameters) {
         if (parameters->type == QVAL_TYPE_LONG || parameters->type == QVAL_TYPE_DOUBLE || parameters->type == QVAL_TYPE_STRING)
             level = qval_get_long(parameters);

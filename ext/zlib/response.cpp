@@ -28,8 +28,8 @@ int negotiate_encoding()
     int& coding = zlib_globals.compression_coding;
     if (coding) return coding;
     const qval& server = core_globals.http_globals[QEL_TRACK_SERVER];
-    if (server.type != QVAL_TYPE_ARRAY) vorn_is_auto_global_str("_SERVER", 7); // makes it
-    qval* value = server.type == QVAL_TYPE_ARRAY ? vorn_hash_str_find(server.arr, "HTTP_ACCEPT_ENCODING", 20) : nullptr;
+    if (server.type != QVAL_TYPE_ARRAY) vorn_is_auto_global_str(VORN_LITERAL("_SERVER")); // makes it
+    qval* value = server.type == QVAL_TYPE_ARRAY ? vorn_hash_str_find(server.arr, VORN_LITERAL("HTTP_ACCEPT_ENCODING")) : nullptr;
     if (!value) return 0;
     vorn_string* text = qval_get_string(qval_deref(value));
     const std::string_view accepted(text->val, text->len);
@@ -205,7 +205,7 @@ int change_compression(vorn_ini_entry*, vorn_string* text, void*, void*, void*, 
         : vorn_string_equals_literal_ci(text, "on")                  ? 1
                                                                      : vorn_atoi(text->val, text->len);
     if (value < 0) return -1;
-    const char* other_handler = vorn_ini_string("output_handler", 14, 0);
+    const char* other_handler = vorn_ini_string(VORN_LITERAL("output_handler"), 0);
     if (value && other_handler && *other_handler) {
         qel_error_docref(manual_page, E_CORE_ERROR, "Cannot use both zlib.output_compression and output_handler together!!");
         return -1;

@@ -76,7 +76,7 @@ size_t put_allowed_first(const glob_t& matches, bool all)
 
 qel_stream* open_pattern(qel_stream_wrapper*, const char* url, const char* mode, int options, vorn_string** opened_path, qel_stream_context*)
 {
-    const char* pattern = strncmp(url, "glob://", 7) == 0 ? url + 7 : url;
+    const char* pattern = strncmp(url, VORN_LITERAL("glob://")) == 0 ? url + 7 : url;
     if (opened_path) *opened_path = vorn_string_from_text(pattern);
     const bool anywhere = options & QEL_OPEN_DISABLE_OPEN_BASEDIR;
     if (!anywhere && qel_check_open_basedir(pattern) != 0) return nullptr;

@@ -283,7 +283,7 @@ bool open_tunnel(const request& r, qel_stream* stream)
     char answer[1024];
     while (is_open && _qel_stream_get_line(stream, answer, sizeof answer, nullptr) && *answer && *answer != '\r' && *answer != '\n') { }
     is_open = is_open && qel_stream_xport_crypto_setup(stream, any_tls_client, nullptr) >= 0 && qel_stream_xport_crypto_enable(stream, 1) >= 0;
-    qval* tls_options = vorn_hash_str_find(vorn_array_separate(&context->options), "ssl", 3);
+    qval* tls_options = vorn_hash_str_find(vorn_array_separate(&context->options), VORN_LITERAL("ssl"));
     if (names_peer && tls_options) // the next request through this context may be for another host
         vorn_hash_str_del(vorn_array_separate(qval_deref(tls_options)), "peer_name", 9);
     return is_open;
@@ -602,6 +602,6 @@ qel_stream* qel_stream_http_open(
         qval_hold(&headers);
         stream->wrapperdata = headers;
     }
-    if (vorn_set_local_var_str("http_response_header", 20, &headers, false) != 0) qval_release(&headers);
+    if (vorn_set_local_var_str(VORN_LITERAL("http_response_header"), &headers, false) != 0) qval_release(&headers);
     return stream;
 }

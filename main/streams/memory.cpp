@@ -270,7 +270,7 @@ const char* read_media_type(const char* text, size_t length, qval* meta, bool* b
             return nullptr;
         }
         const auto name_length = size_t(equals - text);
-        if (name_length != 9 || memcmp(text, "mediatype", 9) != 0)
+        if (name_length != 9 || memcmp(text, VORN_LITERAL("mediatype")) != 0)
             add_assoc_stringl_ex(meta, text, name_length, equals + 1, size_t(parameter_end - equals) - 1);
         text = parameter_end;
     }
@@ -291,9 +291,9 @@ qel_stream* open_data_url(qel_stream_wrapper* wrapper, const char* path, const c
         qel_stream_wrapper_log_error(wrapper, options, "%s", reason);
         return nullptr;
     };
-    if (strncasecmp(path, "data:", 5) != 0) return nullptr;
+    if (strncasecmp(path, VORN_LITERAL("data:")) != 0) return nullptr;
     path += 5;
-    if (strncmp(path, "//", 2) == 0) path += 2;
+    if (strncmp(path, VORN_LITERAL("//")) == 0) path += 2;
     const char* comma = strchr(path, ',');
     if (!comma) return fail("rfc2397: no comma in URL");
 

@@ -18,7 +18,7 @@
 
 namespace {
 
-const char* without_scheme(const char* path) { return strncasecmp(path, "file://", 7) == 0 ? path + 7 : path; }
+const char* without_scheme(const char* path) { return strncasecmp(path, VORN_LITERAL("file://")) == 0 ? path + 7 : path; }
 
 void forget(bool real_paths) { qel_clear_stat_cache(real_paths, nullptr, 0); }
 

@@ -24,7 +24,7 @@ namespace {
 vorn_array wrappers; // scheme -> qel_stream_wrapper*
 
 /// The length of the scheme in "scheme://…" or "data:…"; 0 when there is none.
-size_t length_of_scheme(const char* path) { return strncmp(path, "data:", 5) == 0 ? 4 : scheme_length(path); }
+size_t length_of_scheme(const char* path) { return strncmp(path, VORN_LITERAL("data:")) == 0 ? 4 : scheme_length(path); }
 
 bool is_valid_scheme(const char* scheme, size_t length)
 {
@@ -50,7 +50,7 @@ qel_stream_wrapper* find_wrapper(vorn_array* registry, const char* scheme, size_
 qel_stream_wrapper* locate_file(const char* path, size_t scheme, qel_stream_wrapper* found, const char** path_for_open, int options)
 {
     if (scheme) {
-        const bool is_localhost = strncasecmp(path, "file://localhost/", 17) == 0;
+        const bool is_localhost = strncasecmp(path, VORN_LITERAL("file://localhost/")) == 0;
         if (!is_localhost && path[scheme + 3] && path[scheme + 3] != '/') {
             if (options & QEL_OPEN_REPORT_ERRORS) qel_error_docref(nullptr, E_WARNING, "Remote host file access not supported, %s", path);
             return nullptr;
@@ -64,7 +64,8 @@ qel_stream_wrapper* locate_file(const char* path, size_t scheme, qel_stream_wrap
     if (options & QEL_OPEN_LOCATE_WRAPPERS_ONLY) return nullptr;
     if (!file_globals.stream_wrappers) return &qel_plain_files_wrapper;
     if (found) return found;
-    if (void* registered = vorn_hash_str_find_ptr(file_globals.stream_wrappers, "file", 4)) return static_cast<qel_stream_wrapper*>(registered);
+    if (void* registered = vorn_hash_str_find_ptr(file_globals.stream_wrappers, VORN_LITERAL("file")))
+        return static_cast<qel_stream_wrapper*>(registered);
     if (options & QEL_OPEN_REPORT_ERRORS) qel_error_docref(nullptr, E_WARNING, "file:// wrapper is disabled in the server configuration");
     return nullptr;
 }
@@ -239,7 +240,7 @@ qel_stream_wrapper* qel_stream_locate_url_wrapper(const char* path, const char**
             scheme = 0;
         }
     }
-    if (!scheme || (scheme == 4 && strncasecmp(path, "file", 4) == 0)) return locate_file(path, scheme, wrapper, path_for_open, options);
+    if (!scheme || (scheme == 4 && strncasecmp(path, VORN_LITERAL("file")) == 0)) return locate_file(path, scheme, wrapper, path_for_open, options);
     if (const char* setting = forbidden_by(wrapper, options)) {
         if (options & QEL_OPEN_REPORT_ERRORS)
             qel_error_docref(nullptr, E_WARNING, "%.*s:// wrapper is disabled in the server configuration by %s=0", int(scheme), path, setting);

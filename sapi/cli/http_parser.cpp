@@ -6,6 +6,7 @@
 
 #include <string.h>
 
+#include "Vorn/base/characters.h"
 #include "Vorn/base/convert.h"
 
 namespace {
@@ -70,9 +71,9 @@ struct reader {
     }
 };
 
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
-bool is_letter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
-bool is_blank(char c) { return c == ' ' || c == '\t'; }
+using ascii::is_blank;
+using ascii::is_digit;
+using ascii::is_letter;
 bool is_target(char c) { return static_cast<unsigned char>(c) > ' ' && c != 0x7f; }
 bool is_token(char c) { return is_letter(c) || is_digit(c) || (c && strchr("!#$%&'*+-.^_`|~", c)); }
 

@@ -32,8 +32,8 @@ static void take_reserve() { reserve = eventfd(0, EFD_CLOEXEC); }
 /// What a library wants before anybody else calls it.
 static void prepare(const char* name)
 {
-    if (strncmp(name, "libxml2.", 8) == 0) qel_libxml_initialize();
-    if (strncmp(name, "libsodium.", 10) == 0) qel_sodium_prepare_library();
+    if (strncmp(name, VORN_LITERAL("libxml2.")) == 0) qel_libxml_initialize();
+    if (strncmp(name, VORN_LITERAL("libsodium.")) == 0) qel_sodium_prepare_library();
 }
 
 static bool open_library(lazy_library* library)

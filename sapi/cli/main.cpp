@@ -164,7 +164,7 @@ void set_ini_defaults(vorn_array* configuration)
 {
     qval on;
     qval_set_string(&on, vorn_string_init("1", 1, true));
-    vorn_hash_str_update(configuration, "display_errors", 14, &on);
+    vorn_hash_str_update(configuration, VORN_LITERAL("display_errors"), &on);
 }
 
 int run(int count, char** words, const start_options& options)

@@ -277,7 +277,7 @@ void reflect(const command& command)
     if (vorn_object* exception = executor_globals.exception) {
         executor_globals.exception = nullptr;
         qval unused;
-        qval* message = vorn_read_property(vorn_get_exception_base(exception), exception, "message", 7, false, &unused);
+        qval* message = vorn_read_property(vorn_get_exception_base(exception), exception, VORN_LITERAL("message"), false, &unused);
         qel_printf("Exception: %s\n", message->str->val);
         vorn_object_release(exception);
         executor_globals.exit_status = 1;
@@ -539,14 +539,14 @@ void execute(command& command, int count, char** words)
     const bool started = start_request(command);
     name_word = replaced;
     if (!started) {
-        qel_output_write("Could not startup.\n", 19);
+        qel_output_write(VORN_LITERAL("Could not startup.\n"));
         return;
     }
 
     compiler_globals.skip_shebang = true;
-    vorn_register_bool_constant("QEL_CLI_PROCESS_TITLE", 21, proc_title_is_available() == PROC_TITLE_OK, 0, 0);
+    vorn_register_bool_constant(VORN_LITERAL("QEL_CLI_PROCESS_TITLE"), proc_title_is_available() == PROC_TITLE_OK, 0, 0);
     if (command.hide_arguments) hide_arguments(count, words);
-    vorn_is_auto_global_str("_SERVER", 7);
+    vorn_is_auto_global_str(VORN_LITERAL("_SERVER"));
     core_globals.during_request_startup = false;
     run(command);
 }

@@ -426,7 +426,7 @@ void send_file(client* c)
     append_common_headers(c);
     if (const char* type = http_mime_type(extension_of(c->path))) {
         c->out.append("Content-Type: ").append(type);
-        c->out += strncmp(type, "text/", 5) == 0 ? "; charset=UTF-8\r\n" : "\r\n";
+        c->out += strncmp(type, VORN_LITERAL("text/")) == 0 ? "; charset=UTF-8\r\n" : "\r\n";
     }
     c->out += "Content-Length: " + std::to_string(status.st_size) + "\r\n\r\n";
     if (c->parser.method != QEL_HTTP_HEAD) c->file_size = status.st_size;
@@ -533,7 +533,7 @@ void add_variable(qval* array, const char* name, std::string_view value)
 void add_header_variables(const client* c, qval* array)
 {
     for (vorn_element header : elements(&c->headers)) {
-        vorn_string* name = vorn_string_concat2("HTTP_", 5, header.key->val, header.key->len);
+        vorn_string* name = vorn_string_concat2(VORN_LITERAL("HTTP_"), header.key->val, header.key->len);
         for (char* letter = name->val + 5; *letter; letter++) *letter = *letter == '-' ? '_' : vorn_toupper_ascii(*letter);
         const std::string_view value(header.val.str->val, header.val.str->len);
         for (const char* plain : { "CONTENT_TYPE", "CONTENT_LENGTH" })
@@ -660,8 +660,8 @@ void answer_request(client* c)
 {
     if (c->parser.method == QEL_HTTP_NOTIMPLEMENTED) return send_error_page(c, 501);
     const std::string_view extension = extension_of(c->path);
-    const bool is_script
-        = !c->file.empty() && c->file.find('\0') == std::string::npos && extension.size() == 3 && strncasecmp(extension.data(), "qel", 3) == 0;
+    const bool is_script = !c->file.empty() && c->file.find('\0') == std::string::npos && extension.size() == 3
+        && strncasecmp(extension.data(), VORN_LITERAL("qel")) == 0;
     const bool runs = is_script || !server.router.empty();
     if (!runs || run_request(c, is_script))
         send_file(c);

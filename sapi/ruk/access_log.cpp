@@ -97,11 +97,11 @@ bool is_one_of(const char* modifier, std::initializer_list<const char*> names)
 bool check_token(char letter, const char* modifier, bool has_modifier)
 {
     if (!strchr("%CdeflmMnopPqQrRstTu", letter) || !letter) {
-        ruk_log(RUK_WARNING, "Invalid token in the access.format (%%%c)", letter);
+        ruk_error_log(RUK_WARNING, "Invalid token in the access.format (%%%c)", letter);
         return false;
     }
     if (has_modifier && !strchr("CdeMotT", letter)) {
-        ruk_log(RUK_WARNING, "embrace is not allowed for modifier %%%c", letter);
+        ruk_error_log(RUK_WARNING, "embrace is not allowed for modifier %%%c", letter);
         return false;
     }
     const char* message = nullptr;
@@ -129,7 +129,7 @@ bool check_token(char letter, const char* modifier, bool has_modifier)
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wformat-nonliteral"
 #pragma GCC diagnostic ignored "-Wformat-extra-args"
-    ruk_log(RUK_WARNING, message, letter, modifier);
+    ruk_error_log(RUK_WARNING, message, letter, modifier);
 #pragma GCC diagnostic pop
     return false;
 }
@@ -143,7 +143,7 @@ void put_token(request_line& line, char letter, const char* modifier, const requ
     case '%': put(line, "%%"); break;
     case 'C': put(line, "%.2f", cpu_percent(slot, modifier)); break;
     case 'd':
-        if (!strncasecmp(modifier, "micro", 5))
+        if (!strncasecmp(modifier, VORN_LITERAL("micro")))
             put(line, "%lu", (unsigned long)micros);
         else
             put(line, "%.3f", micros / (unit == 'm' ? 1e3 : 1e6));
@@ -173,7 +173,7 @@ bool is_full(request_line& line)
 {
     if (line.length < line_size) return false;
     line.length = line_size;
-    ruk_log(RUK_NOTICE, "the log buffer is full (%d). The access log request has been truncated.", int(line_size));
+    ruk_error_log(RUK_NOTICE, "the log buffer is full (%d). The access log request has been truncated.", int(line_size));
     return true;
 }
 
@@ -191,7 +191,7 @@ bool format_line(request_line& line, const char* format, const request_facts* fa
         if (has_modifier) {
             const char* end = strchr(c, '}');
             if (!end || !end[1]) {
-                ruk_log(RUK_WARNING, "missing closing embrace in the access.format");
+                ruk_error_log(RUK_WARNING, "missing closing embrace in the access.format");
                 return false;
             }
             snprintf(modifier, sizeof modifier, "%.*s", int(end - c - 1), c + 1);
@@ -217,17 +217,18 @@ int ruk_log_open(bool reopen)
         result = 0;
         int descriptor = open(path, O_WRONLY | O_APPEND | O_CREAT, S_IRUSR | S_IWUSR);
         if (descriptor < 0) {
-            ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to open access log (%s)", path);
+            ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to open access log (%s)", path);
             return -1;
         }
-        ruk_log(RUK_DEBUG, "open access log (%s)", path);
+        ruk_error_log(RUK_DEBUG, "open access log (%s)", path);
         if (reopen) {
             dup2(descriptor, pool->log_fd);
             close(descriptor);
             descriptor = pool->log_fd;
         } else
             pool->log_fd = descriptor;
-        if (fcntl(descriptor, F_SETFD, fcntl(descriptor, F_GETFD) | FD_CLOEXEC) < 0) ruk_log(RUK_WARNING, "failed to change attribute of access_log");
+        if (fcntl(descriptor, F_SETFD, fcntl(descriptor, F_GETFD) | FD_CLOEXEC) < 0)
+            ruk_error_log(RUK_WARNING, "failed to change attribute of access_log");
     }
     if (reopen && result == 0) ruk_pctl_kill_all(SIGQUIT); // the workers that follow inherit the files opened here
     return result;
@@ -256,12 +257,12 @@ int ruk_log_write(const char* format)
 
     const ruk_scoreboard* scoreboard = ruk_scoreboard_current();
     if (!scoreboard) {
-        ruk_log(RUK_WARNING, "unable to get scoreboard while preparing the access log");
+        ruk_error_log(RUK_WARNING, "unable to get scoreboard while preparing the access log");
         return -1;
     }
     ruk_scoreboard_slot* slot = ruk_scoreboard_slot_lock(nullptr, -1, false);
     if (!slot) {
-        ruk_log(RUK_WARNING, "[pool %s] Unable to acquire shm slot while preparing the access log", scoreboard->pool);
+        ruk_error_log(RUK_WARNING, "[pool %s] Unable to acquire shm slot while preparing the access log", scoreboard->pool);
         return -1;
     }
     const request_facts facts = { *slot, scoreboard->pool, time(nullptr) };

@@ -39,7 +39,7 @@ ruk_child* ruk_resources_prepare(ruk_pool* pool)
 {
     auto child = static_cast<ruk_child*>(calloc(1, sizeof(ruk_child)));
     if (!child) {
-        ruk_log(RUK_ERROR, "[pool %s] unable to malloc new child", pool->config->name);
+        ruk_error_log(RUK_ERROR, "[pool %s] unable to malloc new child", pool->config->name);
         return nullptr;
     }
     child->slot = child->stdout_fd = child->stderr_fd = -1;
@@ -59,11 +59,11 @@ void ruk_child_init(ruk_pool* pool)
     ruk_globals.listening_socket = fcntl(pool->listening_socket, F_DUPFD_CLOEXEC, 0);
     for (auto step : { ruk_stdio_setup_child, ruk_log_setup_child, ruk_status_init_child, ruk_unix_init_child }) {
         if (step(pool) >= 0) continue;
-        ruk_log(RUK_ERROR, "[pool %s] child failed to initialize", pool->config->name);
+        ruk_error_log(RUK_ERROR, "[pool %s] child failed to initialize", pool->config->name);
         _exit(70);
     }
     if (ruk_signals_init_child() >= 0 && ruk_env_apply(pool) >= 0 && ruk_qel_child_setup(pool) >= 0) return;
-    ruk_log(RUK_ERROR, "[pool %s] child failed to initialize", pool->config->name);
+    ruk_error_log(RUK_ERROR, "[pool %s] child failed to initialize", pool->config->name);
     _exit(70);
 }
 
@@ -89,7 +89,7 @@ void link_child(ruk_child* child, bool debug)
     child->next = pool->children;
     if (child->next) child->next->previous = child;
     pool->children = child;
-    ruk_log(debug ? RUK_DEBUG : RUK_NOTICE, "[pool %s] child %d started", pool->config->name, child->pid);
+    ruk_error_log(debug ? RUK_DEBUG : RUK_NOTICE, "[pool %s] child %d started", pool->config->name, child->pid);
 }
 
 void unlink_child(ruk_child* child)
@@ -105,19 +105,19 @@ int create_child(ruk_pool* pool, bool debug)
 {
     ruk_child* child = ruk_resources_prepare(pool);
     if (!child) return 2;
-    ruk_log(RUK_DEBUG, "blocking signals before child birth");
-    if (ruk_signals_child_block()) ruk_log(RUK_WARNING, "child may miss signals");
+    ruk_error_log(RUK_DEBUG, "blocking signals before child birth");
+    if (ruk_signals_child_block()) ruk_error_log(RUK_WARNING, "child may miss signals");
     pid_t pid = fork();
     if (!pid) {
         become_worker(child);
         return 0;
     }
     int error = errno;
-    ruk_log(RUK_DEBUG, pid < 0 ? "unblocking signals" : "unblocking signals, child born");
+    ruk_error_log(RUK_DEBUG, pid < 0 ? "unblocking signals" : "unblocking signals, child born");
     ruk_signals_unblock();
     if (pid < 0) {
         errno = error;
-        ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "fork() failed");
+        ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "fork() failed");
         ruk_scoreboard_slot_free(child);
         ruk_stdio_discard_pipes(child);
         free(child);
@@ -186,16 +186,16 @@ bool bury(ruk_child* child, int status)
     timersub(&now, &child->started, &lifetime);
     int severity = ruk_pctl_is_normal() ? end.severity : static_cast<int>(RUK_DEBUG);
     if (!end.as_asked)
-        ruk_log(severity, "[pool %s] child %d exited %s after %ld.%06d seconds from start", pool->config->name, child->pid, end.text,
+        ruk_error_log(severity, "[pool %s] child %d exited %s after %ld.%06d seconds from start", pool->config->name, child->pid, end.text,
             static_cast<long>(lifetime.tv_sec), static_cast<int>(lifetime.tv_usec));
     else
-        ruk_log(RUK_DEBUG, "[pool %s] child %d has been killed by the process management after %ld.%06d seconds from start", pool->config->name,
+        ruk_error_log(RUK_DEBUG, "[pool %s] child %d has been killed by the process management after %ld.%06d seconds from start", pool->config->name,
             child->pid, static_cast<long>(lifetime.tv_sec), static_cast<int>(lifetime.tv_usec));
     ruk_child_close(child, true);
     ruk_pctl_after_child_exit();
     if (faults && WIFSIGNALED(status) && (WTERMSIG(status) == SIGSEGV || WTERMSIG(status) == SIGBUS) && too_many_faults()) {
-        ruk_log(RUK_WARNING, "failed processes threshold (%d in %d sec) is reached, initiating reload", ruk_global_conf.emergency_restart_threshold,
-            ruk_global_conf.emergency_restart_interval);
+        ruk_error_log(RUK_WARNING, "failed processes threshold (%d in %d sec) is reached, initiating reload",
+            ruk_global_conf.emergency_restart_threshold, ruk_global_conf.emergency_restart_interval);
         ruk_pctl(RUK_PCTL_RELOADING, RUK_PCTL_SET);
     }
     if (!was_wanted) return true;
@@ -236,7 +236,7 @@ int ruk_children_create_initial(ruk_pool* pool)
     if (pool->config->pm != RUK_PM_ONDEMAND) return ruk_children_make(pool, false, 0, true);
     pool->ondemand_event = static_cast<ruk_event*>(malloc(sizeof(ruk_event)));
     if (!pool->ondemand_event) {
-        ruk_log(RUK_ERROR, "[pool %s] unable to malloc the ondemand socket event", pool->config->name);
+        ruk_error_log(RUK_ERROR, "[pool %s] unable to malloc the ondemand socket event", pool->config->name);
         return 1;
     }
     ruk_event_fill(pool->ondemand_event, pool->listening_socket, RUK_EVENT_READ | RUK_EVENT_EDGE, ruk_pctl_on_socket_accept, pool);
@@ -259,7 +259,8 @@ int ruk_children_make(ruk_pool* pool, bool in_event_loop, int count, bool debug)
     }
     if (!warned_process_max && most > 0 && ruk_globals.running_children >= most && pool->running_children < target) {
         warned_process_max = true;
-        ruk_log(RUK_WARNING, "The maximum number of processes has been reached. Please review your configuration and consider raising 'process.max'");
+        ruk_error_log(
+            RUK_WARNING, "The maximum number of processes has been reached. Please review your configuration and consider raising 'process.max'");
     }
     return 1;
 }
@@ -270,10 +271,10 @@ void ruk_children_bury()
     for (pid_t pid; (pid = waitpid(-1, &status, WNOHANG | WUNTRACED)) > 0;) {
         ruk_child* child = find_child(pid);
         if (WIFSTOPPED(status)) {
-            ruk_log(RUK_NOTICE, "child %d stopped for tracing", pid);
+            ruk_error_log(RUK_NOTICE, "child %d stopped for tracing", pid);
             if (child && child->tracer) child->tracer(child);
         } else if (!child) {
-            ruk_log(RUK_ALERT, "oops, unknown child (%d) exited %s. Please open a bug report", pid, describe(status, nullptr).text);
+            ruk_error_log(RUK_ALERT, "oops, unknown child (%d) exited %s. Please open a bug report", pid, describe(status, nullptr).text);
         } else if (!bury(child, status))
             return;
     }
@@ -385,7 +386,7 @@ int ruk_clock_get(timeval* time)
     if (!monotonic) return gettimeofday(time, nullptr);
     timespec now;
     if (clock_gettime(CLOCK_MONOTONIC, &now)) {
-        ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "clock_gettime() failed");
+        ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "clock_gettime() failed");
         return -1;
     }
     *time = { now.tv_sec, now.tv_nsec / 1000 };

@@ -34,7 +34,7 @@ struct {
 } reading;
 
 /// Logs what is wrong with the current line.
-#define complain(format, ...) ruk_log(RUK_ERROR, "[%s:%d] " format, reading.file, reading.line __VA_OPT__(, ) __VA_ARGS__)
+#define complain(format, ...) ruk_error_log(RUK_ERROR, "[%s:%d] " format, reading.file, reading.line __VA_OPT__(, ) __VA_ARGS__)
 
 // --- How values are read. Null, or what is wrong.
 using value_parser = const char* (*)(const char* text, void* field);
@@ -360,9 +360,9 @@ bool ruk_conf_ini_parser_include(const char* pattern)
     int status = glob(pattern, GLOB_ERR | GLOB_MARK, nullptr, &matches);
     bool done = true;
     if (status == GLOB_NOMATCH) {
-        ruk_log(RUK_WARNING, "Nothing matches the include pattern '%s' from %s at line %d.", pattern, reading.file, reading.line);
+        ruk_error_log(RUK_WARNING, "Nothing matches the include pattern '%s' from %s at line %d.", pattern, reading.file, reading.line);
     } else if (status) {
-        ruk_log(
+        ruk_error_log(
             RUK_ERROR, "Unable to globalize '%s' (ret=%zd) from %s at line %d.", pattern, static_cast<ssize_t>(status), reading.file, reading.line);
         done = false;
     }
@@ -370,7 +370,7 @@ bool ruk_conf_ini_parser_include(const char* pattern)
         const char* path = matches.gl_pathv[i];
         if (!*path || path[strlen(path) - 1] == '/') continue;
         done = ruk_conf_load_ini_file(path) >= 0;
-        if (!done) ruk_log(RUK_ERROR, "Unable to include %s from %s at line %d", path, reading.file, reading.line);
+        if (!done) ruk_error_log(RUK_ERROR, "Unable to include %s from %s at line %d", path, reading.file, reading.line);
     }
     globfree(&matches);
     return done;
@@ -401,16 +401,16 @@ template <size_t count> void free_strings(const option (&options)[count], void* 
 int ruk_conf_load_ini_file(const char* path)
 {
     if (!path || !*path) {
-        ruk_log(RUK_ERROR, "configuration filename is empty");
+        ruk_error_log(RUK_ERROR, "configuration filename is empty");
         return -1;
     }
     FILE* file = fopen(path, "re");
     if (!file) {
-        ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to open configuration file '%s'", path);
+        ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to open configuration file '%s'", path);
         return -1;
     }
     if (reading.depth >= 5) {
-        ruk_log(RUK_ERROR, "failed to include more than 5 files recursively");
+        ruk_error_log(RUK_ERROR, "failed to include more than 5 files recursively");
         fclose(file);
         return -1;
     }
@@ -497,7 +497,7 @@ int ruk_evaluate_full_path(char** path, ruk_pool* pool, const char* default_pref
         const char* rest = *path;
         const char* found = expand ? strstr(rest, variable) : nullptr;
         if (found && found != rest) {
-            ruk_log(RUK_ERROR, "'$prefix' must be use at the beginning of the value");
+            ruk_error_log(RUK_ERROR, "'$prefix' must be use at the beginning of the value");
             return -1;
         }
         if (found) rest += length;

@@ -34,7 +34,7 @@ bool dispatch(ruk_event* event)
 /// The result of a wait that failed: interrupted calls are no failures.
 int wait_failed(const char* message)
 {
-    if (errno != EINTR) ruk_log(RUK_WARNING, "%s returns %d", message, errno);
+    if (errno != EINTR) ruk_error_log(RUK_WARNING, "%s returns %d", message, errno);
     return -1;
 }
 
@@ -59,13 +59,13 @@ int epoll_init(int maximum)
 {
     if (maximum < 1) return 0;
     if ((epoll.instance = epoll_create1(EPOLL_CLOEXEC)) < 0) {
-        ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "epoll: unable to initialize");
+        ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "epoll: unable to initialize");
         return -1;
     }
     epoll.size = maximum;
     epoll.ready = static_cast<epoll_event*>(calloc(maximum, sizeof(epoll_event)));
     if (epoll.ready) return 0;
-    ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "epoll: unable to allocate %d events", maximum);
+    ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "epoll: unable to allocate %d events", maximum);
     return -1;
 }
 
@@ -90,7 +90,7 @@ int epoll_control(ruk_event* event, int operation, const char* name)
 {
     epoll_event interest = { EPOLLIN | (event->flags & RUK_EVENT_EDGE ? EPOLLET : 0u), { event } };
     if (!epoll_ctl(epoll.instance, operation, event->descriptor, &interest)) return 0;
-    ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "epoll: unable to %s fd %d", name, event->descriptor);
+    ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "epoll: unable to %s fd %d", name, event->descriptor);
     return -1;
 }
 
@@ -122,7 +122,7 @@ int poll_init(int maximum)
     polled.registered = static_cast<pollfd*>(calloc(maximum, sizeof(pollfd)));
     polled.working = static_cast<pollfd*>(calloc(maximum, sizeof(pollfd)));
     if (!polled.registered || !polled.working) {
-        ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "poll: unable to allocate %d events", maximum);
+        ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "poll: unable to allocate %d events", maximum);
         return -1;
     }
     polled.size = maximum;
@@ -166,7 +166,7 @@ int poll_add(ruk_event* event)
 {
     int slot = find_slot(polled.next, -1);
     if (slot < 0) {
-        ruk_log(RUK_ERROR, "poll: not enough space to add event (fd=%d)", event->descriptor);
+        ruk_error_log(RUK_ERROR, "poll: not enough space to add event (fd=%d)", event->descriptor);
         return -1;
     }
     polled.registered[slot] = { event->descriptor, POLLIN, 0 };
@@ -179,7 +179,7 @@ int poll_remove(ruk_event* event)
 {
     int slot = find_slot(event->index, event->descriptor);
     if (slot < 0) {
-        ruk_log(RUK_ERROR, "poll: unable to remove event: not found (fd=%d, index=%d)", event->descriptor, event->index);
+        ruk_error_log(RUK_ERROR, "poll: unable to remove event: not found (fd=%d, index=%d)", event->descriptor, event->index);
         return -1;
     }
     polled.registered[slot] = { -1, 0, 0 };
@@ -210,7 +210,8 @@ int select_wait(ruk_event_queue* queue, unsigned long milliseconds)
 int select_add(ruk_event* event)
 {
     if (event->descriptor >= FD_SETSIZE) {
-        ruk_log(RUK_ERROR, "select: not enough space in the select fd list (max = %d). Please consider using another event mechanism.", FD_SETSIZE);
+        ruk_error_log(
+            RUK_ERROR, "select: not enough space in the select fd list (max = %d). Please consider using another event mechanism.", FD_SETSIZE);
         return -1;
     }
     FD_SET(event->descriptor, &selected);
@@ -239,7 +240,7 @@ int queue_add(ruk_event_queue*& queue, ruk_event* event)
         if (entry->event == event) return 0;
     auto entry = static_cast<ruk_event_queue*>(malloc(sizeof(ruk_event_queue)));
     if (!entry) {
-        ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to add the event to queue: malloc() failed");
+        ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to add the event to queue: malloc() failed");
         return -1;
     }
     *entry = { nullptr, queue, event };
@@ -347,7 +348,7 @@ int ruk_event_pre_init(const char* mechanism)
         back_end = &candidate;
         return 0;
     }
-    ruk_log(RUK_ERROR, "event mechanism '%s' is not available on this system", mechanism);
+    ruk_error_log(RUK_ERROR, "event mechanism '%s' is not available on this system", mechanism);
     return -1;
 }
 
@@ -360,10 +361,10 @@ int ruk_event_init_main()
     for (ruk_pool* pool = ruk_pools; pool; pool = pool->next)
         if (pool->config->catch_workers_output && pool->config->pm_max_children > 0) maximum += 2 * pool->config->pm_max_children;
     if (!back_end || back_end->init(maximum)) {
-        ruk_log(RUK_ERROR, "Unable to initialize the event module %s", back_end ? back_end->name : "");
+        ruk_error_log(RUK_ERROR, "Unable to initialize the event module %s", back_end ? back_end->name : "");
         return -1;
     }
-    ruk_log(RUK_DEBUG, "event module is %s and %d fds have been reserved", back_end->name, maximum);
+    ruk_error_log(RUK_DEBUG, "event module is %s and %d fds have been reserved", back_end->name, maximum);
     return ruk_cleanup_register(RUK_END_ALL, ruk_event_release, nullptr);
 }
 
@@ -383,14 +384,14 @@ void ruk_event_loop(int start_failed)
     if (ruk_globals.heartbeat > 0) ruk_pctl_heartbeat(nullptr, 0, nullptr);
     if (!start_failed) {
         ruk_pctl_perform_idle_server_maintenance(nullptr, 0, nullptr);
-        ruk_log(RUK_DEBUG, "%zu bytes have been reserved in SHM", ruk_shm_reserved);
-        ruk_log(RUK_NOTICE, "ready to handle connections");
+        ruk_error_log(RUK_DEBUG, "%zu bytes have been reserved in SHM", ruk_shm_reserved);
+        ruk_error_log(RUK_NOTICE, "ready to handle connections");
         ruk_systemd_heartbeat(nullptr, 0, nullptr);
     }
     while (is_master()) {
         int count = back_end->wait(descriptors, next_timeout());
         if (count == became_worker) return;
-        if (count > 0) ruk_log(RUK_DEBUG, "event module triggered %d events", count);
+        if (count > 0) ruk_error_log(RUK_DEBUG, "event module triggered %d events", count);
         if (!run_timers()) return;
     }
 }

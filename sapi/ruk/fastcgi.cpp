@@ -321,7 +321,8 @@ bool read_request(fastcgi_request* request)
         request->keep = buffer[2] & 1;
         const unsigned role = unsigned(buffer[0] << 8 | buffer[1]);
         if (role < 1 || role > 3) return false;
-        store_parameter(request->parameters, "FCGI_ROLE", 9, fastcgi_param_hash("FCGI_ROLE", 9), roles[role - 1], strlen(roles[role - 1]));
+        store_parameter(
+            request->parameters, VORN_LITERAL("FCGI_ROLE"), fastcgi_param_hash(VORN_LITERAL("FCGI_ROLE")), roles[role - 1], strlen(roles[role - 1]));
         return read_parameters(request, buffer);
     }
     if (head.type == GET_VALUES) {
@@ -469,7 +470,7 @@ bool write_direct(fastcgi_request* request, int type, const char* bytes, int len
 int fastcgi_layer_init()
 {
     if (layer.initialized) return layer.responder;
-    fastcgi_set_info_value("FCGI_MPXS_CONNS", 15, "0", 1);
+    fastcgi_set_info_value(VORN_LITERAL("FCGI_MPXS_CONNS"), "0", 1);
     layer.initialized = true;
 
     peer_address address;

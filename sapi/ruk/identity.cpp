@@ -25,7 +25,7 @@ namespace {
 
 constexpr int as_system_error = RUK_ERROR | RUK_SYSTEM_ERROR;
 /// Logs what failed, and gives the result of that.
-#define failed(flags, ...) (ruk_log(flags, __VA_ARGS__), -1)
+#define failed(flags, ...) (ruk_error_log(flags, __VA_ARGS__), -1)
 
 bool filled(const char* text) { return text && *text; }
 /// Numbers that no user or group can have are names, which nobody has either.
@@ -47,22 +47,22 @@ constexpr char core_failed[]
 /// The process that starts the daemon: waits for the master's verdict and ends with it.
 [[noreturn]] void wait_for_master(int pipe)
 {
-    ruk_log(RUK_DEBUG, "The calling process is waiting for the master process to ping via fd=%d", pipe);
+    ruk_error_log(RUK_DEBUG, "The calling process is waiting for the master process to ping via fd=%d", pipe);
     pollfd waiting = { pipe, POLLIN, 0 };
     int ready, verdict = 0, status = 70;
     while ((ready = poll(&waiting, 1, 10000)) < 0 && errno == EINTR) { }
     if (ready < 0)
-        ruk_log(as_system_error, "failed to select");
+        ruk_error_log(as_system_error, "failed to select");
     else if (!ready)
-        ruk_log(RUK_ERROR, "the master process didn't send back its status (via the pipe to the calling process)");
+        ruk_error_log(RUK_ERROR, "the master process didn't send back its status (via the pipe to the calling process)");
     else if (ssize_t length = read(pipe, &verdict, sizeof verdict); length < 0)
-        ruk_log(as_system_error, "failed to read from pipe");
+        ruk_error_log(as_system_error, "failed to read from pipe");
     else if (!length)
-        ruk_log(RUK_ERROR, "no data have been read from pipe");
+        ruk_error_log(RUK_ERROR, "no data have been read from pipe");
     else if (verdict != 1)
-        ruk_log(RUK_DEBUG, "The master process returned an error !");
+        ruk_error_log(RUK_DEBUG, "The master process returned an error !");
     else {
-        ruk_log(RUK_DEBUG, "I received a valid acknowledge from the master process, I can exit without error");
+        ruk_error_log(RUK_DEBUG, "I received a valid acknowledge from the master process, I can exit without error");
         status = 0;
     }
     ruk_cleanup_run_all(RUK_END_STARTER);
@@ -95,7 +95,7 @@ int ruk_unix_conf_wp(ruk_pool* pool)
         const std::pair<bool, const char*> ignored[] = { { filled(conf->user), "user" }, { filled(conf->group), "group" },
             { filled(conf->chroot), "chroot" }, { conf->process_priority != RUK_PRIORITY_UNSET, "process.priority" } };
         for (const auto& [is_set, name] : ignored)
-            if (is_set) ruk_log(RUK_NOTICE, "[pool %s] '%s' directive is ignored when RUK is not running as root", conf->name, name);
+            if (is_set) ruk_error_log(RUK_NOTICE, "[pool %s] '%s' directive is ignored when RUK is not running as root", conf->name, name);
         if (const passwd* user = getpwuid(getuid())) remember_user(pool, user);
         return 0;
     }
@@ -180,7 +180,7 @@ int ruk_unix_init_main()
     if (ruk_clock_setup() < 0) return -1;
     if (conf.process_priority != RUK_PRIORITY_UNSET) {
         if (geteuid())
-            ruk_log(RUK_NOTICE, "'process.priority' directive is ignored when RUK is not running as root");
+            ruk_error_log(RUK_NOTICE, "'process.priority' directive is ignored when RUK is not running as root");
         else if (setpriority(PRIO_PROCESS, 0, conf.process_priority))
             return failed(as_system_error, "Unable to set priority for the master process");
     }
@@ -197,11 +197,11 @@ int ruk_unix_init_child(ruk_pool* pool)
     char message[sizeof files_failed + 16];
     if (!set_limit(RLIMIT_NOFILE, conf->rlimit_files)) {
         snprintf(message, sizeof message, files_failed, conf->rlimit_files);
-        ruk_log(as_system_error, "[pool %s] %s", conf->name, message);
+        ruk_error_log(as_system_error, "[pool %s] %s", conf->name, message);
     }
     if (!set_limit(RLIMIT_CORE, conf->rlimit_core)) {
         snprintf(message, sizeof message, core_failed, conf->rlimit_core);
-        ruk_log(as_system_error, "[pool %s] %s", conf->name, message);
+        ruk_error_log(as_system_error, "[pool %s] %s", conf->name, message);
     }
     bool jailed = is_root && filled(conf->chroot);
     if (jailed) keep_time_zones(conf);
@@ -209,10 +209,10 @@ int ruk_unix_init_child(ruk_pool* pool)
     if (filled(conf->chdir)) {
         if (chdir(conf->chdir)) return failed(as_system_error, "[pool %s] failed to chdir(%s)", conf->name, conf->chdir);
     } else if (jailed && chdir("/"))
-        ruk_log(RUK_WARNING | RUK_SYSTEM_ERROR, "[pool %s] failed to chdir(/)", conf->name);
+        ruk_error_log(RUK_WARNING | RUK_SYSTEM_ERROR, "[pool %s] failed to chdir(/)", conf->name);
     if (is_root && change_user(pool)) return -1;
     if (conf->process_dumpable && prctl(PR_SET_DUMPABLE, 1, 0, 0, 0) < 0)
-        ruk_log(as_system_error, "[pool %s] failed to prctl(PR_SET_DUMPABLE)", conf->name);
+        ruk_error_log(as_system_error, "[pool %s] failed to prctl(PR_SET_DUMPABLE)", conf->name);
     if (ruk_clock_setup() < 0) return -1;
     return filled(conf->apparmor_hat) ? change_confinement(conf) : 0;
 }
@@ -239,13 +239,13 @@ bool add_name(acl_t* list, const char* pool, acl_tag_t tag, const char* name)
     const passwd* user = is_user ? getpwnam(name) : nullptr;
     const struct group* group = is_user ? nullptr : getgrnam(name);
     if (!user && !group) {
-        ruk_log(as_system_error, "[pool %s] cannot get %s for %s '%s'", pool, id_name, kind, name);
+        ruk_error_log(as_system_error, "[pool %s] cannot get %s for %s '%s'", pool, id_name, kind, name);
         return false;
     }
     id_t id = is_user ? user->pw_uid : group->gr_gid;
-    ruk_log(RUK_DEBUG, "[pool %s] %s '%s' have %s=%d", pool, kind, name, id_name, static_cast<int>(id));
+    ruk_error_log(RUK_DEBUG, "[pool %s] %s '%s' have %s=%d", pool, kind, name, id_name, static_cast<int>(id));
     bool added = add_entry(list, tag, &id);
-    if (!added) ruk_log(as_system_error, "[pool %s] cannot create ACL for %s '%s'", pool, kind, name);
+    if (!added) ruk_error_log(as_system_error, "[pool %s] cannot create ACL for %s '%s'", pool, kind, name);
     return added;
 }
 
@@ -274,8 +274,10 @@ int ruk_unix_resolve_socket_premissions(ruk_pool* pool)
             acl_free(list);
             return -1;
         }
-        if (filled(conf->listen_owner)) ruk_log(RUK_WARNING, "[pool %s] ACL set, listen.owner = '%s' is ignored", conf->name, conf->listen_owner);
-        if (filled(conf->listen_group)) ruk_log(RUK_WARNING, "[pool %s] ACL set, listen.group = '%s' is ignored", conf->name, conf->listen_group);
+        if (filled(conf->listen_owner))
+            ruk_error_log(RUK_WARNING, "[pool %s] ACL set, listen.owner = '%s' is ignored", conf->name, conf->listen_owner);
+        if (filled(conf->listen_group))
+            ruk_error_log(RUK_WARNING, "[pool %s] ACL set, listen.group = '%s' is ignored", conf->name, conf->listen_group);
         pool->socket_acl = list;
         return 0;
     }
@@ -320,7 +322,7 @@ int ruk_unix_set_socket_premissions(ruk_pool* pool, const char* path)
             result = failed(as_system_error, "[pool %s] failed to add entry to the ACL of the socket '%s'", conf->name, path);
     if (!result && (acl_calc_mask(&list) || acl_valid(list) || acl_set_file(path, ACL_TYPE_ACCESS, list)))
         result = failed(as_system_error, "[pool %s] failed to write the ACL of the socket '%s'", conf->name, path);
-    if (!result) ruk_log(RUK_DEBUG, "[pool %s] ACL of the socket '%s' is set", conf->name, path);
+    if (!result) ruk_error_log(RUK_DEBUG, "[pool %s] ACL of the socket '%s' is set", conf->name, path);
     acl_free(list);
     return result;
 }

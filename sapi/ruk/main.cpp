@@ -135,8 +135,8 @@ void report_start(bool success)
     const int descriptor = ruk_globals.report_pipe[1];
     if (!descriptor) return;
     const int message = success;
-    ruk_log(RUK_DEBUG, success ? "Sending \"1\" (OK) to parent via fd=%d" : "Sending \"0\" (error) to parent via fd=%d", descriptor);
-    if (write(descriptor, &message, sizeof message) != sizeof message) ruk_log(RUK_DEBUG, "nobody waits for it");
+    ruk_error_log(RUK_DEBUG, success ? "Sending \"1\" (OK) to parent via fd=%d" : "Sending \"0\" (error) to parent via fd=%d", descriptor);
+    if (write(descriptor, &message, sizeof message) != sizeof message) ruk_error_log(RUK_DEBUG, "nobody waits for it");
     close(descriptor);
     ruk_globals.report_pipe[1] = 0;
 }
@@ -167,8 +167,8 @@ int run(int count, char** words, command_line& command)
 int main(int count, char** words)
 {
     signal(SIGPIPE, SIG_IGN);
-    if (ruk_signals_init_mask() < 0 || ruk_signals_block() < 0) ruk_log(RUK_WARNING, "Could die in the case of too early reload signal");
-    ruk_log(RUK_DEBUG, "Blocked some signals");
+    if (ruk_signals_init_mask() < 0 || ruk_signals_block() < 0) ruk_error_log(RUK_WARNING, "Could die in the case of too early reload signal");
+    ruk_error_log(RUK_DEBUG, "Blocked some signals");
     vorn_signal_startup();
     front_end.ini_ignore_cwd = 1;
     qel_config_file_path = QEL_CONFIG_DIR "/ruk";

@@ -36,7 +36,7 @@ void ruk_pctl_argv_release(int kind, void*)
 
 [[noreturn]] void ruk_pctl_exit()
 {
-    ruk_log(RUK_NOTICE, "exiting, bye-bye!");
+    ruk_error_log(RUK_NOTICE, "exiting, bye-bye!");
     ruk_conf_unlink_pid();
     ruk_cleanup_run_all(RUK_END_MASTER);
     exit(0);
@@ -44,18 +44,18 @@ void ruk_pctl_argv_release(int kind, void*)
 
 [[noreturn]] void ruk_pctl_exec()
 {
-    ruk_log(RUK_DEBUG, "Blocking some signals before reexec");
-    if (ruk_signals_block()) ruk_log(RUK_WARNING, "concurrent reloads may be unstable");
+    ruk_error_log(RUK_DEBUG, "Blocking some signals before reexec");
+    if (ruk_signals_block()) ruk_error_log(RUK_WARNING, "concurrent reloads may be unstable");
     char arguments[2048] = "";
     for (int i = 1; i <= 10 && saved_argv[i]; i++) {
         size_t length = strlen(arguments);
         ap_qel_slprintf(arguments + length, sizeof arguments - length, ", \"%s\"", saved_argv[i]);
     }
-    ruk_log(RUK_NOTICE, "reloading: execvp(\"%s\", {\"%s\"%s})", saved_argv[0], saved_argv[0], arguments);
+    ruk_error_log(RUK_NOTICE, "reloading: execvp(\"%s\", {\"%s\"%s})", saved_argv[0], saved_argv[0], arguments);
     ruk_cleanup_run_all(RUK_END_REEXEC);
     ruk_stdio_restore_original_stderr(true);
     execvp(saved_argv[0], saved_argv);
-    ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to reload: execvp() failed");
+    ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to reload: execvp() failed");
     exit(70);
 }
 
@@ -113,7 +113,8 @@ void reached_max_children(ruk_pool* pool, const char* setting)
 {
     if (pool->warned_max_children || pool->shared) return;
     __atomic_fetch_add(&pool->scoreboard->max_children_reached, 1, __ATOMIC_RELAXED);
-    ruk_log(RUK_WARNING, "[pool %s] server reached %s setting (%d), consider raising it", pool->config->name, setting, pool->config->pm_max_children);
+    ruk_error_log(
+        RUK_WARNING, "[pool %s] server reached %s setting (%d), consider raising it", pool->config->name, setting, pool->config->pm_max_children);
     pool->warned_max_children = 1;
 }
 
@@ -172,7 +173,7 @@ void serve_waiting(ruk_pool* pool, bool has_just_come)
     if (!is_full && !is_taken) {
         pool->warned_max_children = 0;
         if (!ruk_children_make(pool, true, 1, true)) return;
-        ruk_log(RUK_DEBUG, "[pool %s] got accept without idle child available .... I forked", pool->config->name);
+        ruk_error_log(RUK_DEBUG, "[pool %s] got accept without idle child available .... I forked", pool->config->name);
     }
     ruk_event_fill(&pool->ondemand_timer, -1, 0, look_again, pool);
     ruk_event_arm(&pool->ondemand_timer, 10);
@@ -187,7 +188,7 @@ void look_again(ruk_event*, short, void* argument)
 void maintain_ondemand(ruk_pool* pool, const census& workers)
 {
     pool->failed_start = 0;
-    ruk_log(RUK_DEBUG, "[pool %s] currently %d active children, %d spare children", pool->config->name, workers.active, workers.idle);
+    ruk_error_log(RUK_DEBUG, "[pool %s] currently %d active children, %d spare children", pool->config->name, workers.active, workers.idle);
     timeval now, last;
     if (!workers.longest_idle || ruk_request_slot_last_change(workers.longest_idle, &last) < 0) return;
     ruk_clock_get(&now);
@@ -205,8 +206,8 @@ bool maintain_static(ruk_pool* pool)
 bool maintain_dynamic(ruk_pool* pool, const census& workers)
 {
     const ruk_pool_conf* conf = pool->config;
-    ruk_log(RUK_DEBUG, "[pool %s] currently %d active children, %d spare children, %d running children. Spawning rate %d", conf->name, workers.active,
-        workers.idle, pool->running_children, pool->idle_spawn_rate);
+    ruk_error_log(RUK_DEBUG, "[pool %s] currently %d active children, %d spare children, %d running children. Spawning rate %d", conf->name,
+        workers.active, workers.idle, pool->running_children, pool->idle_spawn_rate);
     int rate = std::exchange(pool->idle_spawn_rate, 1);
     if (workers.idle > conf->pm_max_spare_servers && workers.longest_idle) {
         end_idle(workers.longest_idle);
@@ -219,14 +220,14 @@ bool maintain_dynamic(ruk_pool* pool, const census& workers)
         return true;
     }
     if (rate >= 8)
-        ruk_log(RUK_WARNING,
+        ruk_error_log(RUK_WARNING,
             "[pool %s] seems busy (you may need to increase pm.start_servers, or pm.min/max_spare_servers), spawning %d children, there are %d idle, "
             "and "
             "%d total children",
             conf->name, rate, workers.idle, pool->running_children);
     pool->warned_max_children = 0;
     if (!ruk_children_make(pool, true, count, true)) return false;
-    ruk_log(RUK_DEBUG, "[pool %s] %d child(ren) have been created dynamically", conf->name, count);
+    ruk_error_log(RUK_DEBUG, "[pool %s] %d child(ren) have been created dynamically", conf->name, count);
     pool->idle_spawn_rate = rate < 32 ? 2 * rate : rate;
     return true;
 }
@@ -247,13 +248,13 @@ int ruk_init(
         && !ruk_scoreboard_init_main() && !ruk_pctl_setup_main() && !ruk_env_prepare() && !ruk_signals_init_main() && !ruk_children_setup_main()
         && !ruk_sockets_init_main() && !ruk_pools_setup_main() && !ruk_event_init_main();
     if (!started || ruk_conf_write_pid()) {
-        if (!ruk_globals.test_successful) ruk_log(RUK_ERROR, "RUK initialization failed");
+        if (!ruk_globals.test_successful) ruk_error_log(RUK_ERROR, "RUK initialization failed");
         ruk_cleanup_run_all(RUK_END_MASTER);
         if (ruk_globals.test_successful) exit(0);
         return -1;
     }
     ruk_stdio_finish_start();
-    ruk_log(RUK_NOTICE, "ruk is running, pid %d", static_cast<int>(ruk_globals.master_pid));
+    ruk_error_log(RUK_NOTICE, "ruk is running, pid %d", static_cast<int>(ruk_globals.master_pid));
     return 0;
 }
 
@@ -278,12 +279,13 @@ void ruk_pctl(int next, int action)
     if (action == RUK_PCTL_LAST_EXITED) return ruk_pctl_last_action();
     if (next == state) return;
     if (!may_change_to(next)) {
-        ruk_log(RUK_DEBUG, "not switching to '%s' state, because already in '%s' state", ruk_pctl_state_names[next], ruk_pctl_state_names[state]);
+        ruk_error_log(
+            RUK_DEBUG, "not switching to '%s' state, because already in '%s' state", ruk_pctl_state_names[next], ruk_pctl_state_names[state]);
         return;
     }
     state = next;
     last_signal = 0;
-    ruk_log(RUK_DEBUG, "switching to '%s' state", ruk_pctl_state_names[state]);
+    ruk_error_log(RUK_DEBUG, "switching to '%s' state", ruk_pctl_state_names[state]);
     ruk_pctl_next_action();
 }
 
@@ -301,11 +303,11 @@ void ruk_pctl_kill_all(int signal)
     for (ruk_pool* pool = ruk_pools; pool; pool = pool->next) {
         for (ruk_child* child = pool->children; child; child = child->next) {
             int result = kill(child->pid, signal);
-            ruk_log(RUK_DEBUG, "[pool %s] sending signal %d %s to child %d", pool->config->name, signal, name, child->pid);
+            ruk_error_log(RUK_DEBUG, "[pool %s] sending signal %d %s to child %d", pool->config->name, signal, name, child->pid);
             if (!result) alive++;
         }
     }
-    if (alive) ruk_log(RUK_DEBUG, "%d child(ren) still alive", alive);
+    if (alive) ruk_error_log(RUK_DEBUG, "%d child(ren) still alive", alive);
 }
 
 int ruk_pctl_signal_child(pid_t pid, int action)
@@ -329,7 +331,7 @@ void ruk_pctl_heartbeat(ruk_event*, short kind, void*)
     if (!is_master()) return;
     if (kind != RUK_EVENT_TIMEOUT) {
         ruk_globals.heartbeat = std::max(ruk_globals.heartbeat, 130);
-        ruk_log(RUK_DEBUG, "heartbeat have been set up with a timeout of %dms", ruk_globals.heartbeat);
+        ruk_error_log(RUK_DEBUG, "heartbeat have been set up with a timeout of %dms", ruk_globals.heartbeat);
         ruk_event_fill(&heartbeat_timer, -1, RUK_EVENT_PERSISTENT, ruk_pctl_heartbeat, nullptr);
         ruk_event_arm(&heartbeat_timer, ruk_globals.heartbeat);
         return;

@@ -18,9 +18,9 @@ void notify_start()
 {
     int result = sd_notifyf(0, "READY=1\nSTATUS=Ready to handle connections\nMAINPID=%lu", static_cast<unsigned long>(ruk_globals.master_pid));
     if (result < 0)
-        ruk_log(RUK_WARNING, "failed to notify start to systemd");
+        ruk_error_log(RUK_WARNING, "failed to notify start to systemd");
     else
-        ruk_log(RUK_DEBUG, "have notify start to systemd");
+        ruk_error_log(RUK_DEBUG, "have notify start to systemd");
 }
 
 void notify_status()
@@ -39,7 +39,7 @@ void notify_status()
     int result = sd_notifyf(0, "READY=1\n%sSTATUS=Processes active: %d, idle: %d, Requests: %lu, slow: %lu, Traffic: %.3greq/sec",
         ruk_global_conf.systemd_watchdog ? "WATCHDOG=1\n" : "", active, idle, static_cast<unsigned long>(requests), static_cast<unsigned long>(slow),
         static_cast<double>(traffic));
-    if (result < 0) ruk_log(RUK_NOTICE, "failed to notify status to systemd");
+    if (result < 0) ruk_error_log(RUK_NOTICE, "failed to notify status to systemd");
 }
 
 } // namespace
@@ -50,10 +50,10 @@ int ruk_systemd_conf()
     if (const char* text = getenv("WATCHDOG_USEC")) {
         // Half of what the service manager waits for, in milliseconds.
         int watchdog = static_cast<int>(strtol(text, nullptr, 10) / 2000);
-        ruk_log(RUK_DEBUG, "WATCHDOG_USEC=%s, interval=%d", text, watchdog);
+        ruk_error_log(RUK_DEBUG, "WATCHDOG_USEC=%s, interval=%d", text, watchdog);
         if (watchdog > 1000) {
-            if (interval > 0) ruk_log(RUK_WARNING, "systemd_interval option ignored");
-            ruk_log(RUK_NOTICE, "systemd watchdog configured to %.3gsec", watchdog / 1000.0);
+            if (interval > 0) ruk_error_log(RUK_WARNING, "systemd_interval option ignored");
+            ruk_error_log(RUK_NOTICE, "systemd watchdog configured to %.3gsec", watchdog / 1000.0);
             interval = watchdog;
             ruk_global_conf.systemd_watchdog = 1;
             return 0;
@@ -70,10 +70,10 @@ void ruk_systemd_heartbeat(ruk_event*, short kind, void*)
     notify_start();
     int interval = ruk_global_conf.systemd_interval;
     if (interval <= 0) {
-        ruk_log(RUK_NOTICE, "systemd monitor disabled");
+        ruk_error_log(RUK_NOTICE, "systemd monitor disabled");
         return;
     }
     ruk_event_fill(&timer, -1, RUK_EVENT_PERSISTENT, ruk_systemd_heartbeat, nullptr);
     ruk_event_arm(&timer, interval);
-    ruk_log(RUK_NOTICE, "systemd monitor interval set to %dms", interval);
+    ruk_error_log(RUK_NOTICE, "systemd monitor interval set to %dms", interval);
 }

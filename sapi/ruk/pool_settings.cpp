@@ -32,7 +32,7 @@ void disable_classes(const char* list)
 void apply_list(ruk_conf_pair* pair, int mode, const char* option)
 {
     for (; pair; pair = pair->next)
-        if (ruk_qel_apply_setting(pair, mode) == -1) ruk_log(RUK_ERROR, "Unable to set %s '%s'", option, pair->key);
+        if (ruk_qel_apply_setting(pair, mode) == -1) ruk_error_log(RUK_ERROR, "Unable to set %s '%s'", option, pair->key);
 }
 
 void clean_up(int, void*)
@@ -97,15 +97,15 @@ void fastcgi_ini_parser(qval* key, qval* value, qval*, int kind, void* mode)
     if (!mode || !key) return;
     const char* name = key->str->val;
     if (kind != VORN_INI_PARSER_ENTRY)
-        ruk_log(RUK_ERROR, "Passing INI directive through FastCGI: only classic entries are allowed");
+        ruk_error_log(RUK_ERROR, "Passing INI directive through FastCGI: only classic entries are allowed");
     else if (!*name)
-        ruk_log(RUK_ERROR, "Passing INI directive through FastCGI: empty key");
+        ruk_error_log(RUK_ERROR, "Passing INI directive through FastCGI: empty key");
     else if (!value)
-        ruk_log(RUK_ERROR, "Passing INI directive through FastCGI: empty value for key '%s'", name);
+        ruk_error_log(RUK_ERROR, "Passing INI directive through FastCGI: empty value for key '%s'", name);
     else {
         ruk_conf_pair pair = { nullptr, key->str->val, value->str->val };
         if (ruk_qel_apply_setting(&pair, *static_cast<int*>(mode)) == -1)
-            ruk_log(RUK_ERROR, "Passing INI directive through FastCGI: unable to set '%s'", name);
+            ruk_error_log(RUK_ERROR, "Passing INI directive through FastCGI: unable to set '%s'", name);
     }
 }
 
@@ -117,7 +117,7 @@ int ruk_qel_limit_extensions(const char* path)
         const size_t size = strlen(*extension);
         if (size < length && memcmp(path + length - size, *extension, size) == 0) return 0;
     }
-    ruk_log(RUK_NOTICE, "Access to the script '%s' has been denied (see security.limit_extensions)", path);
+    ruk_error_log(RUK_NOTICE, "Access to the script '%s' has been denied (see security.limit_extensions)", path);
     return 1;
 }
 

@@ -42,7 +42,7 @@ void strip_repeated_name(fastcgi_request* request)
 {
     const char *software = get_parameter(request, "SERVER_SOFTWARE"), *name = get_parameter(request, "SCRIPT_NAME");
     const char* info = get_parameter(request, "PATH_INFO");
-    if (!software || !name || !info || strncmp(software, "Microsoft-IIS", 13) != 0 || strncmp(info, name, strlen(name)) != 0) return;
+    if (!software || !name || !info || strncmp(software, VORN_LITERAL("Microsoft-IIS")) != 0 || strncmp(info, name, strlen(name)) != 0) return;
     set_parameter(request, "ORIG_PATH_INFO", info);
     info += strlen(name);
     set_parameter(request, "PATH_INFO", *info ? info : nullptr);

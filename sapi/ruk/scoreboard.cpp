@@ -79,7 +79,7 @@ template <typename Change> void enter_stage(ruk_request_stage stage, Change&& ch
     if (counted) ruk_scoreboard_lock_for_update(nullptr);
     ruk_scoreboard_slot* slot = ruk_scoreboard_slot_lock(nullptr, -1, false);
     if (!slot) {
-        ruk_log(RUK_WARNING, "failed to acquire proc scoreboard");
+        ruk_error_log(RUK_WARNING, "failed to acquire proc scoreboard");
         if (counted && own_scoreboard) ruk_scoreboard_unlock(nullptr);
         return;
     }
@@ -102,7 +102,7 @@ void* ruk_shm_alloc(size_t size)
 {
     void* address = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_ANONYMOUS | MAP_SHARED, -1, 0);
     if (address == MAP_FAILED) {
-        ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "unable to allocate %zu bytes in shared memory: %s", size, strerror(errno));
+        ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "unable to allocate %zu bytes in shared memory: %s", size, strerror(errno));
         return nullptr;
     }
     ruk_shm_reserved += size;
@@ -112,11 +112,11 @@ void* ruk_shm_alloc(size_t size)
 int ruk_shm_free(void* address, size_t size)
 {
     if (!address) {
-        ruk_log(RUK_ERROR, "mem is NULL");
+        ruk_error_log(RUK_ERROR, "mem is NULL");
         return 0;
     }
     if (munmap(address, size) != 0) {
-        ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to free shm");
+        ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to free shm");
         return 0;
     }
     ruk_shm_reserved -= size < ruk_shm_reserved ? size : ruk_shm_reserved;
@@ -129,15 +129,15 @@ int ruk_scoreboard_init_main()
 {
     own_pid = getpid();
     clock_ticks = double(sysconf(_SC_CLK_TCK));
-    ruk_log(RUK_DEBUG, "got clock tick '%.0f'", clock_ticks);
+    ruk_error_log(RUK_DEBUG, "got clock tick '%.0f'", clock_ticks);
     for (ruk_pool* pool = ruk_pools; pool; pool = pool->next) {
         const ruk_pool_conf* config = pool->config;
         if (config->pm_max_children < 1) {
-            ruk_log(RUK_ERROR, "[pool %s] Unable to create scoreboard SHM because max_client is not set", config->name);
+            ruk_error_log(RUK_ERROR, "[pool %s] Unable to create scoreboard SHM because max_client is not set", config->name);
             return -1;
         }
         if (pool->scoreboard) {
-            ruk_log(RUK_ERROR, "[pool %s] Unable to create scoreboard SHM because it already exists", config->name);
+            ruk_error_log(RUK_ERROR, "[pool %s] Unable to create scoreboard SHM because it already exists", config->name);
             return -1;
         }
         auto* scoreboard = static_cast<ruk_scoreboard*>(ruk_shm_alloc(size_of(pool)));
@@ -179,11 +179,11 @@ ruk_scoreboard* ruk_scoreboard_lock_for_update(ruk_scoreboard* scoreboard)
 {
     if (!scoreboard) scoreboard = own_scoreboard;
     if (!scoreboard) {
-        ruk_log(RUK_WARNING, "Unable to update scoreboard: the SHM has not been found");
+        ruk_error_log(RUK_WARNING, "Unable to update scoreboard: the SHM has not been found");
         return nullptr;
     }
     ruk_scoreboard* locked = ruk_scoreboard_lock(scoreboard, false);
-    if (!locked) ruk_log(RUK_DEBUG, "[pool %s] the scoreboard is in use", scoreboard->pool);
+    if (!locked) ruk_error_log(RUK_DEBUG, "[pool %s] the scoreboard is in use", scoreboard->pool);
     return locked;
 }
 
@@ -192,7 +192,7 @@ void ruk_scoreboard_apply_and_unlock(int idle, int active, int listen_queue, int
 {
     if (!scoreboard) scoreboard = own_scoreboard;
     if (!scoreboard) {
-        ruk_log(RUK_WARNING, "Unable to update scoreboard: the SHM has not been found");
+        ruk_error_log(RUK_WARNING, "Unable to update scoreboard: the SHM has not been found");
         return;
     }
     ruk_scoreboard& board = *scoreboard;
@@ -231,12 +231,12 @@ ruk_scoreboard* ruk_scoreboard_copy(ruk_scoreboard* scoreboard, bool with_slots)
     const uint32_t count = with_slots ? scoreboard->slot_count : 0;
     auto* copy = static_cast<ruk_scoreboard*>(aligned_alloc(alignof(ruk_scoreboard), sizeof(ruk_scoreboard) + count * sizeof(ruk_scoreboard_slot)));
     if (!copy) {
-        ruk_log(RUK_ERROR, "scoreboard: failed to allocate memory for copy");
+        ruk_error_log(RUK_ERROR, "scoreboard: failed to allocate memory for copy");
         return nullptr;
     }
     if (!ruk_scoreboard_lock(scoreboard, true)) {
         free(copy);
-        ruk_log(RUK_ERROR, "scoreboard: failed to lock (already locked)");
+        ruk_error_log(RUK_ERROR, "scoreboard: failed to lock (already locked)");
         return nullptr;
     }
     memcpy(static_cast<void*>(copy), scoreboard, sizeof(ruk_scoreboard));
@@ -254,7 +254,7 @@ void ruk_scoreboard_copy_free(ruk_scoreboard* copy) { free(copy); }
 void ruk_scoreboard_free(ruk_pool* pool)
 {
     if (!pool->scoreboard) {
-        ruk_log(RUK_ERROR, "**scoreboard is NULL");
+        ruk_error_log(RUK_ERROR, "**scoreboard is NULL");
         return;
     }
     ruk_shm_free(pool->scoreboard, size_of(pool));
@@ -276,10 +276,10 @@ int ruk_scoreboard_proc_alloc(ruk_child* child)
     const int count = int(scoreboard->slot_count);
     int index = scoreboard->free_slot;
     if (index < 0 || index >= count || scoreboard->slots[index].used) {
-        ruk_log(RUK_DEBUG, "[pool %s] the proc->free_slot was not free. Let's search", child->pool->config->name);
+        ruk_error_log(RUK_DEBUG, "[pool %s] the proc->free_slot was not free. Let's search", child->pool->config->name);
         for (index = 0; index < count && scoreboard->slots[index].used;) index++;
         if (index == count) {
-            ruk_log(RUK_ERROR, "[pool %s] no free scoreboard slot", child->pool->config->name);
+            ruk_error_log(RUK_ERROR, "[pool %s] no free scoreboard slot", child->pool->config->name);
             return -1;
         }
     }
@@ -386,7 +386,7 @@ void ruk_request_check_timed_out(ruk_child* child, const timeval* now, int termi
 {
     const ruk_scoreboard_slot* shared = ruk_scoreboard_slot_of_child(child);
     if (!shared || !ruk_scoreboard_slot_lock(child->pool->scoreboard, child->slot, true)) {
-        ruk_log(RUK_WARNING, "failed to acquire scoreboard");
+        ruk_error_log(RUK_WARNING, "failed to acquire scoreboard");
         return;
     }
     ruk_scoreboard_slot slot = *shared;
@@ -408,8 +408,8 @@ void ruk_request_check_timed_out(ruk_child* child, const timeval* now, int termi
         ruk_trace_signal(child->pid);
     } else
         ruk_pctl_signal_child(child->pid, RUK_CHILD_TERMINATE);
-    ruk_log(RUK_WARNING, "[pool %s] child %d, script '%s' (request: \"%s %s%s%s\") %s (%d.%06d sec), %s", child->pool->config->name, int(child->pid),
-        slot.script_filename, slot.request_method, slot.request_uri, *slot.query_string ? "?" : "", slot.query_string,
+    ruk_error_log(RUK_WARNING, "[pool %s] child %d, script '%s' (request: \"%s %s%s%s\") %s (%d.%06d sec), %s", child->pool->config->name,
+        int(child->pid), slot.script_filename, slot.request_method, slot.request_uri, *slot.query_string ? "?" : "", slot.query_string,
         slow ? "executing too slow" : "execution timed out", int(elapsed.tv_sec), int(elapsed.tv_usec), slow ? "logging" : "terminating");
 }
 

@@ -63,7 +63,7 @@ void send_line(const char* text, size_t length)
     qel_output_write_unbuffered("\r\n", 2);
 }
 
-bool is_status(const sapi_header& header) { return header.header_len > 7 && strncasecmp(header.header, "Status:", 7) == 0; }
+bool is_status(const sapi_header& header) { return header.header_len > 7 && strncasecmp(header.header, VORN_LITERAL("Status:")) == 0; }
 
 bool has_status(const sapi_header_list* headers)
 {
@@ -82,7 +82,7 @@ bool send_status(const sapi_header_list* headers, int& code)
     if (ruk_cgi_globals.rfc2616_headers && text) {
         length = snprintf(line, sizeof line, "%s", text);
         if (space) code = atoi(space + 1);
-    } else if (space && space - text >= 5 && strncasecmp(text, "HTTP/", 5) == 0) {
+    } else if (space && space - text >= 5 && strncasecmp(text, VORN_LITERAL("HTTP/")) == 0) {
         length = snprintf(line, sizeof line, "Status:%s", space);
         code = atoi(space + 1);
     } else if (has_status(headers))
@@ -106,7 +106,7 @@ int send_headers(sapi_header_list* headers)
         if (is_status(header)) {
             if (has_sent_status) continue;
             has_sent_status = true;
-        } else if (code == 304 && header.header_len > 13 && strncasecmp(header.header, "Content-Type:", 13) == 0)
+        } else if (code == 304 && header.header_len > 13 && strncasecmp(header.header, VORN_LITERAL("Content-Type:")) == 0)
             continue;
         send_line(header.header, header.header_len);
     }
@@ -157,7 +157,7 @@ void register_server_variables(qval* array)
 {
     qel_import_environment_variables(array);
     const char* uri = sapi_globals.request.request_uri;
-    const char* info = ruk_cgi_globals.fix_pathinfo ? get_environment("PATH_INFO", 9) : nullptr;
+    const char* info = ruk_cgi_globals.fix_pathinfo ? get_environment(VORN_LITERAL("PATH_INFO")) : nullptr;
     char* self;
     const size_t length = vorn_spprintf(&self, 0, "%s%s", uri ? uri : "", info ? info : "");
     register_request_variable(SAPI_SOURCE_SERVER, "QEL_SELF", self, length, array);

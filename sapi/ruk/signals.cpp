@@ -30,7 +30,7 @@ constexpr struct {
 /// 0, or -1 after logging the system's error.
 int check(bool done, const char* message)
 {
-    if (!done) ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "%s", message);
+    if (!done) ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "%s", message);
     return done ? 0 : -1;
 }
 
@@ -50,7 +50,7 @@ void sig_soft_quit(int)
     int error = errno;
     // A new socket takes the number of the listening one: accept() returns, and nothing else can get that number.
     close(ruk_globals.listening_socket);
-    if (socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0) < 0) ruk_log(RUK_WARNING | RUK_SYSTEM_ERROR, "failed to create a new socket");
+    if (socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0) < 0) ruk_error_log(RUK_WARNING | RUK_SYSTEM_ERROR, "failed to create a new socket");
     ruk_qel_soft_quit();
     errno = error;
 }
@@ -61,21 +61,21 @@ void reopen_logs()
 {
     ruk_stdio_restore_original_stderr(false);
     if (!ruk_stdio_open_error_log(true))
-        ruk_log(RUK_NOTICE, "error log file re-opened");
+        ruk_error_log(RUK_NOTICE, "error log file re-opened");
     else
-        ruk_log(RUK_ERROR, "unable to re-opened error log file");
+        ruk_error_log(RUK_ERROR, "unable to re-opened error log file");
     int opened = ruk_log_open(true);
     if (!opened)
-        ruk_log(RUK_NOTICE, "access log file re-opened");
+        ruk_error_log(RUK_NOTICE, "access log file re-opened");
     else if (opened < 0)
-        ruk_log(RUK_ERROR, "unable to re-opened access log file");
+        ruk_error_log(RUK_ERROR, "unable to re-opened access log file");
     ruk_stdio_redirect_stderr_to_error_log();
 }
 
 void change(const char* signal, const char* notice, int state)
 {
-    ruk_log(RUK_DEBUG, "received %s", signal);
-    ruk_log(RUK_NOTICE, "%s", notice);
+    ruk_error_log(RUK_DEBUG, "received %s", signal);
+    ruk_error_log(RUK_NOTICE, "%s", notice);
     ruk_pctl(state, RUK_PCTL_SET);
 }
 
@@ -84,7 +84,7 @@ void act(char letter)
     static ruk_event burial;
     switch (letter) {
     case 'C':
-        ruk_log(RUK_DEBUG, "received SIGCHLD");
+        ruk_error_log(RUK_DEBUG, "received SIGCHLD");
         // Later in this turn of the loop: what the children have written is read first.
         ruk_event_fill(&burial, -1, RUK_EVENT_TIMEOUT, bury_children, nullptr);
         ruk_event_arm(&burial, 0);
@@ -95,7 +95,7 @@ void act(char letter)
     case '2': change("SIGUSR2", "Reloading in progress ...", RUK_PCTL_RELOADING); break;
     case 'H': change("SIGHUP", "Reloading in progress ...", RUK_PCTL_RELOADING); break;
     case '1':
-        ruk_log(RUK_DEBUG, "received SIGUSR1");
+        ruk_error_log(RUK_DEBUG, "received SIGUSR1");
         reopen_logs();
         break;
     }
@@ -108,7 +108,7 @@ int ruk_signals_init_mask()
     if (check(!sigemptyset(&start_mask) && !sigemptyset(&child_mask), "failed to prepare signal block mask: sigemptyset()")) return -1;
     for (int signal : { SIGUSR1, SIGUSR2, SIGCHLD }) {
         if (!sigaddset(&start_mask, signal)) continue;
-        ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to prepare signal block mask: sigaddset(%s)", ruk_signal_names[signal]);
+        ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to prepare signal block mask: sigaddset(%s)", ruk_signal_names[signal]);
         return -1;
     }
     for (int signal : { SIGUSR1, SIGUSR2, SIGCHLD, SIGTERM, SIGQUIT })
@@ -138,7 +138,7 @@ int ruk_signals_init_main()
     sigfillset(&action.sa_mask);
     for (const auto& row : handled)
         if (check(!sigaction(row.signal, &action, nullptr), "failed to init signals: sigaction()")) return -1;
-    ruk_log(RUK_DEBUG, "Unblocking all signals");
+    ruk_error_log(RUK_DEBUG, "Unblocking all signals");
     return ruk_signals_unblock();
 }
 
@@ -166,7 +166,7 @@ void ruk_got_signal(ruk_event* event, short, void*)
         char letter;
         ssize_t length = read(event->descriptor, &letter, 1);
         if (length < 0 && errno == EINTR) continue;
-        if (length < 0 && errno != EAGAIN && errno != EWOULDBLOCK) ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "unable to read from the signal pipe");
+        if (length < 0 && errno != EAGAIN && errno != EWOULDBLOCK) ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "unable to read from the signal pipe");
         if (length <= 0) return;
         act(letter);
     }

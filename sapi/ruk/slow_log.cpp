@@ -20,7 +20,7 @@ int ruk_trace_close(pid_t pid)
 {
     traced = 0;
     if (!ptrace(PTRACE_DETACH, pid, nullptr, nullptr)) return 0;
-    ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to ptrace(DETACH) child %d", pid);
+    ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to ptrace(DETACH) child %d", pid);
     return -1;
 }
 
@@ -29,7 +29,7 @@ bool ruk_trace_get_long(uintptr_t address, uint64_t& value)
     errno = 0;
     value = static_cast<uint64_t>(ptrace(PTRACE_PEEKDATA, traced, address, nullptr));
     if (!errno) return true;
-    ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to ptrace(PEEKDATA) pid %d", traced);
+    ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to ptrace(PEEKDATA) pid %d", traced);
     return false;
 }
 
@@ -133,24 +133,24 @@ bool write_report(const ruk_child* child, FILE* log)
 int ruk_trace_signal(pid_t pid)
 {
     if (ptrace(PTRACE_ATTACH, pid, nullptr, nullptr) >= 0) return 0;
-    ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to ptrace(ATTACH) child %d", pid);
+    ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to ptrace(ATTACH) child %d", pid);
     return -1;
 }
 
 void ruk_qel_trace(ruk_child* child)
 {
     const char* path = child->pool->config->slowlog;
-    ruk_log(RUK_NOTICE, "about to trace %d", child->pid);
+    ruk_error_log(RUK_NOTICE, "about to trace %d", child->pid);
     FILE* log = fopen(path, "a+e");
     if (log) {
         traced = child->pid;
         if (!write_report(child, log)) fputs("+++ dump failed\n", log);
     } else {
-        ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "unable to open slowlog (%s)", path);
+        ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "unable to open slowlog (%s)", path);
     }
     ruk_trace_close(child->pid); // in any case: the worker waits
     if (log) fclose(log);
     ruk_pctl_signal_child(child->pid, RUK_CHILD_CONTINUE);
     child->tracer = nullptr;
-    ruk_log(RUK_NOTICE, "finished trace of %d", child->pid);
+    ruk_error_log(RUK_NOTICE, "finished trace of %d", child->pid);
 }

@@ -84,7 +84,7 @@ void read_inherited()
             *equals = 0;
             int descriptor = atoi(equals + 1);
             fcntl(descriptor, F_SETFD, FD_CLOEXEC);
-            ruk_log(RUK_NOTICE, "using inherited socket fd=%d, \"%s\"", descriptor, item);
+            ruk_error_log(RUK_NOTICE, "using inherited socket fd=%d, \"%s\"", descriptor, item);
             keep({ 0, descriptor, ruk_sockets_domain_from_address(item), strdup(item) });
         }
         free(items);
@@ -118,7 +118,7 @@ void export_all()
             fcntl(sockets.entries[i].descriptor, F_SETFD, 0);
         }
         if (!text || fclose(text) || setenv(variable_name(variables), value, 1)) {
-            ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failure to inherit data on parent exec for socket `%s` due to memory allocation failure",
+            ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failure to inherit data on parent exec for socket `%s` due to memory allocation failure",
                 sockets.entries[first].key);
             free(value);
             break;
@@ -147,18 +147,18 @@ int bind_and_listen(ruk_pool* pool, int descriptor, const sockaddr* address, soc
     mode_t mask = 0;
     if (is_unix) {
         if (ruk_socket_unix_test_connect(address, size)) {
-            ruk_log(RUK_ERROR, "Another RUK instance seems to already listen on %s", path);
+            ruk_error_log(RUK_ERROR, "Another RUK instance seems to already listen on %s", path);
             return -1;
         }
         remove_socket_file(path);
         mask = umask(~pool->socket_mode & 0777);
     }
     int result = bind(descriptor, address, size);
-    if (result) ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "unable to bind listening socket for address '%s'", name);
+    if (result) ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "unable to bind listening socket for address '%s'", name);
     if (is_unix) umask(mask);
     if (result || (is_unix && ruk_unix_set_socket_premissions(pool, path) < 0)) return -1;
     if (!listen(descriptor, pool->config->listen_backlog)) return 0;
-    ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to listen to address '%s'", name);
+    ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to listen to address '%s'", name);
     return -1;
 }
 
@@ -166,12 +166,12 @@ int ruk_sockets_new_listening_socket(ruk_pool* pool, const sockaddr* address, so
 {
     int descriptor = socket(address->sa_family, SOCK_STREAM | SOCK_CLOEXEC, 0);
     if (descriptor < 0) {
-        ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to create new listening socket: socket()");
+        ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to create new listening socket: socket()");
         return -1;
     }
     int on = 1;
     if (setsockopt(descriptor, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on))
-        ruk_log(RUK_WARNING | RUK_SYSTEM_ERROR, "failed to change socket attribute");
+        ruk_error_log(RUK_WARNING | RUK_SYSTEM_ERROR, "failed to change socket attribute");
     if (!bind_and_listen(pool, descriptor, address, size)) return descriptor;
     close(descriptor);
     return -1;
@@ -197,7 +197,7 @@ int unix_socket(ruk_pool* pool)
     sockaddr_un address = { AF_UNIX, {} };
     if (strlen(path) >= sizeof address.sun_path) {
         errno = ENAMETOOLONG;
-        ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "unable to bind listening socket for address '%s'", path);
+        ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "unable to bind listening socket for address '%s'", path);
         return -1;
     }
     strcpy(address.sun_path, path);
@@ -210,7 +210,7 @@ int ruk_socket_af_inet_socket_by_addr(ruk_pool* pool, const char* host, const ch
     wanted.ai_family = AF_UNSPEC;
     wanted.ai_socktype = SOCK_STREAM;
     if (int error = getaddrinfo(host, port, &wanted, &results)) {
-        ruk_log(RUK_ERROR, "getaddrinfo: %s\n", gai_strerror(error));
+        ruk_error_log(RUK_ERROR, "getaddrinfo: %s\n", gai_strerror(error));
         return -1;
     }
     int descriptor = -1;
@@ -221,12 +221,12 @@ int ruk_socket_af_inet_socket_by_addr(ruk_pool* pool, const char* host, const ch
         bool is_inet6 = result->ai_family == AF_INET6;
         inet_ntop(result->ai_family, is_inet6 ? static_cast<const void*>(&inet6->sin6_addr) : &inet->sin_addr, text, sizeof text);
         if (descriptor >= 0) {
-            ruk_log(RUK_WARNING, "Found multiple addresses for %s, %s ignored", host, text);
+            ruk_error_log(RUK_WARNING, "Found multiple addresses for %s, %s ignored", host, text);
             continue;
         }
         snprintf(key, sizeof key, "%s:%d", text, ntohs(is_inet6 ? inet6->sin6_port : inet->sin_port));
         descriptor = get_socket(pool, key, result->ai_addr, result->ai_addrlen);
-        if (descriptor >= 0) ruk_log(RUK_DEBUG, "Found address for %s, socket opened on %s", host, text);
+        if (descriptor >= 0) ruk_error_log(RUK_DEBUG, "Found address for %s, socket opened on %s", host, text);
     }
     freeaddrinfo(results);
     return descriptor;
@@ -237,7 +237,7 @@ int listen_at(ruk_pool* pool, char* host, const char* port)
     char* end;
     const long number = strtol(port, &end, 10);
     if (*end || number < 1 || number > 65535) {
-        ruk_log(RUK_ERROR, "invalid port value '%s'", port);
+        ruk_error_log(RUK_ERROR, "invalid port value '%s'", port);
         return -1;
     }
     if (host && *host) {
@@ -253,7 +253,7 @@ int listen_at(ruk_pool* pool, char* host, const char* port)
     int descriptor = ruk_socket_af_inet_socket_by_addr(pool, "::", port);
     ruk_msg_set_level(level);
     if (descriptor >= 0) return descriptor;
-    ruk_log(RUK_NOTICE, "Failed implicitly binding to ::, retrying with 0.0.0.0");
+    ruk_error_log(RUK_NOTICE, "Failed implicitly binding to ::, retrying with 0.0.0.0");
     return ruk_socket_af_inet_socket_by_addr(pool, "0.0.0.0", port);
 }
 
@@ -307,7 +307,7 @@ int ruk_socket_get_listening_queue(int socket, unsigned* current, unsigned* maxi
     tcp_info info = {};
     socklen_t size = sizeof info;
     if (getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size)) {
-        ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to retrieve TCP_INFO for socket");
+        ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to retrieve TCP_INFO for socket");
         return -1;
     }
     // For a listening socket the kernel reports its queue in these two.

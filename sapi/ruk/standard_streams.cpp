@@ -31,7 +31,7 @@ bool is_relayed; // this worker's output
 /// 0, or -1 after logging the system's error.
 int check(bool done, const char* message)
 {
-    if (!done) ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "%s", message);
+    if (!done) ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "%s", message);
     return done ? 0 : -1;
 }
 
@@ -137,7 +137,7 @@ void ruk_stdio_child_said(ruk_event* event, short, void* argument)
     if (int seen = std::exchange(to.withheld, 0)) say(to, end_of_request.substr(0, seen));
     end_line(to);
     errno = error;
-    if (error) ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "unable to read what child say");
+    if (error) ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "unable to read what child say");
     ruk_event_disarm(event);
     close(event->descriptor);
     (is_stdout ? child->stdout_fd : child->stderr_fd) = -1;
@@ -156,7 +156,7 @@ int ruk_stdio_init_main()
 
 int ruk_stdio_save_original_stderr()
 {
-    ruk_log(RUK_DEBUG, "saving original STDERR fd: dup()");
+    ruk_error_log(RUK_DEBUG, "saving original STDERR fd: dup()");
     original_stderr = fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, 0);
     return check(original_stderr >= 0, "failed to save original STDERR fd, access.log records may appear in error_log: dup()");
 }
@@ -164,7 +164,7 @@ int ruk_stdio_save_original_stderr()
 int ruk_stdio_restore_original_stderr(bool close_copy)
 {
     if (original_stderr < 0) return 0;
-    ruk_log(RUK_DEBUG, "restoring original STDERR fd: dup2()");
+    ruk_error_log(RUK_DEBUG, "restoring original STDERR fd: dup2()");
     if (check(dup2(original_stderr, STDERR_FILENO) >= 0, "failed to restore original STDERR fd, access.log records may appear in error_log: dup2()"))
         return -1;
     if (close_copy) close(std::exchange(original_stderr, -1));
@@ -181,7 +181,7 @@ int ruk_stdio_open_error_log(bool reopen)
     }
     int file = open(ruk_global_conf.error_log, O_WRONLY | O_APPEND | O_CREAT, 0600);
     if (file < 0) {
-        ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to open error_log (%s)", ruk_global_conf.error_log);
+        ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to open error_log (%s)", ruk_global_conf.error_log);
         return -1;
     }
     if (reopen) {
@@ -193,7 +193,7 @@ int ruk_stdio_open_error_log(bool reopen)
         ruk_globals.error_log_fd = file;
         if (error_log_in_use()) ruk_msg_set_fd(file);
     }
-    if (fcntl(file, F_SETFD, FD_CLOEXEC) < 0) ruk_log(RUK_WARNING, "failed to change attribute of error_log");
+    if (fcntl(file, F_SETFD, FD_CLOEXEC) < 0) ruk_error_log(RUK_WARNING, "failed to change attribute of error_log");
     return 0;
 }
 

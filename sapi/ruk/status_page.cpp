@@ -192,12 +192,12 @@ bool write_status()
     if (scoreboard && scoreboard->shared) scoreboard = scoreboard->shared;
     ruk_scoreboard* copy = scoreboard ? ruk_scoreboard_copy(scoreboard, full) : nullptr;
     if (!copy) {
-        ruk_log(RUK_ERROR, "status: unable to find or access status shared memory");
+        ruk_error_log(RUK_ERROR, "status: unable to find or access status shared memory");
         return false;
     }
     const bool valid = copy->idle >= 0 && copy->active >= 0;
     if (!valid)
-        ruk_log(RUK_ERROR, "[pool %s] invalid status values", copy->pool);
+        ruk_error_log(RUK_ERROR, "[pool %s] invalid status values", copy->pool);
     else {
         const page_format& format = requested_format();
         begin_answer(200, format.content_type);
@@ -250,13 +250,13 @@ char* copy_or_null(const char* text) { return text ? strdup(text) : nullptr; }
 int ruk_status_init_child(ruk_pool* pool)
 {
     if (!pool || !pool->config) {
-        ruk_log(RUK_ERROR, "unable to init ruk_status because conf structure is NULL");
+        ruk_error_log(RUK_ERROR, "unable to init ruk_status because conf structure is NULL");
         return -1;
     }
     const ruk_pool_conf* config = pool->config;
     status_path = copy_or_null(config->pm_status_path);
     if (config->ping_path && !config->ping_response) {
-        ruk_log(RUK_ERROR, "[pool %s] ping is set (%s) but ping.response is not set.", config->name, config->ping_path);
+        ruk_error_log(RUK_ERROR, "[pool %s] ping is set (%s) but ping.response is not set.", config->name, config->ping_path);
         return -1;
     }
     ping_path = copy_or_null(config->ping_path);
@@ -288,7 +288,7 @@ int ruk_status_export_to_qval(qval* result)
     ruk_scoreboard* own = ruk_scoreboard_lock(nullptr, true);
     if (!own) {
         const ruk_scoreboard* busy = ruk_scoreboard_current();
-        ruk_log(RUK_NOTICE, "[pool %s] status: scoreboard already in use.", busy ? busy->pool : "");
+        ruk_error_log(RUK_NOTICE, "[pool %s] status: scoreboard already in use.", busy ? busy->pool : "");
         return -1;
     }
     // Memory comes from the system here: running out of the request's would leave by a long jump, with the lock held.

@@ -20,7 +20,7 @@
 namespace {
 
 /// Logs what is wrong, and gives the result of a failed check.
-#define refuse(level, ...) (ruk_log(level, __VA_ARGS__), false)
+#define refuse(level, ...) (ruk_error_log(level, __VA_ARGS__), false)
 
 bool filled(const char* text) { return text && *text; }
 
@@ -102,7 +102,7 @@ bool check_dynamic(ruk_pool_conf* conf)
         return refuse(RUK_ALERT, "[pool %s] pm.max_spare_servers(%d) must not be less than pm.min_spare_servers(%d)", conf->name, most, least);
     if (conf->pm_start_servers < 1) {
         conf->pm_start_servers = least + (most - least) / 2;
-        ruk_log(RUK_NOTICE, "[pool %s] pm.start_servers is not set. It's been set to %d.", conf->name, conf->pm_start_servers);
+        ruk_error_log(RUK_NOTICE, "[pool %s] pm.start_servers is not set. It's been set to %d.", conf->name, conf->pm_start_servers);
     }
     if (conf->pm_start_servers < least || conf->pm_start_servers > most)
         return refuse(RUK_ALERT,
@@ -120,8 +120,8 @@ bool check_ondemand(ruk_pool_conf* conf)
         return refuse(RUK_ALERT, "[pool %s] pm.process_idle_timeout(%ds) must be greater than 0s", conf->name, conf->pm_process_idle_timeout);
     constexpr int least_backlog = 511;
     if (conf->listen_backlog < least_backlog) {
-        ruk_log(RUK_WARNING, "[pool %s] listen.backlog(%d) was too low for the ondemand process manager. I updated it for you to %d.", conf->name,
-            conf->listen_backlog, least_backlog);
+        ruk_error_log(RUK_WARNING, "[pool %s] listen.backlog(%d) was too low for the ondemand process manager. I updated it for you to %d.",
+            conf->name, conf->listen_backlog, least_backlog);
         conf->listen_backlog = least_backlog;
     }
     conf->pm_start_servers = conf->pm_min_spare_servers = conf->pm_max_spare_servers = 0;
@@ -153,7 +153,7 @@ bool check_pages(ruk_pool* pool)
 {
     ruk_pool_conf* conf = pool->config;
     const bool has_status_pool = filled(conf->pm_status_listen);
-    if (has_status_pool && !add_status_pool(pool)) ruk_log(RUK_ERROR, "[pool %s] failed to initialize a status listener pool", conf->name);
+    if (has_status_pool && !add_status_pool(pool)) ruk_error_log(RUK_ERROR, "[pool %s] failed to initialize a status listener pool", conf->name);
     if (filled(conf->pm_status_path) && !check_page_path(conf->name, "status", conf->pm_status_path, has_status_pool || pool->shared)) return false;
     if (!filled(conf->ping_path)) {
         free(std::exchange(conf->ping_response, nullptr));
@@ -216,7 +216,7 @@ bool check_folders(ruk_pool* pool)
     if (asprintf(&joined, "%s/%s", conf->chroot, conf->chdir) < 0) return false;
     bool exists = is_folder(joined);
     if (!exists)
-        ruk_log(RUK_ERROR, "[pool %s] the chdir path '%s' within the chroot path '%s' ('%s') does not exist or is not a directory", conf->name,
+        ruk_error_log(RUK_ERROR, "[pool %s] the chdir path '%s' within the chroot path '%s' ('%s') does not exist or is not a directory", conf->name,
             conf->chdir, conf->chroot, joined);
     free(joined);
     return exists;
@@ -290,7 +290,7 @@ bool ruk_conf_post_process(int force_daemon)
 }
 
 // --- The dump of a configuration test
-#define show(...) ruk_log(RUK_NOTICE, __VA_ARGS__)
+#define show(...) ruk_error_log(RUK_NOTICE, __VA_ARGS__)
 const char* text(const char* value) { return value ? value : "undefined"; }
 const char* yes_or_no(int value) { return value ? "yes" : "no"; }
 
@@ -381,7 +381,7 @@ void ruk_conf_dump()
 int ruk_conf_init_main(int test_level, int force_daemon)
 {
     if (filled(ruk_globals.prefix) && !is_folder(ruk_globals.prefix)) {
-        ruk_log(RUK_ERROR, "the global prefix '%s' does not exist or is not a directory", ruk_globals.prefix);
+        ruk_error_log(RUK_ERROR, "the global prefix '%s' does not exist or is not a directory", ruk_globals.prefix);
         return -1;
     }
     if (!ruk_globals.config_path) {
@@ -389,12 +389,12 @@ int ruk_conf_init_main(int test_level, int force_daemon)
                                                 : asprintf(&ruk_globals.config_path, "%s/ruk/qel-ruk.conf", QEL_CONFIG_DIR);
         if (length < 0) {
             ruk_globals.config_path = nullptr;
-            ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "spprintf() failed (ruk_globals.config)");
+            ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "spprintf() failed (ruk_globals.config)");
             return -1;
         }
     }
     if (ruk_conf_load_ini_file(ruk_globals.config_path) < 0) {
-        ruk_log(RUK_ERROR, "failed to load configuration file '%s'", ruk_globals.config_path);
+        ruk_error_log(RUK_ERROR, "failed to load configuration file '%s'", ruk_globals.config_path);
         return -1;
     }
     // The command line has the last word.
@@ -403,12 +403,12 @@ int ruk_conf_init_main(int test_level, int force_daemon)
         ruk_global_conf.pid_file = strdup(ruk_globals.pid_path);
     }
     if (!ruk_conf_post_process(force_daemon)) {
-        ruk_log(RUK_ERROR, "failed to post process the configuration");
+        ruk_error_log(RUK_ERROR, "failed to post process the configuration");
         return -1;
     }
     if (test_level) {
         if (test_level > 1) ruk_conf_dump();
-        ruk_log(RUK_NOTICE, "configuration file %s test is successful\n", ruk_globals.config_path);
+        ruk_error_log(RUK_NOTICE, "configuration file %s test is successful\n", ruk_globals.config_path);
         ruk_globals.test_successful = 1;
         return -1;
     }
@@ -421,13 +421,13 @@ int ruk_conf_write_pid()
     unlink(ruk_global_conf.pid_file);
     int file = creat(ruk_global_conf.pid_file, S_IRUSR | S_IWUSR | S_IRGRP | S_IROTH);
     if (file < 0) {
-        ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to create the PID file (%s).", ruk_global_conf.pid_file);
+        ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to create the PID file (%s).", ruk_global_conf.pid_file);
         return -1;
     }
     char digits[16];
     int length = snprintf(digits, sizeof digits, "%d", static_cast<int>(ruk_globals.master_pid));
     bool written = write(file, digits, length) == length;
-    if (!written) ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to write to the PID file.");
+    if (!written) ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to write to the PID file.");
     close(file);
     return written ? 0 : -1;
 }
@@ -435,6 +435,6 @@ int ruk_conf_write_pid()
 int ruk_conf_unlink_pid()
 {
     if (!ruk_global_conf.pid_file || !unlink(ruk_global_conf.pid_file)) return 0;
-    ruk_log(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to remove the PID file (%s).", ruk_global_conf.pid_file);
+    ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to remove the PID file (%s).", ruk_global_conf.pid_file);
     return -1;
 }

@@ -42,7 +42,7 @@ void run_script(const char* path)
         return;
     }
     const int error = errno;
-    ruk_log(RUK_ERROR, "Unable to open primary script: %s (%s)", path, strerror(error));
+    ruk_error_log(RUK_ERROR, "Unable to open primary script: %s (%s)", path, strerror(error));
     if (error == EACCES)
         refuse(403, "Access denied.\n");
     else
@@ -55,7 +55,7 @@ void answer()
     if (!sapi_globals.request.request_method || ruk_status_handle_request()) return;
     const char* path = sapi_globals.request.path_translated;
     if (!path) {
-        ruk_log(RUK_DEBUG, "Primary script unknown");
+        ruk_error_log(RUK_DEBUG, "Primary script unknown");
         refuse(404, "File not found.\n");
     } else if (ruk_qel_limit_extensions(path))
         refuse(403, "Access denied.\n");

@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "Vorn/base/alloc.h"
+#include "Vorn/base/characters.h"
 #include "ext/date/lib/calendar.h"
 
 using horlo::add;
@@ -132,8 +133,8 @@ constexpr horlo_relunit units[] = {
     { "weekdays", special, HORLO_SPECIAL_WEEKDAYS },
 };
 
-bool is_digit(char byte) { return byte >= '0' && byte <= '9'; }
-bool is_letter(char byte) { return (byte >= 'a' && byte <= 'z') || (byte >= 'A' && byte <= 'Z'); }
+using ascii::is_digit;
+using ascii::is_letter;
 
 void skip_any_of(const char** cursor, const char* bytes) { *cursor += strspn(*cursor, bytes); }
 
@@ -343,7 +344,7 @@ int64_t horlo_parse_zone_text(
 {
     *not_found = 0;
     skip_any_of(cursor, " \t(");
-    if (strncmp(*cursor, "GMT", 3) == 0 && ((*cursor)[3] == '+' || (*cursor)[3] == '-')) *cursor += 3;
+    if (strncmp(*cursor, VORN_LITERAL("GMT")) == 0 && ((*cursor)[3] == '+' || (*cursor)[3] == '-')) *cursor += 3;
     time->is_localtime = 1;
     int64_t offset = 0;
     if (**cursor == '+' || **cursor == '-') {

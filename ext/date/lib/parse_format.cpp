@@ -2,6 +2,7 @@
 #include <string.h>
 
 #include "Vorn/base/alloc.h"
+#include "Vorn/base/characters.h"
 #include "ext/date/lib/parse_date.h"
 
 namespace {
@@ -55,7 +56,7 @@ constexpr horlo_format_specifier default_map[] = {
 };
 constexpr horlo_format_config default_config = { default_map, 0 };
 
-bool is_digit(char byte) { return byte >= '0' && byte <= '9'; }
+using ascii::is_digit;
 
 struct format_parser {
     horlo_scanner scanner;

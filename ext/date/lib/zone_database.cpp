@@ -150,7 +150,8 @@ bool is_zone_file(const char* path)
     char magic[5];
     const int file = open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK);
     if (file < 0) return false;
-    const bool is_zone = read(file, magic, sizeof magic) == sizeof magic && memcmp(magic, "TZif", 4) == 0 && (magic[4] == '2' || magic[4] == '3');
+    const bool is_zone
+        = read(file, magic, sizeof magic) == sizeof magic && memcmp(magic, VORN_LITERAL("TZif")) == 0 && (magic[4] == '2' || magic[4] == '3');
     close(file);
     return is_zone;
 }

@@ -58,7 +58,7 @@ bool has_room(const reader& from, const horlo_zone_counts& counts)
 int read_block(reader& from, horlo_tzinfo* zone)
 {
     const unsigned char* header = from.take(header_size);
-    if (memcmp(header, "TZif", 4) != 0 || (header[4] != '2' && header[4] != '3')) return HORLO_ZONE_NO_64BIT;
+    if (memcmp(header, VORN_LITERAL("TZif")) != 0 || (header[4] != '2' && header[4] != '3')) return HORLO_ZONE_NO_64BIT;
     horlo_zone_counts& counts = zone->counts64;
     for (uint64_t* count :
         { &counts.ut_indicators, &counts.std_indicators, &counts.leap_seconds, &counts.transitions, &counts.types, &counts.abbreviation_bytes })
@@ -127,9 +127,9 @@ void read_location(reader& from, horlo_tzinfo* zone)
 int read_image(reader from, horlo_tzinfo* zone)
 {
     const unsigned char* header = from.take(header_size);
-    const bool with_location = memcmp(header, "QEL", 3) == 0;
+    const bool with_location = memcmp(header, VORN_LITERAL("QEL")) == 0;
     const unsigned char version = header[with_location ? 3 : 4];
-    if (!with_location && memcmp(header, "TZif", 4) != 0) return HORLO_ZONE_UNSUPPORTED;
+    if (!with_location && memcmp(header, VORN_LITERAL("TZif")) != 0) return HORLO_ZONE_UNSUPPORTED;
     if (version != '2' && version != '3') return HORLO_ZONE_UNSUPPORTED;
     if (with_location) {
         zone->bc = header[4] == 1;
@@ -154,7 +154,7 @@ reader read_file(const char* path)
     const int file = open(path, O_RDONLY | O_CLOEXEC);
     const ssize_t length = file < 0 ? -1 : read(file, bytes, size_t(info.st_size));
     if (file >= 0) close(file);
-    if (length <= ssize_t(header_size) || memcmp(bytes, "TZif", 4) != 0) {
+    if (length <= ssize_t(header_size) || memcmp(bytes, VORN_LITERAL("TZif")) != 0) {
         _efree(bytes);
         return {};
     }

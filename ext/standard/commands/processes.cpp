@@ -20,6 +20,7 @@
 #include "Vorn/api/parse.h"
 #include "Vorn/api/resources.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/base/smart_str.h"
 #include "ext/standard/arrays/elements.h"
 #include "ext/standard/commands/commands.h"
@@ -159,15 +160,11 @@ bool read_command(text_list& arguments, vorn_array* command)
 bool read_environment(text_list& environment, vorn_array* variables)
 {
     for (vorn_element element : elements(variables)) {
-        vorn_string* value = qval_try_get_string_func(&element.val);
+        string_ref value(qval_try_get_string_func(&element.val));
         if (!value) return false;
-        if (value->len && element.key && element.key->len) {
-            environment.add(vorn_string_concat3(element.key->val, element.key->len, "=", 1, value->val, value->len));
-            vorn_string_release(value);
-        } else if (value->len)
-            environment.add(value);
-        else
-            vorn_string_release(value);
+        if (!value->len) continue;
+        const bool has_name = element.key && element.key->len;
+        environment.add(has_name ? vorn_string_concat3(element.key->val, element.key->len, "=", 1, value->val, value->len) : value.give_away());
     }
     return true;
 }

@@ -82,9 +82,9 @@ vorn_array* ini_get_all(vorn_string* extension, bool details)
             qval global;
             put_value(&global, entry->modified ? entry->saved_value : entry->value);
             qval_set_new_array(&option, 3);
-            vorn_hash_str_add_new(option.arr, "global_value", 12, &global);
-            vorn_hash_str_add_new(option.arr, "local_value", 11, &value);
-            add_assoc_long_ex(&option, "access", 6, entry->modifiable);
+            vorn_hash_str_add_new(option.arr, VORN_LITERAL("global_value"), &global);
+            vorn_hash_str_add_new(option.arr, VORN_LITERAL("local_value"), &value);
+            add_assoc_long_ex(&option, VORN_LITERAL("access"), entry->modifiable);
         } else
             option = value;
         vorn_symtable_update(result, entry->name, &option);
@@ -120,7 +120,7 @@ void get_cfg_var(vorn_string* option, qval* result)
 
 vorn_string* get_include_path()
 {
-    const char* path = vorn_ini_string("include_path", 12, 0);
+    const char* path = vorn_ini_string(VORN_LITERAL("include_path"), 0);
     return path ? vorn_string_from_text(path) : nullptr;
 }
 

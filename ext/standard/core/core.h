@@ -52,4 +52,5 @@ int shutdown_rinit(int type, int module_number);
 int shutdown_rshutdown(int type, int module_number);
 int environment_rinit(int type, int module_number);
 int environment_rshutdown(int type, int module_number);
-int process_rinit(int type, int module_number);
+/* The running script's owner and times, at both ends of a request. */
+int forget_page(int type, int module_number);

@@ -109,7 +109,7 @@ bool put_variable(vorn_string* assignment)
 vorn_array* find_arguments()
 {
     qval* arguments = qel_server_variable("argv");
-    if (!arguments) arguments = vorn_hash_str_find(&executor_globals.symbol_table, "argv", 4);
+    if (!arguments) arguments = vorn_hash_str_find(&executor_globals.symbol_table, VORN_LITERAL("argv"));
     if (!arguments) return nullptr;
     arguments = qval_deref(qval_follow_indirect(arguments));
     return arguments->type == QVAL_TYPE_ARRAY ? arguments->arr : nullptr;

@@ -33,10 +33,10 @@ void error_get_last(qval* result)
     const vorn_string* message = core_globals.last_error_message;
     if (!message) return;
     qval_set_new_array(result, 4);
-    add_assoc_long_ex(result, "type", 4, core_globals.last_error_type);
-    add_assoc_stringl_ex(result, "message", 7, message->val, message->len);
-    add_assoc_string_ex(result, "file", 4, core_globals.last_error_file ? core_globals.last_error_file : "-");
-    add_assoc_long_ex(result, "line", 4, core_globals.last_error_lineno);
+    add_assoc_long_ex(result, VORN_LITERAL("type"), core_globals.last_error_type);
+    add_assoc_stringl_ex(result, VORN_LITERAL("message"), message->val, message->len);
+    add_assoc_string_ex(result, VORN_LITERAL("file"), core_globals.last_error_file ? core_globals.last_error_file : "-");
+    add_assoc_long_ex(result, VORN_LITERAL("line"), core_globals.last_error_lineno);
 }
 
 } // namespace

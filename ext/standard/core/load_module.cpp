@@ -36,7 +36,7 @@ namespace {
 /// Opens the module's file. Null after a warning, or without one when there is no folder to look in.
 void* open_module(const char* name, int type, int error_level)
 {
-    const char* folder = type == VORN_MODULE_PERSISTENT ? vorn_ini_string("extension_dir", 13, 0) : core_globals.extension_dir;
+    const char* folder = type == VORN_MODULE_PERSISTENT ? vorn_ini_string(VORN_LITERAL("extension_dir"), 0) : core_globals.extension_dir;
     const bool is_path = strchr(name, '/');
     if (is_path && type == VORN_MODULE_TEMPORARY) {
         qel_error_docref(nullptr, E_WARNING, "Temporary module name should contain only filename");

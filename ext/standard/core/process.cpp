@@ -48,8 +48,8 @@ void sleep_nanoseconds(int64_t seconds, int64_t nanoseconds, qval* result)
     const int status = nanosleep(&wanted, &left);
     if (status != 0 && errno == EINTR) {
         qval_set_new_array(result, 2);
-        add_assoc_long_ex(result, "seconds", 7, left.tv_sec);
-        add_assoc_long_ex(result, "nanoseconds", 11, left.tv_nsec);
+        add_assoc_long_ex(result, VORN_LITERAL("seconds"), left.tv_sec);
+        add_assoc_long_ex(result, VORN_LITERAL("nanoseconds"), left.tv_nsec);
     } else if (status != 0 && errno == EINVAL)
         vorn_value_error("Nanoseconds was not in the range 0 to 999 999 999 or seconds was negative");
     else
@@ -172,7 +172,7 @@ int64_t qel_getlastmod()
     return basic_globals.page_mtime;
 }
 
-int process_rinit(int, int)
+int forget_page(int, int)
 {
     basic_globals.page_uid = basic_globals.page_gid = basic_globals.page_inode = basic_globals.page_mtime = -1;
     return 0;

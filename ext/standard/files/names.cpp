@@ -4,6 +4,7 @@
 #include <string.h>
 #include <unistd.h>
 
+#include "Vorn/base/owned.h"
 #include "ext/standard/basic_globals.h"
 #include "ext/standard/files/files.h"
 #include "ext/standard/strings/strings.h"
@@ -78,15 +79,10 @@ bool copy(path from, path to, vorn_resource* given_context)
 vorn_string* tempnam(path directory, path prefix)
 {
     constexpr size_t longest = 64;
-    vorn_string* name = qel_basename(prefix, prefix.string->len, nullptr, 0);
-    if (name->len > longest) {
-        vorn_string* shorter = vorn_string_init(name->val, longest - 1, false);
-        vorn_string_release(name);
-        name = shorter;
-    }
+    string_ref name(qel_basename(prefix, prefix.string->len, nullptr, 0));
+    if (name->len > longest) name = string_ref(vorn_string_init(name->val, longest - 1, false));
     vorn_string* opened = nullptr;
     const int descriptor = qel_open_temporary_fd_ex(directory, name->val, &opened, QEL_TMP_FILE_CHECK_FALLBACK | QEL_TMP_FILE_CHECK_EXPLICIT);
-    vorn_string_release(name);
     if (descriptor < 0) return nullptr;
     close(descriptor);
     return opened;

@@ -9,6 +9,7 @@
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/owned.h"
 #include "ext/standard/files/files.h"
 #include "ext/standard/strings/strings.h"
 #include "main/errors.h"
@@ -114,18 +115,15 @@ vorn_resource* open_socket(vorn_string* host, int64_t port, reference error_code
 {
     failure error{ error_code, error_message };
     if (!error.clear()) return nullptr;
-    vorn_string* id = IsPersistent ? vorn_strpprintf(0, "pfsockopen__%s:%ld", host->val, long(port)) : nullptr;
-    vorn_string* target = vorn_string_hold(host);
+    const string_ref id(IsPersistent ? vorn_strpprintf(0, "pfsockopen__%s:%ld", host->val, long(port)) : nullptr);
+    string_ref target(vorn_string_hold(host));
     if (port > 0) {
         char digits[24];
         const int length = snprintf(digits, sizeof digits, ":%ld", long(port));
-        vorn_string_release(target);
-        target = vorn_string_concat2(host->val, host->len, digits, size_t(length));
+        target = string_ref(vorn_string_concat2(host->val, host->len, digits, size_t(length)));
     }
     timeval limit = time_limit(timeout);
-    qel_stream* stream = peer{ target->val, target->len, STREAM_XPORT_CONNECT, id ? id->val : nullptr, &limit }.open(error);
-    vorn_string_release(target);
-    vorn_string_release_if_any(id);
+    qel_stream* stream = peer{ target->val, target->len, STREAM_XPORT_CONNECT, id.c_str(), &limit }.open(error);
     if (stream) return files::hand_out(stream);
     qel_error_docref(nullptr, E_WARNING, "Unable to connect to %s:%ld (%s)", host->val, long(port), text_or_unknown(error.text));
     error.report();

@@ -114,7 +114,7 @@ void fstat_stream(vorn_resource* handle, qval* return_value)
 bool is_local(const char* filename, qel_stream_wrapper** wrapper)
 {
     *wrapper = qel_stream_locate_url_wrapper(filename, nullptr, 0);
-    return *wrapper == &qel_plain_files_wrapper && strncasecmp(filename, "file://", 7) != 0;
+    return *wrapper == &qel_plain_files_wrapper && strncasecmp(filename, VORN_LITERAL("file://")) != 0;
 }
 
 bool change_by_wrapper(qel_stream_wrapper* wrapper, const char* filename, int option, void* value, const char* function)

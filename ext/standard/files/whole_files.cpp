@@ -111,7 +111,7 @@ int64_t write_stream(qel_stream* stream, qel_stream* source)
 
 bool is_remote(const vorn_string* filename)
 {
-    return filename->len > 2 && strstr(filename->val, "://") && strncasecmp(filename->val, "file://", 7) != 0;
+    return filename->len > 2 && strstr(filename->val, "://") && strncasecmp(filename->val, VORN_LITERAL("file://")) != 0;
 }
 
 /// The file with the lock and the emptiness that the flags ask for; null after a warning.

@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "Vorn/api/ini.h"
+#include "Vorn/base/characters.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/operators.h"
@@ -158,7 +159,7 @@ struct encoded {
 
 constexpr string_view field_start = "<input type=\"hidden\" name=\"", field_middle = "\" value=\"", field_end = "\" />";
 
-constexpr bool is_letter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
+using ascii::is_letter;
 constexpr bool is_gap(char c) { return c == ' ' || (c >= '\t' && c <= '\r' && c != '\f'); }
 
 class rewriter {

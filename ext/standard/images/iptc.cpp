@@ -30,7 +30,7 @@ void append_big16(smart_str* out, size_t value)
 void append_block(smart_str* out, const vorn_string* data)
 {
     const size_t even_length = data->len + data->len % 2;
-    smart_str_appendl(out, "\xFF\xED", 2);
+    smart_str_appendl(out, VORN_LITERAL("\xFF\xED"));
     append_big16(out, even_length + segment_overhead);
     smart_str_appendl(out, segment_head, sizeof segment_head);
     append_big16(out, 0);
@@ -84,7 +84,7 @@ void iptcembed(vorn_string* iptc_data, path filename, int64_t spool, qval* retur
     vorn_string* file = _qel_stream_copy_to_mem(stream, QEL_STREAM_COPY_ALL, 0);
     files::close(stream);
     if (!file) return;
-    if (file->len >= 2 && memcmp(file->val, "\xFF\xD8", 2) == 0) {
+    if (file->len >= 2 && memcmp(file->val, VORN_LITERAL("\xFF\xD8")) == 0) {
         smart_str out = {};
         embed(&out, file, iptc_data);
         vorn_string* result = smart_str_extract(&out);

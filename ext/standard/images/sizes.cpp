@@ -180,7 +180,7 @@ bool read_jp2(qel_stream* stream, size* size)
     for (block<8> box; box.read(stream);) {
         const uint32_t length = box.big32(0);
         if (length == 1) return false; // longer than 32 bits can tell
-        if (memcmp(box.bytes + 4, "jp2c", 4) == 0) {
+        if (memcmp(box.bytes + 4, VORN_LITERAL("jp2c")) == 0) {
             if (skip(stream, 3) && read_jpc(stream, size)) return true;
             break;
         }
@@ -193,11 +193,11 @@ bool read_jp2(qel_stream* stream, size* size)
 bool read_iff(qel_stream* stream, size* size)
 {
     block<8> form;
-    if (!form.read(stream) || (memcmp(form.bytes + 4, "ILBM", 4) != 0 && memcmp(form.bytes + 4, "PBM ", 4) != 0)) return false;
+    if (!form.read(stream) || (memcmp(form.bytes + 4, VORN_LITERAL("ILBM")) != 0 && memcmp(form.bytes + 4, VORN_LITERAL("PBM ")) != 0)) return false;
     for (block<8> chunk; chunk.read(stream);) {
         const int32_t length = int32_t(chunk.big32(4));
         if (length < 0) return false;
-        if (memcmp(chunk.bytes, "BMHD", 4) != 0 || length < 9) {
+        if (memcmp(chunk.bytes, VORN_LITERAL("BMHD")) != 0 || length < 9) {
             if (!skip(stream, int64_t(length) + (length & 1))) return false;
             continue;
         }
@@ -231,7 +231,7 @@ bool read_ico(qel_stream* stream, size* size)
 bool read_webp(qel_stream* stream, size* size)
 {
     block<18> header;
-    if (!header.read(stream) || memcmp(header.bytes, "VP8", 3) != 0) return false;
+    if (!header.read(stream) || memcmp(header.bytes, VORN_LITERAL("VP8")) != 0) return false;
     switch (header.bytes[3]) {
     case ' ': *size = { header.little16(14) & 0x3FFFu, header.little16(16) & 0x3FFFu, 8, 0 }; return true;
     case 'L': {

@@ -135,7 +135,7 @@ void add_interface(vorn_array* interfaces, const ifaddrs& source)
     add_address(&entry, "netmask", source.ifa_netmask);
     if (source.ifa_flags & IFF_BROADCAST) add_address(&entry, "broadcast", source.ifa_broadaddr);
     if (source.ifa_flags & IFF_POINTOPOINT) add_address(&entry, "ptp", source.ifa_dstaddr);
-    vorn_hash_next_index_insert(vorn_hash_str_find(interface->arr, "unicast", 7)->arr, &entry);
+    vorn_hash_next_index_insert(vorn_hash_str_find(interface->arr, VORN_LITERAL("unicast"))->arr, &entry);
 }
 
 vorn_array* network_interfaces()

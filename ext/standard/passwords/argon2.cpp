@@ -12,9 +12,9 @@ bool argon2_parameters::read(const vorn_string* hash)
 {
     const char* at = hash->val;
     if (hash->len <= 10) return false;
-    if (strncmp(at, "$argon2i$", 9) == 0)
+    if (strncmp(at, VORN_LITERAL("$argon2i$")) == 0)
         at += 9;
-    else if (strncmp(at, "$argon2id$", 10) == 0)
+    else if (strncmp(at, VORN_LITERAL("$argon2id$")) == 0)
         at += 10;
     else
         return false;

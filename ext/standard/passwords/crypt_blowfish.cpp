@@ -199,7 +199,7 @@ bool works(char letter)
 
 char* crypt_blowfish(const char* password, const char* setting, char* output, size_t size)
 {
-    const char* failure = strncmp(setting, "*0", 2) == 0 ? "*1" : "*0";
+    const char* failure = strncmp(setting, VORN_LITERAL("*0")) == 0 ? "*1" : "*0";
     if (size > 2) strcpy(output, failure);
     char* result = crypt_bf_hash(password, setting, output, size, 16);
     const int reason = errno;

@@ -12,7 +12,7 @@
 const char* crypt_md5(const char* password, const char* setting)
 {
     static char text[120];
-    if (strncmp(setting, "$1$", 3) == 0) setting += 3;
+    if (strncmp(setting, VORN_LITERAL("$1$")) == 0) setting += 3;
     const size_t length = strlen(password), salt_length = std::min(strcspn(setting, "$"), size_t(8));
     uint8_t digest[16];
 
@@ -123,7 +123,7 @@ template <typename Digest> char* crypt_sha(const char* password, const char* set
     if (strncmp(setting, Digest::prefix, 3) == 0) setting += 3;
     unsigned long rounds = 5000;
     char rounds_part[32] = "";
-    if (strncmp(setting, "rounds=", 7) == 0) {
+    if (strncmp(setting, VORN_LITERAL("rounds=")) == 0) {
         char* end;
         const unsigned long given = strtoul(setting + 7, &end, 10);
         if (*end == '$') {

@@ -52,7 +52,7 @@ constexpr int64_t default_cost = 10;
 /// No scheme of crypt() gives shorter hashes.
 constexpr size_t shortest_hash = 13;
 
-bool is_bcrypt(const vorn_string* hash) { return hash->len == 60 && strncmp(hash->val, "$2y", 3) == 0; }
+bool is_bcrypt(const vorn_string* hash) { return hash->len == 60 && strncmp(hash->val, VORN_LITERAL("$2y")) == 0; }
 
 int64_t bcrypt_cost(const vorn_string* hash)
 {

@@ -7,6 +7,7 @@
 
 #include "Vorn/api/function.h"
 #include "Vorn/api/resources.h"
+#include "Vorn/base/characters.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/smart_str.h"
@@ -60,7 +61,7 @@ private:
     void append_double(const specification& spec, double number, char conversion);
 };
 
-bool is_digit(char byte) { return byte >= '0' && byte <= '9'; }
+using ascii::is_digit;
 
 /// Digits at the cursor; false when they say more than allowed.
 bool formatter::read_number(int64_t most, int64_t* number)
@@ -246,7 +247,6 @@ bool formatter::convert(const specification& spec, qval* value)
         vorn_value_error("Precision -1 is only supported for %%g, %%G, %%h and %%H");
         return false;
     }
-    constexpr char lower_digits[] = "0123456789abcdef", upper_digits[] = "0123456789ABCDEF";
     switch (conversion) {
     case 's': {
         vorn_string* string = qval_get_string(value);
@@ -258,10 +258,10 @@ bool formatter::convert(const specification& spec, qval* value)
     case 'd': append_int(spec, value, false); break;
     case 'u': append_int(spec, value, true); break;
     case 'c': smart_str_appendc(&result, char(qval_get_long(value))); break;
-    case 'o': append_bits(spec, value, 3, lower_digits); break;
-    case 'x': append_bits(spec, value, 4, lower_digits); break;
-    case 'X': append_bits(spec, value, 4, upper_digits); break;
-    case 'b': append_bits(spec, value, 1, lower_digits); break;
+    case 'o': append_bits(spec, value, 3, ascii::lower_hex_digits); break;
+    case 'x': append_bits(spec, value, 4, ascii::lower_hex_digits); break;
+    case 'X': append_bits(spec, value, 4, ascii::upper_hex_digits); break;
+    case 'b': append_bits(spec, value, 1, ascii::lower_hex_digits); break;
     case 'e':
     case 'E':
     case 'f':

@@ -11,6 +11,7 @@
 
 #include "Vorn/api/constants.h"
 #include "Vorn/api/function.h"
+#include "Vorn/base/characters.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/smart_str.h"
 #include "ext/standard/strings/charsets.h"
@@ -54,8 +55,8 @@ bool is_allowed_reference(uint32_t c, document_type type)
 
 // --- References
 
-constexpr bool is_digit(char c) { return c >= '0' && c <= '9'; }
-constexpr bool is_letter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
+using ascii::is_digit;
+using ascii::is_letter;
 constexpr int hex_digit(char c) { return is_digit(c) ? c - '0' : (c | 0x20) >= 'a' && (c | 0x20) <= 'f' ? (c | 0x20) - 'a' + 10 : -1; }
 
 /// Reads "#123" or "#x7B" up to the character behind the digits, which must be a semicolon.

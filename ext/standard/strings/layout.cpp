@@ -3,6 +3,7 @@
 
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/function.h"
+#include "Vorn/base/characters.h"
 #include "Vorn/base/smart_str.h"
 #include "ext/standard/random/random.h"
 #include "ext/standard/strings/characters.h"
@@ -169,7 +170,7 @@ vorn_string* nl2br(vorn_string* string, bool use_xhtml)
 // --- Hebrew in ISO-8859-8, from reading order to the order on the screen
 
 bool is_hebrew(char byte) { return (unsigned char)byte >= 224 && (unsigned char)byte <= 250; }
-bool is_blank(char byte) { return byte == ' ' || byte == '\t'; }
+using ascii::is_blank;
 bool is_newline(char byte) { return byte == '\n' || byte == '\r'; }
 bool is_punctuation(char byte) { return characters::is(byte, characters::punctuation); }
 

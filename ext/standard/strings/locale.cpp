@@ -9,6 +9,7 @@
 #include "Vorn/api/function.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
+#include "Vorn/base/owned.h"
 #include "ext/standard/basic_globals.h"
 #include "ext/standard/strings/characters.h"
 #include "ext/standard/strings/strings.h"
@@ -47,18 +48,16 @@ void read_locale()
 
 vorn_string* qel_try_setlocale(int64_t category, qval* locale)
 {
-    vorn_string* wanted = qval_try_get_string_func(locale);
+    const string_ref wanted(qval_try_get_string_func(locale));
     if (!wanted) return nullptr;
     const bool is_query = vorn_string_equals_literal(wanted, "0");
     if (wanted->len >= 255) {
         qel_error_docref(nullptr, E_WARNING, "Specified locale name is too long");
-        vorn_string_release(wanted);
         return nullptr;
     }
     const char* name = category == int(category) ? setlocale(int(category), is_query ? nullptr : wanted->val) : nullptr;
     vorn_string* result = nullptr;
     if (name) result = strcmp(name, wanted->val) == 0 ? vorn_string_hold(wanted) : vorn_string_init_fast(name, strlen(name));
-    vorn_string_release(wanted);
     if (!name || is_query) return result;
 
     basic_globals.locale_was_changed = true;

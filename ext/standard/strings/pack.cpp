@@ -6,6 +6,7 @@
 
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/function.h"
+#include "Vorn/base/characters.h"
 #include "Vorn/base/convert.h"
 #include "main/errors.h"
 
@@ -389,8 +390,8 @@ private:
         for (size_t i = 0; i < bytes.size(); i++) {
             const auto byte = (unsigned char)bytes[i];
             const unsigned first = letter == 'H' ? byte >> 4 : byte & 15, second = letter == 'H' ? byte & 15 : byte >> 4;
-            text->val[2 * i] = "0123456789abcdef"[first];
-            text->val[2 * i + 1] = "0123456789abcdef"[second];
+            text->val[2 * i] = ascii::lower_hex_digits[first];
+            text->val[2 * i + 1] = ascii::lower_hex_digits[second];
         }
         text->val[text->len] = 0;
         qval_set_string(value, count > 0 && count % 2 ? vorn_string_resize(text, text->len - 1) : text);

@@ -4,6 +4,7 @@
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/builders.h"
 #include "Vorn/api/function.h"
+#include "Vorn/base/characters.h"
 #include "Vorn/base/convert.h"
 #include "ext/standard/strings/strings.h"
 #include "main/errors.h"
@@ -96,13 +97,12 @@ void pathinfo(vorn_string* path, std::optional<int64_t> flags, qval* return_valu
 
 vorn_string* bin2hex(vorn_string* string)
 {
-    constexpr char digits[] = "0123456789abcdef";
     vorn_string* result = vorn_string_safe_alloc(string->len, 2, 0);
     char* at = result->val;
     for (size_t i = 0; i < string->len; i++) {
         const auto byte = (unsigned char)string->val[i];
-        *at++ = digits[byte >> 4];
-        *at++ = digits[byte & 15];
+        *at++ = ascii::lower_hex_digits[byte >> 4];
+        *at++ = ascii::lower_hex_digits[byte & 15];
     }
     *at = 0;
     return result;

@@ -113,7 +113,7 @@ int qel_url_encode_hash_ex(vorn_array* table, smart_str* builder, const char* nu
     size_t key_prefix_length, const char* key_suffix, size_t key_suffix_length, vorn_object* object, const char* separator, int encoding)
 {
     if (!separator) {
-        separator = vorn_ini_string_ex("arg_separator.output", 20, 0, nullptr);
+        separator = vorn_ini_string_ex(VORN_LITERAL("arg_separator.output"), 0, nullptr);
         if (!separator || !*separator) separator = "&";
     }
     vorn_string* held = vorn_string_init_fast(separator, strlen(separator)); // script code can change the setting meanwhile

@@ -182,7 +182,7 @@ int64_t levenshtein(text string1, text string2, int64_t insertion_cost, int64_t 
 vorn_string* soundex(text string)
 {
     constexpr char codes[] = "01230120022455012623010202"; // of A to Z; 0: none
-    vorn_string* result = vorn_string_init("0000", 4, false);
+    vorn_string* result = vorn_string_init(VORN_LITERAL("0000"), false);
     char last = 0;
     size_t length = 0;
     for (char byte : string) {

@@ -1,6 +1,7 @@
 /* Cutting strings at their ends, into lines and into pieces, and joining pieces. */
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/function.h"
+#include "Vorn/base/characters.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/smart_str.h"
 #include "Vorn/objects/exceptions.h"
@@ -21,15 +22,9 @@ template <typename Test> vorn_string* trim_if(vorn_string* string, int mode, Tes
     return vorn_string_init_fast(start, size_t(end - start));
 }
 
-bool is_blank(char byte)
-{
-    constexpr uint64_t blanks = 1ull << ' ' | 1ull << '\t' | 1ull << '\n' | 1ull << '\v' | 1ull << '\r' | 1ull << 0;
-    return (unsigned char)byte <= ' ' && blanks >> byte & 1;
-}
-
 template <int Mode> vorn_string* trim(vorn_string* string, std::string_view characters)
 {
-    if (characters == std::string_view(" \n\r\t\v\0", 6)) return trim_if(string, Mode, is_blank);
+    if (characters == std::string_view(" \n\r\t\v\0", 6)) return trim_if(string, Mode, ascii::is_trimmed);
     return qel_trim(string, characters.data(), characters.size(), Mode);
 }
 
@@ -37,7 +32,7 @@ template <int Mode> vorn_string* trim(vorn_string* string, std::string_view char
 
 vorn_string* qel_trim(vorn_string* string, const char* characters, size_t characters_length, int mode)
 {
-    if (!characters) return trim_if(string, mode, is_blank);
+    if (!characters) return trim_if(string, mode, ascii::is_trimmed);
     if (characters_length == 1) return trim_if(string, mode, [wanted = *characters](char byte) { return byte == wanted; });
     byte_set set;
     qel_charmask(characters, characters_length, &set);

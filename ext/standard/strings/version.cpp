@@ -7,13 +7,14 @@
 
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/function.h"
+#include "Vorn/base/characters.h"
 #include "ext/standard/strings/strings.h"
 
 namespace {
 
 constexpr int number_order = 4;
 
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
+using ascii::is_digit;
 
 int order_of(std::string_view part)
 {

@@ -263,7 +263,7 @@ void append_quoted(smart_str* text, std::string_view bytes, bool escape_zero = t
         append_quoted(text, { property, length }, false);
     } else
         append_quoted(text, { element.key->val, element.key->len });
-    smart_str_appendl(text, " => ", 4);
+    smart_str_appendl(text, VORN_LITERAL(" => "));
 }
 
 [[gnu::noinline]] void export_head(smart_str* text, const vorn_object* object, int indent)
@@ -327,7 +327,7 @@ void qel_var_export_ex(qval* value, int level, smart_str* text)
             if (member->type == QVAL_TYPE_UNDEF) continue;
             export_key(text, element, level + 1 + is_object, is_object);
             qel_var_export_ex(member, level + 2, text);
-            smart_str_appendl(text, ",\n", 2);
+            smart_str_appendl(text, VORN_LITERAL(",\n"));
         }
     }
     append_blanks(text, level - 1);

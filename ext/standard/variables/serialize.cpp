@@ -85,7 +85,7 @@ void append_key(smart_str* text, const vorn_element& element)
         append_number(text, 'i', int64_t(element.h), ';');
 }
 
-void append_null(smart_str* text) { smart_str_appendl(text, "N;", 2); }
+void append_null(smart_str* text) { smart_str_appendl(text, VORN_LITERAL("N;")); }
 
 /// `O:3:"Foo":`
 void append_class(smart_str* text, char tag, const vorn_string* name)
@@ -93,7 +93,7 @@ void append_class(smart_str* text, char tag, const vorn_string* name)
     append_number(text, tag, int64_t(name->len), ':');
     smart_str_appendc(text, '"');
     smart_str_append(text, name);
-    smart_str_appendl(text, "\":", 2);
+    smart_str_appendl(text, VORN_LITERAL("\":"));
 }
 
 /// Gives an object or reference its number. False when it has one already: the text then refers to it.
@@ -149,7 +149,7 @@ void write_custom(smart_str* text, qval* object, qel_var_serialize_state* state)
     if (ce->serialize(object, &bytes, &length, state) == 0) {
         append_class(text, 'C', ce->name);
         smart_str_append_unsigned(text, length);
-        smart_str_appendl(text, ":{", 2);
+        smart_str_appendl(text, VORN_LITERAL(":{"));
         smart_str_appendl(text, (const char*)bytes, length);
         smart_str_appendc(text, '}');
     } else {
@@ -228,7 +228,7 @@ vorn_array* select_properties(vorn_object* object, vorn_array* names)
 bool open_with_sleep(smart_str* text, vorn_object* object, member_list* members)
 {
     qval method, self, names;
-    qval_set_bytes(&method, "__sleep", 7);
+    qval_set_bytes(&method, VORN_LITERAL("__sleep"));
     qval_set_object(&self, object);
     qval_set_undef(&names);
     int outcome = 0;
@@ -278,7 +278,8 @@ bool has_declared_properties_only(vorn_object* object, member_list* members)
     vorn_class_entry* ce = object->ce;
     qval cell;
     qval_set_object(&cell, object);
-    const bool is_incomplete = ce == qel_ce_incomplete_class, has_sleep = !is_incomplete && vorn_hash_str_find(&ce->function_table, "__sleep", 7);
+    const bool is_incomplete = ce == qel_ce_incomplete_class,
+               has_sleep = !is_incomplete && vorn_hash_str_find(&ce->function_table, VORN_LITERAL("__sleep"));
     state->has_run_methods |= has_sleep || ce->serialize_func || ce->serialize;
     if (ce->serialize_func) return open_with_serialize(text, object, members);
     if (ce->serialize) {
@@ -303,15 +304,15 @@ bool has_declared_properties_only(vorn_object* object, member_list* members)
 {
     switch (value->type) {
     case QVAL_TYPE_NULL: return append_null(text);
-    case QVAL_TYPE_FALSE: return smart_str_appendl(text, "b:0;", 4);
-    case QVAL_TYPE_TRUE: return smart_str_appendl(text, "b:1;", 4);
+    case QVAL_TYPE_FALSE: return smart_str_appendl(text, VORN_LITERAL("b:0;"));
+    case QVAL_TYPE_TRUE: return smart_str_appendl(text, VORN_LITERAL("b:1;"));
     case QVAL_TYPE_LONG: return append_number(text, 'i', value->lval, ';');
     case QVAL_TYPE_STRING: return append_string(text, value->str->val, value->str->len);
     case QVAL_TYPE_DOUBLE:
-        smart_str_appendl(text, "d:", 2);
+        smart_str_appendl(text, VORN_LITERAL("d:"));
         smart_str_append_double(text, value->dval, int(core_globals.serialize_precision), false);
         return smart_str_appendc(text, ';');
-    default: return smart_str_appendl(text, "i:0;", 4);
+    default: return smart_str_appendl(text, VORN_LITERAL("i:0;"));
     }
 }
 
@@ -357,7 +358,7 @@ void write(smart_str* text, qval* value, qel_var_serialize_state* state)
     member_list members;
     if (value->type == QVAL_TYPE_ARRAY) {
         members = { vorn_array_hold(value->arr), vorn_array_count(value->arr) };
-        smart_str_appendl(text, "a:", 2);
+        smart_str_appendl(text, VORN_LITERAL("a:"));
     } else if (value->type != QVAL_TYPE_OBJECT)
         return write_scalar(text, value);
     else if (!open_object(text, value->obj, &members, state))
@@ -367,7 +368,7 @@ void write(smart_str* text, qval* value, qel_var_serialize_state* state)
     const size_t count_place = text->s->len;
     int64_t missing = members.count;
     smart_str_append_unsigned(text, members.count);
-    smart_str_appendl(text, ":{", 2);
+    smart_str_appendl(text, VORN_LITERAL(":{"));
     for (vorn_element element : elements(members.table)) {
         qval* member = member_value(members, element);
         if (!member || member->type == QVAL_TYPE_UNDEF || (members.skips_class_name && is_class_name(element.key))) continue;

@@ -513,7 +513,7 @@ bool complete_object(qval* cell)
     basic_globals.serialize_lock++;
     if (cell->u2 == needs_wakeup) {
         qval method;
-        qval_set_bytes(&method, "__wakeup", 8);
+        qval_set_bytes(&method, VORN_LITERAL("__wakeup"));
         call_user_function(cell, &method, &result, 0, nullptr);
         vorn_string_release(method.str);
     } else if (!executor_globals.exception) {
@@ -603,12 +603,12 @@ bool read_allowed_classes(qval* option, vorn_array** classes, const char* functi
 
 bool read_options(qel_var_unserialize_state* state, vorn_array* options, vorn_array** classes, const char* function_name)
 {
-    if (qval* option = vorn_hash_str_find(options, "allowed_classes", 15)) {
+    if (qval* option = vorn_hash_str_find(options, VORN_LITERAL("allowed_classes"))) {
         const bool good = read_allowed_classes(qval_deref(option), classes, function_name);
         if (!good) return false;
         qel_var_unserialize_set_allowed_classes(state, *classes);
     }
-    if (qval* option = vorn_hash_str_find(options, "max_depth", 9)) {
+    if (qval* option = vorn_hash_str_find(options, VORN_LITERAL("max_depth"))) {
         option = qval_deref(option);
         if (option->type != QVAL_TYPE_LONG) {
             vorn_type_error("%s(): Option \"max_depth\" must be of type int, %s given", function_name, vorn_qval_type_name(option));

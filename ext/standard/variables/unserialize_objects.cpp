@@ -236,7 +236,7 @@ outcome open_object(reader* from, qval* place, container* members)
         members->table = vorn_new_array(uint32_t(count));
         vorn_hash_real_init_mixed(members->table);
     } else
-        members->needs_wakeup = ce != qel_ce_incomplete_class && vorn_hash_str_find(&ce->function_table, "__wakeup", 8);
+        members->needs_wakeup = ce != qel_ce_incomplete_class && vorn_hash_str_find(&ce->function_table, VORN_LITERAL("__wakeup"));
     if (may_go_deeper(from->state)) return outcome::has_members;
     close_object(from, members, false);
     return outcome::failed;
