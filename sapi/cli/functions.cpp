@@ -6,6 +6,7 @@
 
 #include "Vorn/api/classes.h"
 #include "Vorn/api/function.h"
+#include "ext/date/date.h"
 #include "ext/standard/core/load_module.h"
 #include "main/errors.h"
 #include "sapi/cli/cli.h"
@@ -33,7 +34,8 @@ bool has_new_root;
 
 bool change_root(path directory)
 {
-    lazy_libraries_open(); // the new root may not have them
+    lazy_libraries_open(); // the new root may have neither these …
+    qel_date_keep_zone(nullptr); // … nor the times of the configured zone
     if (chroot(directory) == 0) {
         has_new_root = true;
         qel_clear_stat_cache(true, nullptr, 0);

@@ -150,7 +150,7 @@ struct command {
     const char* error; // the last one found
     char real_path[VORN_MAX_PATH]; // of the script; empty when unknown
     vorn_file_handle handle;
-    qel_stream* input;
+    const vorn_resource* input; // STDIN, which the script may close
 };
 
 constexpr const char* either = "Either execute direct code, process stdin or use a file.\n";
@@ -352,7 +352,7 @@ void register_standard_streams(command& command)
         constant.name = vorn_string_init_interned(rows[i].constant, strlen(rows[i].constant), false);
         vorn_register_constant(&constant);
     }
-    command.input = streams[0];
+    command.input = streams[0]->res;
 }
 
 void set_global(const char* name, qval* value) { vorn_hash_str_update_ind(&executor_globals.symbol_table, name, strlen(name), value); }
@@ -378,8 +378,8 @@ vorn_string* next_line(qel_stream* input)
 void process_lines(command& command)
 {
     if (command.begin_code) vorn_eval_string_ex(command.begin_code, nullptr, "Command line begin code", true);
-    for (int64_t number = 1; executor_globals.exit_status == 0 && command.input; number++) {
-        vorn_string* line = next_line(command.input);
+    for (int64_t number = 1; executor_globals.exit_status == 0 && command.input && command.input->type >= 0; number++) {
+        vorn_string* line = next_line(static_cast<qel_stream*>(command.input->ptr));
         if (!line) break;
         size_t length = line->len;
         while (length && (line->val[length - 1] == '\n' || line->val[length - 1] == '\r')) length--;

@@ -235,11 +235,11 @@ int append_body(qel_http_parser* parser, const char* bytes, size_t length)
     return 0;
 }
 
-/// The first header of a name wins. Scripts could not tell a name with "_" from one with "-", which others have checked.
+/// The first header of a name wins. In the variables of scripts "_" and "." look like "-", which may be what others have checked.
 void store_header(client& c)
 {
     if (!c.has_header_value) return;
-    if (c.header_name.find('_') != std::string::npos) return forget_header(c);
+    if (c.header_name.find_first_of("_.") != std::string::npos) return forget_header(c);
     c.header_value.resize(c.header_value.find_last_not_of(" \t") + 1);
     qval value;
     qval_set_string(&value, vorn_string_init(c.header_value.data(), c.header_value.size(), true));

@@ -75,7 +75,7 @@ $requests = [
     'upload' => $head . "Content-Type: multipart/form-data; boundary=B\r\nContent-Length: " . strlen($upload) . "\r\n\r\n$upload",
     'folded header' => $head . "X-Long: one\r\n\ttwo \r\nx-long: second\r\nContent-Length: 5\r\n\r\nhello",
     'chunks' => $head . "Transfer-Encoding: gzip, Chunked\r\nContent-Length: 99\r\n\r\n5\r\nhello\r\n6;x=y\r\n world\r\n0\r\nTrailer: 1\r\n\r\n",
-    'underscores' => $head . "X_Long: forged\r\nX-Long: real\r\nContent_Length: 3\r\nContent-Length: 2\r\n\r\nhi",
+    'underscores' => $head . "X_Long: forged\r\nX.Long: forged\r\nX-Long: real\r\nContent_Length: 3\r\nContent-Length: 2\r\n\r\nhi",
     'line feeds' => "\r\n\nPUT /post.qel HTTP/1.0\nContent-Length: 2\nContent-Length: 2\n\nhi",
     'no version' => "GET /post.qel\r\n",
     'with host' => "GET http://else.where/post.qel?a#b HTTP/1.1\r\n\r\n",
