@@ -19,7 +19,7 @@ pcre_globals_record pcre_globals;
 
 namespace {
 
-enum { MOST_ENTRIES = 4096, REMOVED_AT_ONCE = 512, SHARED_PAIRS = 32, JIT_STACK_START = 32 * 1024, JIT_STACK_LIMIT = 192 * 1024 };
+enum : uint32_t { MOST_ENTRIES = 4096, REMOVED_AT_ONCE = 512, SHARED_PAIRS = 32, JIT_STACK_START = 32 * 1024, JIT_STACK_LIMIT = 192 * 1024 };
 constexpr size_t most_memory = 32 << 20, memory_freed_at_once = 8 << 20;
 
 pcre2_general_context* general_context;
