@@ -24,8 +24,8 @@ template <class Number> int compare_to_string(Number number, const vorn_string* 
     int64_t integer;
     double value;
     switch (vorn_numeric_string(string->val, string->len, &integer, &value, false, nullptr)) {
-    case QVAL_TYPE_LONG: return order(number, (Number)integer);
-    case QVAL_TYPE_DOUBLE: return order((double)number, value);
+    case QVAL_TYPE_LONG: return order(number, static_cast<Number>(integer));
+    case QVAL_TYPE_DOUBLE: return order(static_cast<double>(number), value);
     }
     vorn_string* text = print(number);
     int result = compare_bytes(text, string);
@@ -107,11 +107,11 @@ bool compare_as_numbers(const vorn_string* a, const vorn_string* b, int* result)
         return true;
     }
     if (type_a == QVAL_TYPE_LONG) {
-        *result = overflow_b ? -overflow_b : order((double)integer_a, b_value);
+        *result = overflow_b ? -overflow_b : order(static_cast<double>(integer_a), b_value);
         return true;
     }
     if (type_b == QVAL_TYPE_LONG) {
-        *result = overflow_a ? overflow_a : order(a_value, (double)integer_b);
+        *result = overflow_a ? overflow_a : order(a_value, static_cast<double>(integer_b));
         return true;
     }
     /* Equal only because both left the range of exact doubles: the digits decide. */
@@ -139,8 +139,8 @@ int vorn_compare(qval* first, qval* second)
     second = qval_deref(second);
     switch (pair(first, second)) {
     case operators::int_int: return order(first->lval, second->lval);
-    case operators::int_double: return order((double)first->lval, second->dval);
-    case operators::double_int: return order(first->dval, (double)second->lval);
+    case operators::int_double: return order(static_cast<double>(first->lval), second->dval);
+    case operators::double_int: return order(first->dval, static_cast<double>(second->lval));
     case operators::double_double: return order(first->dval, second->dval);
     case pair(QVAL_TYPE_STRING, QVAL_TYPE_STRING): return first->str == second->str ? 0 : vorni_smart_strcmp(first->str, second->str);
     case pair(QVAL_TYPE_ARRAY, QVAL_TYPE_ARRAY): return vorn_compare_symbol_tables(first->arr, second->arr);
@@ -229,7 +229,10 @@ int is_not_identical_function(qval* result, qval* first, qval* second)
 
 /* --- Byte strings */
 
-static int length_difference(size_t first, size_t second) { return (int)std::clamp<int64_t>((int64_t)(first - second), INT32_MIN, INT32_MAX); }
+static int length_difference(size_t first, size_t second)
+{
+    return static_cast<int>(std::clamp<int64_t>(static_cast<int64_t>(first - second), INT32_MIN, INT32_MAX));
+}
 /* `fold` maps a byte to what it counts as; nullptr compares the bytes themselves. */
 template <class Fold>
 static int compare_folded(const char* first, size_t first_length, const char* second, size_t second_length, size_t limit, Fold fold)
@@ -242,7 +245,7 @@ static int compare_folded(const char* first, size_t first_length, const char* se
             if (int result = memcmp(first, second, common)) return result;
         } else {
             for (size_t i = 0; i < common; i++)
-                if (int result = fold((unsigned char)first[i]) - fold((unsigned char)second[i])) return result;
+                if (int result = fold(static_cast<unsigned char>(first[i])) - fold(static_cast<unsigned char>(second[i]))) return result;
         }
     }
     return length_difference(first_length, second_length);
@@ -281,7 +284,7 @@ int vorn_binary_qval_strcmp(qval* first, qval* second)
 }
 int vorn_binary_qval_strncmp(qval* first, qval* second, qval* limit)
 {
-    return vorn_binary_strncmp(first->str->val, first->str->len, second->str->val, second->str->len, (size_t)limit->lval);
+    return vorn_binary_strncmp(first->str->val, first->str->len, second->str->val, second->str->len, static_cast<size_t>(limit->lval));
 }
 int vorn_binary_qval_strcasecmp(qval* first, qval* second)
 {
@@ -289,7 +292,7 @@ int vorn_binary_qval_strcasecmp(qval* first, qval* second)
 }
 int vorn_binary_qval_strncasecmp(qval* first, qval* second, qval* limit)
 {
-    return vorn_binary_strncasecmp_l(first->str->val, first->str->len, second->str->val, second->str->len, (size_t)limit->lval);
+    return vorn_binary_strncasecmp_l(first->str->val, first->str->len, second->str->val, second->str->len, static_cast<size_t>(limit->lval));
 }
 
 /* --- Any two values as strings */

@@ -11,7 +11,7 @@
 
 static vorn_llist_element* new_node(const vorn_llist* list, const void* element)
 {
-    vorn_llist_element* node = (vorn_llist_element*)vorn_pemalloc(offsetof(vorn_llist_element, data) + list->size, list->persistent);
+    auto* node = static_cast<vorn_llist_element*>(vorn_pemalloc(offsetof(vorn_llist_element, data) + list->size, list->persistent));
     memcpy(node->data, element, list->size);
     return node;
 }
@@ -111,15 +111,15 @@ void vorn_llist_apply_with_arguments(vorn_llist* list, void (*function)(void* el
 void vorn_llist_sort(vorn_llist* list, vorn_llist_order compare)
 {
     if (list->count == 0) return;
-    vorn_llist_element** nodes = (vorn_llist_element**)_safe_emalloc(list->count, sizeof(vorn_llist_element*), 0);
+    vorn_llist_element** nodes = static_cast<vorn_llist_element**>(_safe_emalloc(list->count, sizeof(vorn_llist_element*), 0));
     size_t count = 0;
     each_node(list, [&](vorn_llist_element* node) { nodes[count++] = node; });
     auto swap = [](void* a, void* b) {
-        void* old = *(void**)a;
-        *(void**)a = *(void**)b;
-        *(void**)b = old;
+        void* old = *static_cast<void**>(a);
+        *static_cast<void**>(a) = *static_cast<void**>(b);
+        *static_cast<void**>(b) = old;
     };
-    vorn_sort(nodes, count, sizeof *nodes, (vorn_compare_func)compare, swap);
+    vorn_sort(nodes, count, sizeof *nodes, reinterpret_cast<vorn_compare_func>(compare), swap);
     for (size_t i = 0; i < count; i++) {
         nodes[i]->prev = i > 0 ? nodes[i - 1] : nullptr;
         nodes[i]->next = i + 1 < count ? nodes[i + 1] : nullptr;
@@ -151,23 +151,26 @@ void* vorn_llist_get_prev_ex(vorn_llist* list, vorn_llist_position* position)
 
 /* --- Stack of elements */
 
-static void* stack_element(const vorn_stack* stack, int index) { return (char*)stack->elements + (size_t)stack->size * (size_t)index; }
+static void* stack_element(const vorn_stack* stack, int index)
+{
+    return static_cast<char*>(stack->elements) + static_cast<size_t>(stack->size) * static_cast<size_t>(index);
+}
 
 void vorn_stack_init(vorn_stack* stack, int size) { *stack = { .size = size, .top = 0, .max = 0, .elements = nullptr }; }
 int vorn_stack_push(vorn_stack* stack, const void* element)
 {
     if (stack->top >= stack->max) {
         stack->max += 16;
-        stack->elements = _safe_erealloc(stack->elements, (size_t)stack->size, (size_t)stack->max, 0);
+        stack->elements = _safe_erealloc(stack->elements, static_cast<size_t>(stack->size), static_cast<size_t>(stack->max), 0);
     }
-    memcpy(stack_element(stack, stack->top), element, (size_t)stack->size);
+    memcpy(stack_element(stack, stack->top), element, static_cast<size_t>(stack->size));
     return stack->top++;
 }
 void* vorn_stack_top(const vorn_stack* stack) { return stack->top > 0 ? stack_element(stack, stack->top - 1) : nullptr; }
 void vorn_stack_del_top(vorn_stack* stack) { stack->top--; }
 int vorn_stack_int_top(const vorn_stack* stack)
 {
-    int32_t* element = (int32_t*)vorn_stack_top(stack);
+    auto* element = static_cast<int32_t*>(vorn_stack_top(stack));
     return element ? *element : -1;
 }
 bool vorn_stack_is_empty(const vorn_stack* stack) { return stack->top == 0; }
@@ -214,7 +217,8 @@ void vorn_ptr_stack_n_push(vorn_ptr_stack* stack, int count, ...)
 {
     if (stack->top + count > stack->max) {
         while (stack->top + count > stack->max) stack->max += 64;
-        stack->elements = (void**)vorn_perealloc(stack->elements, sizeof(void*) * (size_t)stack->max, stack->persistent != 0);
+        stack->elements
+            = static_cast<void**>(vorn_perealloc(stack->elements, sizeof(void*) * static_cast<size_t>(stack->max), stack->persistent != 0));
         stack->top_element = stack->elements + stack->top;
     }
     va_list arguments;

@@ -30,8 +30,8 @@ vorn_string* print_double(double number, char point)
     char buffer[longest_precision + 32];
     int64_t precision = executor_globals.precision;
     if (precision > longest_precision) precision = longest_precision;
-    char* end = vorn_print_double(number, precision == 0 ? 1 : (int)precision, point, 'E', buffer);
-    return vorn_string_init(buffer, (size_t)(end - buffer), false);
+    char* end = vorn_print_double(number, precision == 0 ? 1 : static_cast<int>(precision), point, 'E', buffer);
+    return vorn_string_init(buffer, static_cast<size_t>(end - buffer), false);
 }
 
 vorn_string* object_to_string(qval* value)
@@ -101,7 +101,7 @@ double qval_get_double_func(qval* value)
     value = qval_deref(value);
     switch (value->type) {
     case QVAL_TYPE_TRUE: return 1;
-    case QVAL_TYPE_LONG: return (double)value->lval;
+    case QVAL_TYPE_LONG: return static_cast<double>(value->lval);
     case QVAL_TYPE_DOUBLE: return value->dval;
     case QVAL_TYPE_STRING: return vorn_strtod(value->str->val, nullptr);
     case QVAL_TYPE_ARRAY: return vorn_array_count(value->arr) ? 1 : 0;
@@ -156,7 +156,7 @@ int64_t vorn_dval_to_lval_slow(double number)
 {
     constexpr double two_64 = 18446744073709551616.0;
     number = fmod(number, two_64);
-    return (int64_t)(uint64_t)(number < 0 ? number + two_64 : number);
+    return static_cast<int64_t>(static_cast<uint64_t>(number < 0 ? number + two_64 : number));
 }
 
 /* --- Numbers as text */
@@ -166,7 +166,7 @@ struct digit_pairs {
     char text[200]{};
     consteval digit_pairs()
     {
-        for (int i = 0; i < 200; i++) text[i] = (char)('0' + (i % 2 ? i / 2 % 10 : i / 20));
+        for (int i = 0; i < 200; i++) text[i] = static_cast<char>('0' + (i % 2 ? i / 2 % 10 : i / 20));
     }
 };
 static constexpr digit_pairs pairs;
@@ -175,21 +175,21 @@ char* vorn_print_ulong_to_buf(char* end, uint64_t number)
 {
     *end = 0;
     for (; number >= 100; number /= 100) memcpy(end -= 2, pairs.text + 2 * (number % 100), 2);
-    if (number >= 10) return (char*)memcpy(end - 2, pairs.text + 2 * number, 2);
-    *--end = (char)('0' + number);
+    if (number >= 10) return static_cast<char*>(memcpy(end - 2, pairs.text + 2 * number, 2));
+    *--end = static_cast<char>('0' + number);
     return end;
 }
 char* vorn_print_long_to_buf(char* end, int64_t number)
 {
-    char* text = vorn_print_ulong_to_buf(end, number < 0 ? 0 - (uint64_t)number : (uint64_t)number);
+    char* text = vorn_print_ulong_to_buf(end, number < 0 ? 0 - static_cast<uint64_t>(number) : static_cast<uint64_t>(number));
     if (number < 0) *--text = '-';
     return text;
 }
 vorn_string* vorn_long_to_str(int64_t number)
 {
-    if ((uint64_t)number <= 9) return vorn_one_char_string['0' + number];
+    if (static_cast<uint64_t>(number) <= 9) return vorn_one_char_string['0' + number];
     char buffer[24], *end = buffer + sizeof buffer - 1, *text = vorn_print_long_to_buf(end, number);
-    return vorn_string_init(text, (size_t)(end - text), false);
+    return vorn_string_init(text, static_cast<size_t>(end - text), false);
 }
 vorn_string* vorn_double_to_str(double number) { return print_double(number, '.'); }
 void vorn_locale_sprintf_double(qval* cell) { qval_set_new_string(cell, print_double(cell->dval, *localeconv()->decimal_point)); }

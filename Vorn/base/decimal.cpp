@@ -28,7 +28,7 @@ int take_scientific(char* buffer, char* end, char** last)
     std::from_chars(exponent_letter[1] == '+' ? exponent_letter + 2 : exponent_letter + 1, end, exponent);
     char* digits_end = exponent_letter;
     if (buffer[1] == '.') {
-        memmove(buffer + 1, buffer + 2, (size_t)(exponent_letter - buffer - 2));
+        memmove(buffer + 1, buffer + 2, static_cast<size_t>(exponent_letter - buffer - 2));
         digits_end--;
     }
     while (digits_end > buffer + 1 && digits_end[-1] == '0') digits_end--;
@@ -100,13 +100,13 @@ char* vorn_print_double(double value, int precision, char point, char exponent_l
     char digits[most_digits + 16], *last;
     if (value == 0) return stpcpy(out, "0");
     int position = precision < 0 ? shortest(value, digits, &last) : significant(value, precision, digits, &last);
-    int count = (int)(last - digits);
+    int count = static_cast<int>(last - digits);
     if (precision < 0) precision = 17;
     if (position < -3 || position > precision) {
         *out++ = digits[0];
         *out++ = point;
         if (count > 1)
-            out = (char*)mempcpy(out, digits + 1, (size_t)count - 1);
+            out = static_cast<char*>(mempcpy(out, digits + 1, static_cast<size_t>(count) - 1));
         else
             *out++ = '0';
         *out++ = exponent_letter;
@@ -115,16 +115,16 @@ char* vorn_print_double(double value, int precision, char point, char exponent_l
     } else if (position <= 0) {
         *out++ = '0';
         *out++ = point;
-        memset(out, '0', (size_t)-position);
-        out = (char*)mempcpy(out - position, digits, (size_t)count);
+        memset(out, '0', static_cast<size_t>(-position));
+        out = static_cast<char*>(mempcpy(out - position, digits, static_cast<size_t>(count)));
     } else if (count <= position) {
-        out = (char*)mempcpy(out, digits, (size_t)count);
-        memset(out, '0', (size_t)(position - count));
+        out = static_cast<char*>(mempcpy(out, digits, static_cast<size_t>(count)));
+        memset(out, '0', static_cast<size_t>(position - count));
         out += position - count;
     } else {
-        out = (char*)mempcpy(out, digits, (size_t)position);
+        out = static_cast<char*>(mempcpy(out, digits, static_cast<size_t>(position)));
         *out++ = point;
-        out = (char*)mempcpy(out, digits + position, (size_t)(count - position));
+        out = static_cast<char*>(mempcpy(out, digits + position, static_cast<size_t>(count - position)));
     }
     *out = 0;
     return out;

@@ -11,11 +11,14 @@
 
 namespace {
 
-constexpr uint32_t no_position = UINT32_MAX, packed_mask = (uint32_t)-2, usual_size = 8, smallest_size = 2, largest_size = 0x80000000u;
+constexpr uint32_t no_position = UINT32_MAX, packed_mask = static_cast<uint32_t>(-2), usual_size = 8, smallest_size = 2, largest_size = 0x80000000u;
 constexpr uint32_t empty_slots[2] = { no_position, no_position };
 
 /* Where a chain begins. */
-uint32_t& slot(const vorn_array* table, uint64_t hash) { return ((uint32_t*)table->buckets)[(int32_t)((uint32_t)hash | table->table_mask)]; }
+uint32_t& slot(const vorn_array* table, uint64_t hash)
+{
+    return (reinterpret_cast<uint32_t*>(table->buckets))[static_cast<int32_t>(static_cast<uint32_t>(hash) | table->table_mask)];
+}
 uint32_t& slot(const vorn_array* table, const vorn_bucket& bucket) { return slot(table, bucket.key ? bucket.h : vorn_hash_of_index(bucket.h)); }
 
 bool is_persistent(const vorn_array* table) { return (table->header.type_info & VORN_PERSISTENT) != 0; }
@@ -52,17 +55,17 @@ uint32_t next_list_size(uint32_t size)
    need not ask for the form. Its value is the number of cells before it that the list has given up, because array_shift() lets the list begin
    one cell later. `table_size` counts from where it begins. */
 
-size_t slot_bytes(uint32_t size) { return (size_t)size * 2 * sizeof(uint32_t); }
-size_t hashed_bytes(uint32_t size) { return slot_bytes(size) + (size_t)size * sizeof(vorn_bucket); }
-size_t list_bytes(uint32_t size) { return sizeof(qval) + (size_t)size * sizeof(qval); }
+size_t slot_bytes(uint32_t size) { return static_cast<size_t>(size) * 2 * sizeof(uint32_t); }
+size_t hashed_bytes(uint32_t size) { return slot_bytes(size) + static_cast<size_t>(size) * sizeof(vorn_bucket); }
+size_t list_bytes(uint32_t size) { return sizeof(qval) + static_cast<size_t>(size) * sizeof(qval); }
 
-uint32_t given_up(const vorn_array* list) { return (uint32_t)list->cells[-1].value; }
+uint32_t given_up(const vorn_array* list) { return static_cast<uint32_t>(list->cells[-1].value); }
 void write_head(qval* cells, uint32_t given_up) { cells[-1] = { .value = given_up, .type_info = no_position, .u2 = no_position }; }
 
 char* block(const vorn_array* table)
 {
-    if (vorn_hash_is_packed(table)) return (char*)(table->cells - 1 - given_up(table));
-    return (char*)table->buckets - slot_bytes(table->table_size);
+    if (vorn_hash_is_packed(table)) return reinterpret_cast<char*>(table->cells - 1 - given_up(table));
+    return reinterpret_cast<char*>(table->buckets) - slot_bytes(table->table_size);
 }
 void* new_block(size_t bytes, bool persistent)
 {
@@ -71,19 +74,20 @@ void* new_block(size_t bytes, bool persistent)
 }
 qval* new_cells(uint32_t size, bool persistent)
 {
-    qval* cells = (qval*)new_block(list_bytes(size), persistent) + 1;
+    auto* cells = static_cast<qval*>(new_block(list_bytes(size), persistent)) + 1;
     write_head(cells, 0);
     return cells;
 }
 vorn_bucket* new_buckets(uint32_t size, bool persistent)
 {
-    if (size == usual_size && !persistent) return (vorn_bucket*)((char*)vorn_emalloc_inline(hashed_bytes(usual_size)) + slot_bytes(usual_size));
-    return (vorn_bucket*)((char*)new_block(hashed_bytes(size), persistent) + slot_bytes(size));
+    if (size == usual_size && !persistent)
+        return reinterpret_cast<vorn_bucket*>(static_cast<char*>(vorn_emalloc_inline(hashed_bytes(usual_size))) + slot_bytes(usual_size));
+    return reinterpret_cast<vorn_bucket*>(static_cast<char*>(new_block(hashed_bytes(size), persistent)) + slot_bytes(size));
 }
 void free_block(vorn_array* table)
 {
     if (!vorn_hash_is_packed(table) && table->table_size == usual_size && !is_persistent(table)) {
-        vorn_efree_size((char*)table->buckets - slot_bytes(usual_size), hashed_bytes(usual_size));
+        vorn_efree_size(reinterpret_cast<char*>(table->buckets) - slot_bytes(usual_size), hashed_bytes(usual_size));
         return;
     }
     const size_t bytes = vorn_hash_is_packed(table) ? list_bytes(table->table_size + given_up(table)) : hashed_bytes(table->table_size);
@@ -95,7 +99,7 @@ void free_block(vorn_array* table)
 void clear_slots(const vorn_array* table)
 {
     if (table->table_size == usual_size)
-        memset((char*)table->buckets - slot_bytes(usual_size), 0xFF, slot_bytes(usual_size));
+        memset(reinterpret_cast<char*>(table->buckets) - slot_bytes(usual_size), 0xFF, slot_bytes(usual_size));
     else
         memset(block(table), 0xFF, slot_bytes(table->table_size));
 }
@@ -121,12 +125,12 @@ void move_to_hashed(vorn_array* table, uint32_t size)
     if (vorn_hash_is_packed(table))
         for (uint32_t position = 0; position < table->used; position++) buckets[position] = { table->cells[position], position, nullptr };
     else
-        memcpy(buckets, table->buckets, (size_t)table->used * sizeof(vorn_bucket));
+        memcpy(buckets, table->buckets, static_cast<size_t>(table->used) * sizeof(vorn_bucket));
     free_block(table);
     table->buckets = buckets;
     table->table_mask = -2 * size;
     table->table_size = size;
-    table->flags &= (uint8_t)~VORN_ARRAY_PACKED;
+    table->flags &= static_cast<uint8_t>(~VORN_ARRAY_PACKED);
     vorn_hash_rehash(table);
 }
 /* Gives a hashed table other cells, those of a packed one. */
@@ -152,7 +156,7 @@ void become_packed(vorn_array* table, qval* cells)
     if (size < least) size = least;
     const size_t bytes = list_bytes(size);
     void* memory = is_persistent(table) ? __vorn_realloc(block(table), bytes) : _erealloc2(block(table), bytes, list_bytes(table->used));
-    table->cells = (qval*)memory + 1;
+    table->cells = static_cast<qval*>(memory) + 1;
     table->table_size = size;
 }
 /* Makes room in a full hashed table: compacts it when more than a 32nd of the positions is deleted, else doubles it. */
@@ -186,7 +190,7 @@ struct string_key {
     {
         if (!vorn_string_is_interned(string)) {
             string->header.refcount++;
-            table->flags &= (uint8_t)~VORN_ARRAY_STATIC_KEYS;
+            table->flags &= static_cast<uint8_t>(~VORN_ARRAY_STATIC_KEYS);
         }
         return string;
     }
@@ -208,7 +212,7 @@ struct bytes_key {
     {
         vorn_string* string = vorn_string_init(bytes, length, is_persistent(table));
         string->h = h;
-        table->flags &= (uint8_t)~VORN_ARRAY_STATIC_KEYS;
+        table->flags &= static_cast<uint8_t>(~VORN_ARRAY_STATIC_KEYS);
         return string;
     }
 };
@@ -219,7 +223,8 @@ struct integer_key {
     bool is(const vorn_bucket* bucket) const { return bucket->h == h && !bucket->key; }
     vorn_string* take(vorn_array* table) const
     {
-        if ((int64_t)h >= table->next_free_key) table->next_free_key = (int64_t)h < INT64_MAX ? (int64_t)h + 1 : INT64_MAX;
+        if (static_cast<int64_t>(h) >= table->next_free_key)
+            table->next_free_key = static_cast<int64_t>(h) < INT64_MAX ? static_cast<int64_t>(h) + 1 : INT64_MAX;
         return nullptr;
     }
 };
@@ -275,7 +280,7 @@ template <class Key> qval* replace(vorn_array* table, vorn_bucket* bucket, const
 {
     qval* cell = follow ? qval_follow_indirect(&bucket->val) : &bucket->val;
     const bool own_cell = cell == &bucket->val;
-    const uint32_t position = (uint32_t)(bucket - table->buckets);
+    const uint32_t position = static_cast<uint32_t>(bucket - table->buckets);
     if (exchange(table, cell, value) || !own_cell) return cell;
     if (VORN_LIKELY(!vorn_hash_is_packed(table)) && VORN_LIKELY(position < table->used)) {
         bucket = table->buckets + position;
@@ -342,8 +347,8 @@ qval* store_packed(vorn_array* table, uint64_t key, const qval* value)
     qval* cell = table->cells + key;
     for (qval* hole = table->cells + table->used; hole < cell; hole++) hole->type_info = QVAL_TYPE_UNDEF;
     qval_copy_value(cell, value);
-    table->used = (uint32_t)key + 1;
-    if (table->next_free_key <= (int64_t)key) table->next_free_key = (int64_t)key + 1;
+    table->used = static_cast<uint32_t>(key) + 1;
+    if (table->next_free_key <= static_cast<int64_t>(key)) table->next_free_key = static_cast<int64_t>(key) + 1;
     table->element_count++;
     return cell;
 }
@@ -358,7 +363,7 @@ template <store mode> qval* store_index(vorn_array* table, uint64_t key, const q
         if (VORN_LIKELY(key < table->table_size)) return store_packed(table, key, value);
         if (key >> 1 < table->table_size && table->table_size >> 1 < table->element_count) {
             qval copy = *value;
-            grow_list(table, (uint32_t)key + 1);
+            grow_list(table, static_cast<uint32_t>(key) + 1);
             return store_packed(table, key, &copy);
         }
         return make_room_and_append(table, integer_key{ key }, value);
@@ -374,7 +379,7 @@ template <store mode> qval* store_index(vorn_array* table, uint64_t key, const q
     return store_hashed<mode>(table, integer_key{ key }, value);
 }
 
-uint64_t free_key(const vorn_array* table) { return table->next_free_key == INT64_MIN ? 0 : (uint64_t)table->next_free_key; }
+uint64_t free_key(const vorn_array* table) { return table->next_free_key == INT64_MIN ? 0 : static_cast<uint64_t>(table->next_free_key); }
 
 /* --- Deleting */
 
@@ -408,7 +413,7 @@ template <class Key> int del(vorn_array* table, const Key& key)
     vorn_bucket* bucket = find(table, key, &link);
     if (!bucket) return -1;
     *link = bucket->val.next;
-    remove(table, (uint32_t)(bucket - table->buckets));
+    remove(table, static_cast<uint32_t>(bucket - table->buckets));
     return 0;
 }
 
@@ -476,7 +481,7 @@ void destroy_elements(vorn_array* table)
 /* Takes a bucket out of its chain. */
 void unlink(vorn_array* table, const vorn_bucket* bucket)
 {
-    uint32_t position = (uint32_t)(bucket - table->buckets);
+    uint32_t position = static_cast<uint32_t>(bucket - table->buckets);
     uint32_t* link = &slot(table, *bucket);
     while (*link != position) link = &table->buckets[*link].val.next;
     *link = bucket->val.next;
@@ -489,7 +494,7 @@ extern "C" const vorn_array vorn_empty_array = {
     .iterators_count = 0,
     .leading_gap = 0,
     .table_mask = packed_mask,
-    .buckets = (vorn_bucket*)(empty_slots + 2),
+    .buckets = const_cast<vorn_bucket*>(reinterpret_cast<const vorn_bucket*>(empty_slots + 2)),
     .used = 0,
     .element_count = 0,
     .table_size = usual_size,
@@ -508,7 +513,7 @@ void _vorn_hash_init(vorn_array* table, uint32_t size, vorn_destructor destructo
         .iterators_count = 0,
         .leading_gap = 0,
         .table_mask = packed_mask,
-        .buckets = (vorn_bucket*)(empty_slots + 2),
+        .buckets = const_cast<vorn_bucket*>(reinterpret_cast<const vorn_bucket*>(empty_slots + 2)),
         .used = 0,
         .element_count = 0,
         .table_size = asked_size(size),
@@ -562,7 +567,7 @@ void vorn_hash_extend(vorn_array* table, uint32_t size, bool packed)
    deleted position goes to the next live element. */
 template <class Element, class Place> static void close_gaps(vorn_array* table, const Element* elements, Place place)
 {
-    auto is_live = [=](uint32_t position) { return ((const qval*)(elements + position))->type != QVAL_TYPE_UNDEF; };
+    auto is_live = [=](uint32_t position) { return reinterpret_cast<const qval*>(elements + position)->type != QVAL_TYPE_UNDEF; };
     const uint32_t used = table->used;
     uint32_t to = 0;
     for (; to < used && is_live(to); to++) place(to, to);
@@ -799,7 +804,7 @@ vorn_bucket* vorn_hash_set_bucket_key(vorn_array* table, vorn_bucket* bucket, vo
     bucket->key = new_key.take(table);
     bucket->h = new_key.h;
     vorn_string_release(old_key);
-    uint32_t position = (uint32_t)(bucket - table->buckets);
+    uint32_t position = static_cast<uint32_t>(bucket - table->buckets);
     uint32_t* link = &slot(table, *bucket);
     while (*link != no_position && *link > position) link = &table->buckets[*link].val.next;
     bucket->val.next = *link;
@@ -810,7 +815,10 @@ vorn_bucket* vorn_hash_set_bucket_key(vorn_array* table, vorn_bucket* bucket, vo
 /* --- Finding */
 
 qval* vorn_hash_find(const vorn_array* table, vorn_string* key) { return look_up(table, string_key(key)); }
-qval* _vorn_hash_find_known_hash(const vorn_array* table, const vorn_string* key) { return look_up(table, string_key((vorn_string*)key)); }
+qval* _vorn_hash_find_known_hash(const vorn_array* table, const vorn_string* key)
+{
+    return look_up(table, string_key(const_cast<vorn_string*>(key)));
+}
 qval* vorn_hash_str_find(const vorn_array* table, const char* key, size_t length) { return look_up(table, bytes_key(key, length)); }
 qval* vorn_hash_index_find(const vorn_array* table, uint64_t key) { return vorn_hash_index_find_inline(table, key); }
 qval* _vorn_hash_index_find(const vorn_array* table, uint64_t key) { return vorn_hash_index_find_inline(table, key); }
@@ -840,7 +848,7 @@ int vorn_hash_index_del(vorn_array* table, uint64_t key)
 {
     if (!vorn_hash_is_packed(table)) return del(table, integer_key{ key });
     if (key >= table->used || table->cells[key].type == QVAL_TYPE_UNDEF) return -1;
-    remove(table, (uint32_t)key);
+    remove(table, static_cast<uint32_t>(key));
     return 0;
 }
 void vorn_hash_del_at(vorn_array* table, uint32_t position)
@@ -848,7 +856,7 @@ void vorn_hash_del_at(vorn_array* table, uint32_t position)
     if (!vorn_hash_is_packed(table)) unlink(table, table->buckets + position);
     remove(table, position);
 }
-void vorn_hash_del_bucket(vorn_array* table, vorn_bucket* bucket) { vorn_hash_del_at(table, (uint32_t)(bucket - table->buckets)); }
+void vorn_hash_del_bucket(vorn_array* table, vorn_bucket* bucket) { vorn_hash_del_at(table, static_cast<uint32_t>(bucket - table->buckets)); }
 
 /* --- Destroying */
 
@@ -862,7 +870,7 @@ void vorn_hash_destroy(vorn_array* table)
 void vorn_array_destroy(vorn_array* array)
 {
     if (array->header.type_info & VORN_GC_INFO) gc_remove_from_buffer(&array->header);
-    array->header.type_info = (uint32_t)QVAL_TYPE_NULL | VORN_NOT_COLLECTABLE; /* nobody takes it for an array while its values go */
+    array->header.type_info = static_cast<uint32_t>(QVAL_TYPE_NULL) | VORN_NOT_COLLECTABLE; /* nobody takes it for an array while its values go */
     vorn_hash_destroy(array);
     vorn_efree_size(array, sizeof(vorn_array));
 }
@@ -901,7 +909,7 @@ bool _vorn_handle_numeric_str_ex(const char* key, size_t length, uint64_t* index
     uint64_t number = 0;
     for (; digit < end; digit++) {
         if (*digit < '0' || *digit > '9') return false;
-        number = number * 10 + (uint64_t)(*digit - '0');
+        number = number * 10 + static_cast<uint64_t>(*digit - '0');
     }
     if (number > (uint64_t)INT64_MAX + negative) return false;
     *index = negative ? 0 - number : number;

@@ -22,8 +22,8 @@ uint32_t vorn_hash_first_position(vorn_array* table)
 {
     const uint32_t known = vorn_hash_leading_gap(table), first = live_from(table, known);
     if (first == known) return first;
-    const uint32_t shift = first < 0x800 ? 0 : 21 - (uint32_t)__builtin_clz(first);
-    table->leading_gap = (uint16_t)(shift << 11 | first >> shift);
+    const uint32_t shift = first < 0x800 ? 0 : 21 - static_cast<uint32_t>(__builtin_clz(first));
+    table->leading_gap = static_cast<uint16_t>(shift << 11 | first >> shift);
     return first;
 }
 
@@ -77,7 +77,7 @@ void vorn_hash_get_current_key_qval_ex(const vorn_array* table, qval* key, const
     uint64_t h;
     switch (vorn_hash_get_current_key_ex(table, &name, &h, position)) {
     case VORN_HASH_KEY_IS_STRING: qval_set_string(key, vorn_string_hold(name)); break;
-    case VORN_HASH_KEY_IS_LONG: qval_set_int(key, (int64_t)h); break;
+    case VORN_HASH_KEY_IS_LONG: qval_set_int(key, static_cast<int64_t>(h)); break;
     default: qval_set_null(key);
     }
 }
@@ -103,7 +103,7 @@ static vorn_array* const destroyed_table = (vorn_array*)UINTPTR_MAX;
 
 static void count_iterator(vorn_array* table, int step)
 {
-    if (table && table != destroyed_table && table->iterators_count != 255) table->iterators_count += (uint8_t)step;
+    if (table && table != destroyed_table && table->iterators_count != 255) table->iterators_count += static_cast<uint8_t>(step);
 }
 static void bind(vorn_hash_iterator& iterator, vorn_array* table, uint32_t position)
 {
@@ -126,7 +126,7 @@ uint32_t vorn_hash_iterator_add(vorn_array* table, uint32_t position)
             globals.hash_iterators = (vorn_hash_iterator*)_emalloc(bytes);
             memcpy(globals.hash_iterators, globals.hash_iterators_slots, number * sizeof(vorn_hash_iterator));
         } else {
-            globals.hash_iterators = (vorn_hash_iterator*)_erealloc(globals.hash_iterators, bytes);
+            globals.hash_iterators = static_cast<vorn_hash_iterator*>(_erealloc(globals.hash_iterators, bytes));
         }
         memset(globals.hash_iterators + number, 0, (count - number) * sizeof(vorn_hash_iterator));
         globals.hash_iterators_count = count;
@@ -355,7 +355,7 @@ vorn_array* vorn_symtable_to_proptable(vorn_array* table)
             vorn_hash_update(result, element.key, &value);
             continue;
         }
-        vorn_string* name = vorn_long_to_str((int64_t)element.h);
+        vorn_string* name = vorn_long_to_str(static_cast<int64_t>(element.h));
         vorn_hash_update(result, name, &value);
         vorn_string_release(name);
     }
@@ -415,9 +415,11 @@ void vorn_hash_sort_ex(vorn_array* table, vorn_sort_func sort, vorn_bucket_compa
     for (uint32_t position = 0; position < table->used; position++) vorn_hash_value_at(table, position)->u2 = position;
     table->internal_pointer = 0;
     if (renumber) {
-        sort(table->cells, table->used, sizeof(qval), (vorn_compare_func)compare, (vorn_swap_func)vorn_hash_bucket_renum_swap);
+        sort(table->cells, table->used, sizeof(qval), reinterpret_cast<vorn_compare_func>(compare),
+            reinterpret_cast<vorn_swap_func>(vorn_hash_bucket_renum_swap));
     } else {
-        sort(table->buckets, table->used, sizeof(vorn_bucket), (vorn_compare_func)compare, (vorn_swap_func)vorn_hash_bucket_swap);
+        sort(table->buckets, table->used, sizeof(vorn_bucket), reinterpret_cast<vorn_compare_func>(compare),
+            reinterpret_cast<vorn_swap_func>(vorn_hash_bucket_swap));
         vorn_hash_rehash(table);
     }
 }
@@ -468,7 +470,7 @@ static comparison* comparisons;
 
 void vorn_hash_abandon_comparisons(void)
 {
-    for (; comparisons; comparisons = comparisons->outer) comparisons->table->header.type_info &= ~(uint32_t)VORN_PROTECTED;
+    for (; comparisons; comparisons = comparisons->outer) comparisons->table->header.type_info &= ~static_cast<uint32_t>(VORN_PROTECTED);
 }
 
 int vorn_hash_compare(vorn_array* first, vorn_array* second, vorn_value_compare compare, bool ordered)
@@ -487,7 +489,7 @@ int vorn_hash_compare(vorn_array* first, vorn_array* second, vorn_value_compare 
         comparisons = &here;
         first->header.type_info |= VORN_PROTECTED;
         result = compare_elements(first, second, compare, ordered);
-        first->header.type_info &= ~(uint32_t)VORN_PROTECTED;
+        first->header.type_info &= ~static_cast<uint32_t>(VORN_PROTECTED);
         comparisons = here.outer;
         vorn_array_release(first);
     }
@@ -521,7 +523,7 @@ uint32_t vorn_array_count(vorn_array* table)
 {
     if (VORN_UNLIKELY(table->flags & VORN_ARRAY_HAS_EMPTY_INDIRECT)) {
         uint32_t count = vorn_array_recount(table);
-        if (count == table->element_count) table->flags &= (uint8_t)~VORN_ARRAY_HAS_EMPTY_INDIRECT;
+        if (count == table->element_count) table->flags &= static_cast<uint8_t>(~VORN_ARRAY_HAS_EMPTY_INDIRECT);
         return count;
     }
     return VORN_UNLIKELY(table == &executor_globals.symbol_table) ? vorn_array_recount(table) : table->element_count;
@@ -546,7 +548,7 @@ void vorn_ts_hash_apply_with_arguments(vorn_ts_hash* table, vorn_apply_func_args
     apply_with_list(&table->hash, function, count, arguments);
     va_end(arguments);
 }
-int vorn_ts_hash_num_elements(vorn_ts_hash* table) { return (int)table->hash.element_count; }
+int vorn_ts_hash_num_elements(vorn_ts_hash* table) { return static_cast<int>(table->hash.element_count); }
 
 #define FORWARD(result, name, parameters, ...) \
     result vorn_ts_hash_##name parameters { return vorn_hash_##name(&table->hash __VA_OPT__(, ) __VA_ARGS__); }
@@ -574,7 +576,7 @@ FORWARD(
 FORWARD(void, merge_ex, (vorn_ts_hash * table, vorn_ts_hash* source, vorn_copy_ctor constructor, vorn_merge_checker checker, void* parameter),
     &source->hash, constructor, checker, parameter)
 FORWARD(int, compare, (vorn_ts_hash * table, vorn_ts_hash* second, vorn_value_compare compare, bool ordered), &second->hash, compare, ordered)
-FORWARD(qval*, minmax, (vorn_ts_hash * table, vorn_bucket_compare compare, int maximum), compare, (uint32_t)maximum)
+FORWARD(qval*, minmax, (vorn_ts_hash * table, vorn_bucket_compare compare, int maximum), compare, static_cast<uint32_t>(maximum))
 #undef FORWARD
 
 void vorn_ts_hash_copy_to_hash(vorn_array* target, vorn_ts_hash* source, vorn_copy_ctor copy_constructor)

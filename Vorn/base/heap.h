@@ -40,8 +40,11 @@ struct bin_shape {
 constexpr bin_shape bins[] = { VORN_MM_BIN_TABLE(VORN_MM_BIN_SHAPE) };
 #undef VORN_MM_BIN_SHAPE
 
-inline vorn_mm_chunk* chunk_of(const void* pointer) { return (vorn_mm_chunk*)((uintptr_t)pointer & ~(uintptr_t)(VORN_MM_CHUNK - 1)); }
-inline size_t offset_in_chunk(const void* pointer) { return (uintptr_t)pointer & (VORN_MM_CHUNK - 1); }
+inline vorn_mm_chunk* chunk_of(const void* pointer)
+{
+    return reinterpret_cast<vorn_mm_chunk*>(reinterpret_cast<uintptr_t>(pointer) & ~static_cast<uintptr_t>(VORN_MM_CHUNK - 1));
+}
+inline size_t offset_in_chunk(const void* pointer) { return reinterpret_cast<uintptr_t>(pointer) & (VORN_MM_CHUNK - 1); }
 inline void grew(vorn_mm_heap* heap, size_t bytes)
 {
     heap->size += bytes;

@@ -56,11 +56,11 @@ static void unmap_pages(void* address, size_t size)
 
 static void* map_aligned(size_t size)
 {
-    char* address = (char*)map_anywhere(size);
+    auto* address = static_cast<char*>(map_anywhere(size));
     if (address && offset_in_chunk(address)) {
         unmap_pages(address, size);
         size_t surplus = VORN_MM_CHUNK - system_page;
-        address = (char*)map_anywhere(size + surplus);
+        address = static_cast<char*>(map_anywhere(size + surplus));
         if (!address) return nullptr;
         size_t before = offset_in_chunk(address) ? VORN_MM_CHUNK - offset_in_chunk(address) : 0;
         if (before) unmap_pages(address, before);
@@ -103,7 +103,7 @@ static void check_limit(vorn_mm_heap* heap, size_t more, size_t asked)
 /* The spare is one stretch of pages that freed huge blocks have left. The next huge block begins there, and one that ends there grows into it:
    a script that makes long lists again and again waits for their pages once. The spare counts as mapped. */
 
-constexpr size_t largest_spare = (size_t)32 << 20;
+constexpr size_t largest_spare = static_cast<size_t>(32) << 20;
 
 static size_t drop_spare(vorn_mm_heap* heap)
 {
@@ -161,7 +161,7 @@ void* alloc_huge(vorn_mm_heap* heap, size_t size)
     size_t mapped = whole_pages(size);
     void* address = map_huge(heap, mapped, size);
     mapped_more(heap, mapped);
-    vorn_mm_huge* node = (vorn_mm_huge*)alloc_small(heap, vorn_mm_bin_of(sizeof(vorn_mm_huge)));
+    auto* node = static_cast<vorn_mm_huge*>(alloc_small(heap, vorn_mm_bin_of(sizeof(vorn_mm_huge))));
     *node = { address, mapped, heap->huge_blocks };
     heap->huge_blocks = node;
     grew(heap, mapped);
@@ -185,14 +185,14 @@ void free_huge(vorn_mm_heap* heap, void* pointer)
     size_t size = node->size;
     *link = node->next;
     free_small(heap, node, vorn_mm_bin_of(sizeof(vorn_mm_huge)));
-    keep_pages(heap, (char*)pointer, size);
+    keep_pages(heap, static_cast<char*>(pointer), size);
     heap->size -= size;
 }
 
 static bool truncate_in_place(vorn_mm_heap* heap, void* address, size_t old_size, size_t size)
 {
     if (heap->storage) return heap->storage->chunk_truncate && heap->storage->chunk_truncate(heap->storage, address, old_size, size);
-    unmap_pages((char*)address + size, old_size - size);
+    unmap_pages(static_cast<char*>(address) + size, old_size - size);
     return true;
 }
 static bool extend_in_place(vorn_mm_heap* heap, void* address, size_t old_size, size_t size)
@@ -218,7 +218,7 @@ void* realloc_huge(vorn_mm_heap* heap, void* pointer, size_t size, size_t copy_s
     size_t old_size = node->size;
     if (size > VORN_MM_MAX_LARGE) {
         size_t mapped = whole_pages(size);
-        bool done = mapped == old_size || (mapped > old_size && grow_into_spare(heap, (char*)pointer, old_size, mapped));
+        bool done = mapped == old_size || (mapped > old_size && grow_into_spare(heap, static_cast<char*>(pointer), old_size, mapped));
         if (!done && mapped < old_size) {
             done = truncate_in_place(heap, pointer, old_size, mapped);
         } else if (!done) {
@@ -346,14 +346,14 @@ static void drop_cached_chunk(vorn_mm_heap* heap)
     unmap(heap, chunk, VORN_MM_CHUNK);
 }
 
-void vorn_set_memory_limit(size_t limit) { vorn_mm_current_heap->limit = std::max(limit, (size_t)VORN_MM_CHUNK); }
+void vorn_set_memory_limit(size_t limit) { vorn_mm_current_heap->limit = std::max(limit, static_cast<size_t>(VORN_MM_CHUNK)); }
 
 int vorn_set_memory_limit_ex(size_t limit)
 {
     vorn_mm_heap* heap = vorn_mm_current_heap;
-    limit = std::max(limit, (size_t)VORN_MM_CHUNK);
+    limit = std::max(limit, static_cast<size_t>(VORN_MM_CHUNK));
     if (limit < heap->mapped) drop_spare(heap);
-    if (limit < heap->mapped - (size_t)heap->cached_count * VORN_MM_CHUNK) return -1;
+    if (limit < heap->mapped - static_cast<size_t>(heap->cached_count) * VORN_MM_CHUNK) return -1;
     while (heap->mapped > limit) drop_cached_chunk(heap);
     heap->limit = limit;
     return 0;
@@ -375,7 +375,7 @@ bool is_vorn_ptr(const void* pointer)
         chunk = chunk->next;
     } while (chunk != heap->main_chunk);
     for (vorn_mm_huge* block = heap->huge_blocks; block; block = block->next)
-        if (pointer >= block->address && pointer < (char*)block->address + block->size) return true;
+        if (pointer >= block->address && pointer < static_cast<char*>(block->address) + block->size) return true;
     return false;
 }
 
@@ -403,7 +403,7 @@ static vorn_mm_heap* make_heap(vorn_mm_chunk* chunk, size_t limit)
 
 vorn_mm_heap* vorn_mm_startup(void)
 {
-    vorn_mm_chunk* chunk = (vorn_mm_chunk*)map_aligned(VORN_MM_CHUNK);
+    auto* chunk = static_cast<vorn_mm_chunk*>(map_aligned(VORN_MM_CHUNK));
     if (chunk) return make_heap(chunk, INT64_MAX);
     cannot_initialize();
     return nullptr;
@@ -412,12 +412,12 @@ vorn_mm_heap* vorn_mm_startup(void)
 /* The storage record lies outside the heap it serves, so that a reset does not take it away. */
 vorn_mm_heap* vorn_mm_startup_ex(const vorn_mm_storage* hooks, void* data, size_t data_size)
 {
-    vorn_mm_storage* storage = (vorn_mm_storage*)malloc(sizeof(vorn_mm_storage) + data_size);
+    auto* storage = static_cast<vorn_mm_storage*>(malloc(sizeof(vorn_mm_storage) + data_size));
     if (storage) {
         *storage = *hooks;
         storage->data = data ? memcpy(storage + 1, data, data_size) : nullptr;
-        if (vorn_mm_chunk* chunk = (vorn_mm_chunk*)storage->chunk_alloc(storage, VORN_MM_CHUNK, VORN_MM_CHUNK)) {
-            memset((void*)chunk, 0, sizeof *chunk);
+        if (auto* chunk = static_cast<vorn_mm_chunk*>(storage->chunk_alloc(storage, VORN_MM_CHUNK, VORN_MM_CHUNK))) {
+            memset(static_cast<void*>(chunk), 0, sizeof *chunk);
             vorn_mm_heap* heap = make_heap(chunk, SIZE_MAX);
             heap->storage = storage;
             return heap;
@@ -475,7 +475,7 @@ void vorn_mm_shutdown(vorn_mm_heap* heap, bool full, bool silent)
     while (heap->cached_chunks && heap->cached_count + 0.9 > heap->chunk_average) drop_cached_chunk(heap);
     for (vorn_mm_chunk* chunk = heap->cached_chunks; chunk; chunk = chunk->next) {
         vorn_mm_chunk* next = chunk->next;
-        memset((void*)chunk, 0, sizeof *chunk);
+        memset(static_cast<void*>(chunk), 0, sizeof *chunk);
         chunk->next = next;
     }
     main->prev = main;
@@ -484,7 +484,7 @@ void vorn_mm_shutdown(vorn_mm_heap* heap, bool full, bool silent)
     make_empty(main);
     memset(heap->bin_free, 0, sizeof heap->bin_free);
     heap->size = heap->peak = 0;
-    heap->mapped = heap->mapped_peak = ((size_t)heap->cached_count + 1) * VORN_MM_CHUNK;
+    heap->mapped = heap->mapped_peak = (static_cast<size_t>(heap->cached_count) + 1) * VORN_MM_CHUNK;
     heap->chunk_count = heap->chunk_peak = 1;
     heap->delete_boundary = heap->delete_count = 0;
 }
@@ -494,7 +494,7 @@ void shutdown_memory_manager(bool silent, bool full) { vorn_mm_shutdown(vorn_mm_
 void start_memory_manager(void)
 {
     vorn_claim_stack();
-    if (long page = sysconf(_SC_PAGESIZE); page > 0) system_page = (size_t)page;
+    if (long page = sysconf(_SC_PAGESIZE); page > 0) system_page = static_cast<size_t>(page);
     auto setting = [](const char* name, int otherwise) {
         const char* text = getenv(name);
         return text ? vorn_atoi(text, 0) : otherwise;
@@ -510,7 +510,7 @@ void start_memory_manager(void)
         if (!vorn_mm_current_heap) exit(1);
         return;
     }
-    vorn_mm_heap* heap = (vorn_mm_heap*)__vorn_calloc(1, sizeof(vorn_mm_heap));
+    auto* heap = static_cast<vorn_mm_heap*>(__vorn_calloc(1, sizeof(vorn_mm_heap)));
     heap->limit = INT64_MAX;
     vorn_mm_current_heap = heap;
     if (setting("USE_TRACKED_ALLOC", !built_in))

@@ -19,7 +19,7 @@ void vorn_claim_stack(void)
         limit.rlim_cur = std::min(wanted, limit.rlim_max);
         setrlimit(RLIMIT_STACK, &limit);
     }
-    vorn_deepest_stack = (char*)__builtin_frame_address(0) - std::min(limit.rlim_cur, most) / 8 * 7;
+    vorn_deepest_stack = static_cast<char*>(__builtin_frame_address(0)) - std::min(limit.rlim_cur, most) / 8 * 7;
 }
 
 void vorn_nesting_too_deep(void)

@@ -13,7 +13,7 @@ static double bounded_strtod(const char* text, const char* end, const char** num
 {
     double number = vorn_strtod(text, number_end);
     if (VORN_LIKELY(*number_end <= end)) return number;
-    size_t length = (size_t)(end - text);
+    size_t length = static_cast<size_t>(end - text);
     char* copy = _estrndup(text, length);
     const char* copy_end;
     number = vorn_strtod(copy, &copy_end);
@@ -40,7 +40,7 @@ uint8_t _is_numeric_string_ex(
     if (ascii::is_digit(at(scan))) {
         while (at(scan) == '0') scan++;
         const char* first = scan;
-        while (scan < end && ascii::is_digit(*scan) && scan - first < 20) value = value * 10 + (uint64_t)(*scan++ - '0');
+        while (scan < end && ascii::is_digit(*scan) && scan - first < 20) value = value * 10 + static_cast<uint64_t>(*scan++ - '0');
         ptrdiff_t digits = scan - first;
         char next = at(scan);
         bool too_large = digits >= 20 || (digits == 19 && value >= (1ull << 63) + negative);
@@ -67,7 +67,7 @@ uint8_t _is_numeric_string_ex(
         if (number) *number = double_value;
         return QVAL_TYPE_DOUBLE;
     }
-    if (integer) *integer = (int64_t)(negative ? 0 - value : value);
+    if (integer) *integer = static_cast<int64_t>(negative ? 0 - value : value);
     return QVAL_TYPE_LONG;
 }
 
@@ -90,6 +90,6 @@ static int size_shift(const char* text, size_t length)
 int64_t vorn_atol(const char* text, size_t length)
 {
     if (!length) length = strlen(text);
-    return length ? (int64_t)((uint64_t)strtoll(text, nullptr, 0) << size_shift(text, length)) : 0;
+    return length ? static_cast<int64_t>(static_cast<uint64_t>(strtoll(text, nullptr, 0)) << size_shift(text, length)) : 0;
 }
-int vorn_atoi(const char* text, size_t length) { return (int)vorn_atol(text, length); }
+int vorn_atoi(const char* text, size_t length) { return static_cast<int>(vorn_atol(text, length)); }

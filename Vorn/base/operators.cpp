@@ -131,7 +131,7 @@ template <class Operator> outcome compute(qval* result, const qval* a, const qva
 }
 
 bool is_number(const qval* value) { return value->type == QVAL_TYPE_LONG || value->type == QVAL_TYPE_DOUBLE; }
-double as_double(const qval* value) { return value->type == QVAL_TYPE_LONG ? (double)value->lval : value->dval; }
+double as_double(const qval* value) { return value->type == QVAL_TYPE_LONG ? static_cast<double>(value->lval) : value->dval; }
 
 struct division {
     static constexpr uint8_t opcode = VORN_DIV;
@@ -166,12 +166,14 @@ void integer_power(qval* result, int64_t base, int64_t exponent)
         if (exponent % 2) {
             exponent--;
             if (__builtin_mul_overflow(product, base, &next))
-                return qval_set_double(result, (double)product * (double)base * pow((double)base, (double)exponent));
+                return qval_set_double(
+                    result, static_cast<double>(product) * static_cast<double>(base) * pow(static_cast<double>(base), static_cast<double>(exponent)));
             product = next;
         } else {
             exponent /= 2;
             if (__builtin_mul_overflow(base, base, &next))
-                return qval_set_double(result, (double)product * pow((double)base * (double)base, (double)exponent));
+                return qval_set_double(
+                    result, static_cast<double>(product) * pow(static_cast<double>(base) * static_cast<double>(base), static_cast<double>(exponent)));
             base = next;
         }
     }
@@ -253,7 +255,7 @@ struct shift_left {
     static constexpr char symbol[] = "<<";
     static bool apply(int64_t a, int64_t b, int64_t* result)
     {
-        *result = (uint64_t)b < 64 ? (int64_t)((uint64_t)a << b) : 0;
+        *result = static_cast<uint64_t>(b) < 64 ? static_cast<int64_t>(static_cast<uint64_t>(a) << b) : 0;
         return is_shift(b);
     }
 };
@@ -262,7 +264,7 @@ struct shift_right {
     static constexpr char symbol[] = ">>";
     static bool apply(int64_t a, int64_t b, int64_t* result)
     {
-        *result = a >> ((uint64_t)b < 64 ? b : 63);
+        *result = a >> (static_cast<uint64_t>(b) < 64 ? b : 63);
         return is_shift(b);
     }
 };
@@ -284,8 +286,9 @@ template <class Operator> int integer_operator(qval* result, qval* first, qval* 
 /* Two strings byte by byte; "or" keeps what the longer one has more, the others stop with the shorter one. */
 template <class Operator> vorn_string* combine(const vorn_string* a, const vorn_string* b)
 {
-    auto byte = [&](size_t i) { return (char)Operator::apply((unsigned char)a->val[i], (unsigned char)b->val[i]); };
-    if (a->len == 1 && b->len == 1) return vorn_one_char_string[(unsigned char)byte(0)];
+    auto byte
+        = [&](size_t i) { return static_cast<char>(Operator::apply(static_cast<unsigned char>(a->val[i]), static_cast<unsigned char>(b->val[i]))); };
+    if (a->len == 1 && b->len == 1) return vorn_one_char_string[static_cast<unsigned char>(byte(0))];
     if (a->len < b->len) std::swap(a, b);
     bool keeps_rest = Operator::opcode == operators::bitwise_or::opcode;
     vorn_string* result = vorn_string_alloc(keeps_rest ? a->len : b->len, false);
@@ -338,11 +341,11 @@ int bitwise_not_function(qval* result, qval* operand)
     case QVAL_TYPE_STRING: {
         const vorn_string* string = operand->str;
         if (string->len == 1) {
-            qval_set_string(&value, vorn_one_char_string[(unsigned char)~string->val[0]]);
+            qval_set_string(&value, vorn_one_char_string[static_cast<unsigned char>(~string->val[0])]);
             break;
         }
         vorn_string* inverted = vorn_string_alloc(string->len, false);
-        for (size_t i = 0; i < string->len; i++) inverted->val[i] = (char)~string->val[i];
+        for (size_t i = 0; i < string->len; i++) inverted->val[i] = static_cast<char>(~string->val[i]);
         inverted->val[string->len] = 0;
         qval_set_new_string(&value, inverted);
         break;
@@ -411,7 +414,7 @@ int concat_function(qval* result, qval* first, qval* second)
         }
         if (operand->type != QVAL_TYPE_LONG) return false;
         char* start = vorn_print_long_to_buf(digits + 23, operand->lval);
-        *text = { start, (size_t)(digits + 23 - start), nullptr };
+        *text = { start, static_cast<size_t>(digits + 23 - start), nullptr };
         return true;
     };
     operand_text left, right;
@@ -434,7 +437,7 @@ static vorn_string* next_word(const vorn_string* word)
             byte++;
             return next;
         }
-        byte = last == '9' ? '0' : (char)(last - 25);
+        byte = last == '9' ? '0' : static_cast<char>(last - 25);
         carried = last == '9' ? '1' : byte;
     }
     vorn_string* longer = vorn_string_concat2(&carried, 1, next->val, next->len);

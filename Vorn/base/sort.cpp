@@ -123,7 +123,7 @@ struct sorter {
             swap(base + size, middle);
             char* right = partition(base, end);
             swap(base + size, right - size);
-            size_t left_count = (size_t)(right - size - base) / size, right_count = (size_t)(end - right) / size;
+            size_t left_count = static_cast<size_t>(right - size - base) / size, right_count = static_cast<size_t>(end - right) / size;
             if (left_count < right_count) {
                 sort(base, left_count);
                 base = right;
@@ -140,9 +140,9 @@ struct sorter {
 
 void vorn_sort(void* base, size_t count, size_t element_size, vorn_compare_func compare, vorn_swap_func swap)
 {
-    sorter{ element_size, compare, swap }.sort((char*)base, count);
+    sorter{ element_size, compare, swap }.sort(static_cast<char*>(base), count);
 }
 void vorn_insert_sort(void* base, size_t count, size_t element_size, vorn_compare_func compare, vorn_swap_func swap)
 {
-    sorter{ element_size, compare, swap }.insert_sort((char*)base, count);
+    sorter{ element_size, compare, swap }.insert_sort(static_cast<char*>(base), count);
 }

@@ -17,7 +17,7 @@ uint64_t vorn_hash_secret[2];
 [[gnu::constructor(101)]] static void choose_secret()
 {
     uint64_t random[2];
-    memcpy(random, (const void*)getauxval(AT_RANDOM), sizeof random);
+    memcpy(random, reinterpret_cast<const void*>(getauxval(AT_RANDOM)), sizeof random);
     vorn_hash_secret[0] = vorn_hash_fold(random[0] ^ 0x9E3779B97F4A7C15, random[1] ^ 0xC2B2AE3D27D4EB4F);
     vorn_hash_secret[1] = vorn_hash_fold(random[1] ^ 0x9E3779B97F4A7C15, vorn_hash_secret[0]) | 1ull << 63 | 1;
 }
@@ -61,7 +61,7 @@ vorn_string* vorn_string_concat2(const char* bytes1, size_t length1, const char*
 vorn_string* vorn_string_concat3(const char* bytes1, size_t length1, const char* bytes2, size_t length2, const char* bytes3, size_t length3)
 {
     vorn_string* result = vorn_string_alloc(length1 + length2 + length3, false);
-    char* end = (char*)mempcpy(mempcpy(mempcpy(result->val, bytes1, length1), bytes2, length2), bytes3, length3);
+    auto* end = static_cast<char*>(mempcpy(mempcpy(mempcpy(result->val, bytes1, length1), bytes2, length2), bytes3, length3));
     *end = 0;
     return result;
 }
@@ -77,8 +77,8 @@ vorn_string* vorn_string_resize(vorn_string* string, size_t length)
         return copy;
     }
     size_t size = vorn_string_block_size(length);
-    string = (vorn_string*)(string->header.type_info & VORN_PERSISTENT ? __vorn_realloc(string, size)
-                                                                       : _erealloc2(string, size, VORN_STRING_HEAD + kept));
+    string = static_cast<vorn_string*>(
+        (string->header.type_info & VORN_PERSISTENT ? __vorn_realloc(string, size) : _erealloc2(string, size, VORN_STRING_HEAD + kept)));
     string->len = length;
     string->val[length] = 0;
     vorn_string_changed(string);
@@ -96,11 +96,11 @@ vorn_string* vorn_string_append(vorn_string* string, const char* bytes, size_t l
                                                 : old_size > VORN_MM_MAX_SMALL && (size - 1) / VORN_MM_PAGE == (old_size - 1) / VORN_MM_PAGE;
     bool persistent = (string->header.type_info & VORN_PERSISTENT) != 0;
     if (VORN_UNLIKELY(!same_block) || VORN_UNLIKELY(vorn_mm_current_heap->custom_mode) || VORN_UNLIKELY(persistent)) {
-        size_t inside = (size_t)(bytes - string->val); /* beyond old_length: foreign bytes */
+        size_t inside = static_cast<size_t>(bytes - string->val); /* beyond old_length: foreign bytes */
         if (persistent)
-            string = (vorn_string*)__vorn_realloc(string, size);
+            string = static_cast<vorn_string*>(__vorn_realloc(string, size));
         else if (heap::room(string) < size)
-            string = (vorn_string*)_erealloc2(string, heap::with_reserve(size), VORN_STRING_HEAD + old_length);
+            string = static_cast<vorn_string*>(_erealloc2(string, heap::with_reserve(size), VORN_STRING_HEAD + old_length));
         if (inside <= old_length) bytes = string->val + inside;
     }
     memcpy(string->val + old_length, bytes, length);
@@ -124,7 +124,7 @@ void drop_interned(qval* value) { vorn_string_free(value->str); }
 
 vorn_string* find(const vorn_array* table, const char* bytes, size_t length, uint64_t h)
 {
-    uint32_t position = ((const uint32_t*)table->buckets)[(int32_t)((uint32_t)h | table->table_mask)];
+    uint32_t position = (reinterpret_cast<const uint32_t*>(table->buckets))[static_cast<int32_t>(static_cast<uint32_t>(h) | table->table_mask)];
     while (position != UINT32_MAX) {
         const vorn_bucket* bucket = table->buckets + position;
         if (bucket->h == h && vorn_string_equals_bytes(bucket->key, bytes, length)) return bucket->key;
@@ -226,13 +226,13 @@ void vorn_interned_strings_init(void)
 
     vorn_empty_string = init_permanent("", 0, true);
     for (int byte = 0; byte < 256; byte++) {
-        char character = (char)byte;
+        char character = static_cast<char>(byte);
         vorn_one_char_string[byte] = init_permanent(&character, 1, true);
     }
 #define VORN_KNOWN_STRING_TEXT(name, text) text,
     static constexpr const char* known[] = { VORN_KNOWN_STRINGS(VORN_KNOWN_STRING_TEXT) };
 #undef VORN_KNOWN_STRING_TEXT
-    vorn_known_strings = (vorn_string**)__vorn_malloc(sizeof(vorn_string*) * VORN_KNOWN_STRING_COUNT);
+    vorn_known_strings = static_cast<vorn_string**>(__vorn_malloc(sizeof(vorn_string*) * VORN_KNOWN_STRING_COUNT));
     for (int i = 0; i < VORN_KNOWN_STRING_COUNT; i++) vorn_known_strings[i] = init_permanent(known[i], strlen(known[i]), true);
 }
 

@@ -26,11 +26,11 @@ void destroy(vorn_refcounted* payload)
 {
     switch (payload->type_info & 0xF) {
     case QVAL_TYPE_STRING: return _efree(payload);
-    case QVAL_TYPE_ARRAY: return vorn_array_destroy((vorn_array*)payload);
-    case QVAL_TYPE_OBJECT: return vorn_objects_store_del((vorn_object*)payload);
-    case QVAL_TYPE_RESOURCE: return vorn_list_free((vorn_resource*)payload);
-    case QVAL_TYPE_REFERENCE: return vorn_reference_destroy((vorn_reference*)payload);
-    case QVAL_TYPE_CONSTANT_AST: return vorn_ast_ref_destroy((vorn_ast_ref*)payload);
+    case QVAL_TYPE_ARRAY: return vorn_array_destroy(reinterpret_cast<vorn_array*>(payload));
+    case QVAL_TYPE_OBJECT: return vorn_objects_store_del(reinterpret_cast<vorn_object*>(payload));
+    case QVAL_TYPE_RESOURCE: return vorn_list_free(reinterpret_cast<vorn_resource*>(payload));
+    case QVAL_TYPE_REFERENCE: return vorn_reference_destroy(reinterpret_cast<vorn_reference*>(payload));
+    case QVAL_TYPE_CONSTANT_AST: return vorn_ast_ref_destroy(reinterpret_cast<vorn_ast_ref*>(payload));
     default: return vorn_empty_destroy(payload);
     }
 }
@@ -39,7 +39,7 @@ void destroy(vorn_refcounted* payload)
 {
     if (waiting.count == waiting.capacity) {
         waiting.capacity = waiting.capacity ? waiting.capacity * 2 : 64;
-        waiting.payloads = (vorn_refcounted**)_safe_erealloc(waiting.payloads, waiting.capacity, sizeof(vorn_refcounted*), 0);
+        waiting.payloads = static_cast<vorn_refcounted**>(_safe_erealloc(waiting.payloads, waiting.capacity, sizeof(vorn_refcounted*), 0));
     }
     payload->refcount = 1; /* the list's own: until its turn comes, a weak reference may still give it out */
     waiting.payloads[waiting.count++] = payload;
@@ -73,7 +73,7 @@ void heap::forget_waiting_payloads()
 void rc_dtor_func(vorn_refcounted* payload)
 {
     if ((payload->type_info & 0xF) == QVAL_TYPE_STRING) return _efree(payload);
-    char* here = (char*)__builtin_frame_address(0);
+    auto* here = static_cast<char*>(__builtin_frame_address(0));
     if (here >= outermost)
         destroy_from_outside(payload, here);
     else if (VORN_LIKELY(outermost - here < deepest && here >= vorn_deepest_stack))

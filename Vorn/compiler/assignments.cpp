@@ -127,7 +127,7 @@ bool is_kept_in_slot(const znode* node) { return node->op_type == VORN_OPERAND_T
 bool holds_slots(const vorn_array* memoized)
 {
     for (vorn_element bucket : elements(memoized))
-        if (is_kept_in_slot((znode*)bucket.val.ptr)) return true;
+        if (is_kept_in_slot(static_cast<znode*>(bucket.val.ptr))) return true;
     return false;
 }
 
@@ -242,7 +242,7 @@ void vorn_compile_assign_coalesce(znode* result, vorn_ast* ast)
         uint32_t past_frees = emit::jump();
         emit::set_jump_target_to_next(coalesce);
         for (vorn_element bucket : elements(&memoized))
-            if (auto* kept = (znode*)bucket.val.ptr; is_kept_in_slot(kept)) vorn_emit_op(nullptr, VORN_FREE, kept, nullptr);
+            if (auto* kept = static_cast<znode*>(bucket.val.ptr); is_kept_in_slot(kept)) vorn_emit_op(nullptr, VORN_FREE, kept, nullptr);
         emit::set_jump_target_to_next(past_frees);
     } else {
         emit::set_jump_target_to_next(coalesce);

@@ -178,7 +178,7 @@ vorn_function* find_own_method(vorn_string* method)
 {
     const vorn_class_entry* ce = compiler_globals.active_class_entry;
     if (!ce || ce->ce_flags & VORN_CLASS_TRAIT) return nullptr;
-    auto* function = (vorn_function*)vorn_hash_find_ptr_lc(&ce->function_table, method);
+    auto* function = static_cast<vorn_function*>(vorn_hash_find_ptr_lc(&ce->function_table, method));
     return function && function->common.fn_flags & (VORN_ACC_PRIVATE | VORN_ACC_FINAL) ? function : nullptr;
 }
 
@@ -187,7 +187,7 @@ vorn_class_entry* find_static_class(const znode* class_node)
     vorn_class_entry* active = compiler_globals.active_class_entry;
     if (class_node->op_type == VORN_OPERAND_CONST) {
         vorn_string* name = class_node->u.constant.str;
-        if (auto* ce = (vorn_class_entry*)vorn_hash_find_ptr_lc(compiler_globals.class_table, name)) return ce;
+        if (auto* ce = static_cast<vorn_class_entry*>(vorn_hash_find_ptr_lc(compiler_globals.class_table, name))) return ce;
         return active && vorn_string_equals_ci(active->name, name) ? active : nullptr;
     }
     bool is_self = class_node->op_type == VORN_OPERAND_UNUSED && (class_node->u.op.num & VORN_LOOKUP_KIND) == VORN_LOOKUP_SELF;
@@ -198,7 +198,7 @@ vorn_class_entry* find_static_class(const znode* class_node)
 vorn_function* find_static_method(const znode* class_node, vorn_string* method)
 {
     const vorn_class_entry *ce = find_static_class(class_node), *active = compiler_globals.active_class_entry;
-    auto* function = ce ? (vorn_function*)vorn_hash_find_ptr_lc(&ce->function_table, method) : nullptr;
+    auto* function = ce ? static_cast<vorn_function*>(vorn_hash_find_ptr_lc(&ce->function_table, method)) : nullptr;
     if (!function || function->common.fn_flags & VORN_ACC_PUBLIC || ce == active) return function;
     bool both_linked = active && ce->ce_flags & active->ce_flags & VORN_CLASS_LINKED;
     if (function->common.fn_flags & VORN_ACC_PRIVATE || !both_linked) return nullptr;
@@ -341,7 +341,7 @@ void vorn_compile_dynamic_call(znode* result, znode* name_node, vorn_ast* args_a
         return vorn_compile_call_common(result, args_ast, nullptr);
     }
     vorn_string* name = name_node->u.constant.str;
-    auto* colon = (const char*)memrchr(name->val, ':', name->len);
+    auto* colon = static_cast<const char*>(memrchr(name->val, ':', name->len));
     vorn_op* opline;
     if (colon && colon > name->val && colon[-1] == ':') {
         opline = vorn_emit_op(nullptr, VORN_INIT_STATIC_METHOD_CALL, nullptr, nullptr);

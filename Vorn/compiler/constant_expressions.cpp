@@ -60,7 +60,7 @@ void fold_operators(vorn_ast** slot)
 {
     uint32_t length = 0;
     for (vorn_ast* ast = *slot; compiling::is_left_leaning(ast->kind); ast = ast->child[0]) length++;
-    auto** chain = (vorn_ast***)vorn_arena_alloc(&compiler_globals.ast_arena, length * sizeof(vorn_ast**));
+    auto** chain = static_cast<vorn_ast***>(vorn_arena_alloc(&compiler_globals.ast_arena, length * sizeof(vorn_ast**)));
     for (uint32_t i = 0; i < length; i++, slot = &(*slot)->child[0]) chain[i] = slot;
 
     vorn_eval_const_expr(slot);
@@ -92,8 +92,8 @@ bool fetch_string_offset(qval* result, const vorn_string* string, const qval* of
     else if (offset->type != QVAL_TYPE_STRING
         || vorn_numeric_string(offset->str->val, offset->str->len, &index, nullptr, false, nullptr) != QVAL_TYPE_LONG)
         return false;
-    if (index < 0 || (uint64_t)index >= string->len) return false;
-    qval_set_string(result, vorn_one_char_string[(unsigned char)string->val[index]]);
+    if (index < 0 || static_cast<uint64_t>(index) >= string->len) return false;
+    qval_set_string(result, vorn_one_char_string[static_cast<unsigned char>(string->val[index])]);
     return true;
 }
 

@@ -48,7 +48,7 @@ vorn_string* lower_case_head(const vorn_string* name, size_t length)
     return lowered;
 }
 
-const char* last_backslash(const vorn_string* name) { return (const char*)memrchr(name->val, '\\', name->len); }
+const char* last_backslash(const vorn_string* name) { return static_cast<const char*>(memrchr(name->val, '\\', name->len)); }
 
 /* The literal of the name's last part, in lower case on request. */
 void add_last_part(const vorn_string* name, const char* backslash, bool lower_case)
@@ -130,7 +130,7 @@ vorn_op* vorn_emit_next_op(void)
     uint32_t number = op_array->last++;
     if (number >= compiler_globals.context.opcodes_size) {
         compiler_globals.context.opcodes_size *= 4;
-        op_array->opcodes = (vorn_op*)_erealloc(op_array->opcodes, compiler_globals.context.opcodes_size * sizeof(vorn_op));
+        op_array->opcodes = static_cast<vorn_op*>(_erealloc(op_array->opcodes, compiler_globals.context.opcodes_size * sizeof(vorn_op)));
     }
     vorn_op* opline = &op_array->opcodes[number];
     *opline = {};
@@ -194,7 +194,7 @@ uint32_t vorn_add_literal(qval* value)
     uint32_t index = op_array->last_literal++;
     if (index >= compiler_globals.context.literals_size) {
         compiler_globals.context.literals_size = index < 16 ? 16 : index * 2; // in proportion: generated files have 100,000 literals
-        op_array->literals = (qval*)_erealloc(op_array->literals, compiler_globals.context.literals_size * sizeof(qval));
+        op_array->literals = static_cast<qval*>(_erealloc(op_array->literals, compiler_globals.context.literals_size * sizeof(qval)));
     }
     qval* literal = &op_array->literals[index];
     if (value->type == QVAL_TYPE_STRING) qval_set_string(value, vorn_new_interned_string(value->str));
@@ -249,7 +249,7 @@ uint32_t vorn_lookup_cv(vorn_string* name)
     if (i == op_array->last_var) {
         if (op_array->last_var++ >= compiler_globals.context.vars_size) {
             compiler_globals.context.vars_size += 16;
-            op_array->vars = (vorn_string**)_erealloc(op_array->vars, compiler_globals.context.vars_size * sizeof(vorn_string*));
+            op_array->vars = static_cast<vorn_string**>(_erealloc(op_array->vars, compiler_globals.context.vars_size * sizeof(vorn_string*)));
         }
         op_array->vars[i] = name;
     }
@@ -293,7 +293,7 @@ void vorn_emit_static_var(vorn_string* name, qval* value, uint32_t by_ref_flags)
 
     znode variable = { VORN_OPERAND_CV, 0, {} };
     variable.u.op.var = vorn_lookup_cv(name);
-    uint32_t offset = (char*)value - (char*)op_array->static_variables->buckets;
+    uint32_t offset = reinterpret_cast<char*>(value) - reinterpret_cast<char*>(op_array->static_variables->buckets);
     vorn_emit_op(nullptr, VORN_BIND_STATIC, &variable, nullptr)->extended_value = offset | by_ref_flags;
 }
 
@@ -353,7 +353,8 @@ void vorn_emit_final_return(bool return_one)
         qval_set_int(&value.u.constant, 1);
     else
         qval_set_null(&value.u.constant);
-    vorn_emit_op(nullptr, flags & VORN_FN_RETURNS_REFERENCE ? VORN_RETURN_BY_REF : VORN_RETURN, &value, nullptr)->extended_value = (uint32_t)-1;
+    vorn_emit_op(nullptr, flags & VORN_FN_RETURNS_REFERENCE ? VORN_RETURN_BY_REF : VORN_RETURN, &value, nullptr)->extended_value
+        = static_cast<uint32_t>(-1);
 }
 
 void vorn_emit_return_type_check(znode* expr, const vorn_arg_info* return_info, bool implicit)
@@ -382,7 +383,7 @@ void vorn_emit_return_type_check(znode* expr, const vorn_arg_info* return_info, 
     // A conversion needs a place to write to.
     if (expr && expr->op_type == VORN_OPERAND_CONST) emit::make_tmp_result(expr, opline);
     if (type.type_mask & VORN_TYPE_LIST)
-        opline->op2.num = emit::cache_slots(((vorn_type_list*)type.ptr)->num_types);
+        opline->op2.num = emit::cache_slots((static_cast<vorn_type_list*>(type.ptr))->num_types);
     else if (type.type_mask & VORN_TYPE_CLASS_KINDS)
         opline->op2.num = emit::cache_slots(1);
 }
@@ -393,13 +394,14 @@ vorn_brk_cont_element* vorn_get_next_brk_cont_element(void)
 {
     vorn_op_array_context& context = compiler_globals.context;
     context.last_brk_cont++;
-    context.brk_cont_array = (vorn_brk_cont_element*)_erealloc(context.brk_cont_array, context.last_brk_cont * sizeof(vorn_brk_cont_element));
+    context.brk_cont_array
+        = static_cast<vorn_brk_cont_element*>(_erealloc(context.brk_cont_array, context.last_brk_cont * sizeof(vorn_brk_cont_element)));
     return &context.brk_cont_array[context.last_brk_cont - 1];
 }
 
 bool vorn_handle_loops_and_finally_ex(int64_t depth, const znode* return_value)
 {
-    auto* first = (vorn_loop_var*)vorn_stack_base(&compiler_globals.loop_var_stack);
+    auto* first = static_cast<vorn_loop_var*>(vorn_stack_base(&compiler_globals.loop_var_stack));
     for (int i = vorn_stack_count(&compiler_globals.loop_var_stack); i-- > 0;) {
         const vorn_loop_var entry = first[i];
         znode variable = { entry.var_type, 0, {} };
@@ -450,7 +452,7 @@ vorn_op* vorn_delayed_emit_op(znode* result, uint8_t opcode, const znode* op1, c
     if (op2) emit::set_op2(&opline, op2);
     if (result) set_new_result(&opline, result, VORN_OPERAND_VAR);
     vorn_stack_push(&compiler_globals.delayed_oplines_stack, &opline);
-    return (vorn_op*)vorn_stack_top(&compiler_globals.delayed_oplines_stack);
+    return static_cast<vorn_op*>(vorn_stack_top(&compiler_globals.delayed_oplines_stack));
 }
 
 vorn_op* vorn_delayed_compile_end(uint32_t offset)
@@ -460,7 +462,7 @@ vorn_op* vorn_delayed_compile_end(uint32_t offset)
     vorn_op* opline = nullptr;
     for (uint32_t i = offset; i < count; i++) {
         opline = vorn_emit_next_op();
-        *opline = ((vorn_op*)vorn_stack_base(stack))[i];
+        *opline = (static_cast<vorn_op*>(vorn_stack_base(stack)))[i];
         if (opline->opcode == VORN_JMP_NULL) vorn_short_circuiting_push(emit::next_number() - 1);
     }
     stack->top = offset;
@@ -478,7 +480,7 @@ void vorn_short_circuiting_commit(uint32_t checkpoint, const znode* result, vorn
     if (!is_test && (!is_chain || ast->attr & VORN_SHORT_CIRCUITING_INNER)) return;
 
     vorn_stack* stack = &compiler_globals.short_circuiting_opnums;
-    while ((uint32_t)vorn_stack_count(stack) > checkpoint) {
+    while (static_cast<uint32_t>(vorn_stack_count(stack)) > checkpoint) {
         vorn_op* opline = emit::at(vorn_stack_int_top(stack));
         opline->op2.opline_num = emit::next_number();
         emit::set_result(opline, result);
@@ -493,7 +495,7 @@ vorn_op* vorn_compile_rope_add(vorn_op* opline, znode* result, uint32_t num, con
 {
     if (num == 0) {
         result->op_type = VORN_OPERAND_TMP;
-        result->u.op.var = (uint32_t)-1;
+        result->u.op.var = static_cast<uint32_t>(-1);
         opline->opcode = VORN_ROPE_INIT;
     } else {
         opline->opcode = VORN_ROPE_ADD;
@@ -507,7 +509,7 @@ vorn_op* vorn_compile_rope_add(vorn_op* opline, znode* result, uint32_t num, con
 
 void vorn_memoized_expr_dtor(qval* slot)
 {
-    auto* node = (znode*)slot->ptr;
+    auto* node = static_cast<znode*>(slot->ptr);
     if (node->op_type == VORN_OPERAND_CONST) qval_release_plain(&node->u.constant);
     _efree(node);
 }

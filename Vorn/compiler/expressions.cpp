@@ -40,7 +40,7 @@ bool is_constant_between(const znode* node, uint8_t lowest, uint8_t highest)
 void compile_memoized(znode* result, vorn_ast* ast)
 {
     if (compiler_globals.memoize_mode == compiling::memoize_reuse) {
-        *result = *(znode*)vorn_hash_index_find_ptr(compiler_globals.memoized_exprs, (uintptr_t)ast);
+        *result = *static_cast<znode*>(vorn_hash_index_find_ptr(compiler_globals.memoized_exprs, reinterpret_cast<uintptr_t>(ast)));
         if (is_constant(result)) qval_hold(&result->u.constant);
         return;
     }
@@ -56,7 +56,7 @@ void compile_memoized(znode* result, vorn_ast* ast)
         vorn_emit_op_tmp(kept, VORN_COPY_TMP, result, nullptr);
     else if (is_constant(result))
         qval_hold(&result->u.constant);
-    vorn_hash_index_update_ptr(compiler_globals.memoized_exprs, (uintptr_t)ast, kept);
+    vorn_hash_index_update_ptr(compiler_globals.memoized_exprs, reinterpret_cast<uintptr_t>(ast), kept);
 }
 
 /* --- Operators with two operands */
@@ -167,7 +167,7 @@ void compile_operators(znode* result, vorn_ast* ast)
     vorn_ast* leaf = ast;
     for (; compiling::is_left_leaning(leaf->kind); leaf = leaf->child[0]) length++;
     vorn_ast* few[8];
-    vorn_ast** chain = length <= 8 ? few : (vorn_ast**)vorn_arena_alloc(&compiler_globals.ast_arena, length * sizeof(vorn_ast*));
+    vorn_ast** chain = length <= 8 ? few : static_cast<vorn_ast**>(vorn_arena_alloc(&compiler_globals.ast_arena, length * sizeof(vorn_ast*)));
     for (uint32_t i = 0; i < length; i++, ast = ast->child[0]) chain[i] = ast;
 
     vorn_compile_expr(result, leaf);
@@ -476,7 +476,7 @@ void finish_rope(znode* result, uint32_t first, uint32_t count)
     for (uint32_t i = first; i <= last; i++) {
         vorn_op* opline = emit::at(i);
         if (opline->opcode != VORN_ROPE_INIT && opline->opcode != VORN_ROPE_ADD) continue;
-        if (opline->result.var != (uint32_t)-1) continue; // belongs to a string inside this one
+        if (opline->result.var != static_cast<uint32_t>(-1)) continue; // belongs to a string inside this one
         opline->result.var = rope;
         if (opline->opcode == VORN_ROPE_ADD) opline->op1.var = rope;
     }
@@ -629,7 +629,7 @@ void compile_by_kind(znode* result, vorn_ast* ast)
         result->op_type = VORN_OPERAND_CONST;
         qval_copy(&result->u.constant, vorn_ast_get_qval(ast));
         return;
-    case VORN_AST_ZNODE: *result = *(znode*)vorn_ast_get_znode(ast); return;
+    case VORN_AST_ZNODE: *result = *static_cast<znode*>(vorn_ast_get_znode(ast)); return;
     case VORN_AST_MAGIC_CONST: return compile_magic_const(result, ast);
     case VORN_AST_CLOSURE:
     case VORN_AST_ARROW_FUNC: return vorn_compile_func_decl(result, ast, false);

@@ -62,7 +62,7 @@ vorn_string* import_alias(vorn_ast* element)
 {
     if (element->child[1]) return vorn_string_hold(vorn_ast_get_str(element->child[1]));
     vorn_string* name = vorn_ast_get_str(element->child[0]);
-    if (auto* backslash = (const char*)memrchr(name->val, '\\', name->len))
+    if (auto* backslash = static_cast<const char*>(memrchr(name->val, '\\', name->len)))
         return vorn_string_init(backslash + 1, name->val + name->len - backslash - 1, false);
     if (!file().current_namespace) vorn_error(E_WARNING, "The use statement with non-compound name '%s' has no effect", name->val);
     return vorn_string_hold(name);
@@ -186,7 +186,7 @@ void vorn_compile_const_decl(vorn_ast* ast)
             vorn_error_noreturn(E_COMPILE_ERROR, "Cannot redeclare constant '%s'", written->val);
 
         vorn_string* name = vorn_new_interned_string(vorn_prefix_with_ns(written));
-        auto* import = file().imports_const ? (const vorn_string*)vorn_hash_find_ptr(file().imports_const, written) : nullptr;
+        auto* import = file().imports_const ? static_cast<const vorn_string*>(vorn_hash_find_ptr(file().imports_const, written)) : nullptr;
         if (import && !vorn_string_equals(import, name))
             vorn_error_noreturn(E_COMPILE_ERROR, "Cannot declare const %s because the name is already in use", written->val);
         vorn_register_seen_symbol(name, VORN_SYMBOL_CONST);

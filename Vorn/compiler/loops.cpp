@@ -182,7 +182,7 @@ void vorn_compile_break_continue(vorn_ast* ast)
     int64_t depth = read_depth(ast, name);
     if (context().current_brk_cont == -1) vorn_error_noreturn(E_COMPILE_ERROR, "'%s' not in the 'loop' or 'switch' context", name);
     if (!vorn_handle_loops_and_finally_ex(depth, nullptr))
-        vorn_error_noreturn(E_COMPILE_ERROR, "Cannot '%s' %lld level%s", name, (long long)depth, depth == 1 ? "" : "s");
+        vorn_error_noreturn(E_COMPILE_ERROR, "Cannot '%s' %lld level%s", name, static_cast<long long>(depth), depth == 1 ? "" : "s");
     if (ast->kind == VORN_AST_CONTINUE) warn_about_continue_in_switch(depth);
 
     vorn_op* opline = vorn_emit_op(nullptr, ast->kind == VORN_AST_BREAK ? VORN_BREAK : VORN_CONTINUE, nullptr, nullptr);

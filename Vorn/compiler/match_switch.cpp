@@ -22,7 +22,7 @@ bool is_plain(vorn_ast* ast)
 /* For each arm or case the jumps that lead to it. */
 compiling::open_jumps* new_jump_lists(uint32_t count)
 {
-    auto* lists = (compiling::open_jumps*)vorn_arena_alloc(&compiler_globals.ast_arena, count * sizeof(compiling::open_jumps));
+    auto* lists = static_cast<compiling::open_jumps*>(vorn_arena_alloc(&compiler_globals.ast_arena, count * sizeof(compiling::open_jumps)));
     for (uint32_t i = 0; i < count; i++) lists[i] = {};
     return lists;
 }

@@ -45,7 +45,7 @@ enum class hook { constructor, destructor };
 void call_extensions(vorn_op_array* op_array, hook which)
 {
     for (vorn_llist_element* element = vorn_extensions.head; element; element = element->next) {
-        auto* extension = (vorn_extension*)element->data;
+        auto* extension = reinterpret_cast<vorn_extension*>(element->data);
         auto* function = which == hook::constructor ? extension->op_array_ctor : extension->op_array_dtor;
         if (function) function(op_array);
     }
@@ -150,12 +150,12 @@ void destroy_op_array(vorn_op_array* op_array)
 void vorn_type_release(vorn_type type, bool persistent)
 {
     if (type.type_mask & VORN_TYPE_LIST) {
-        auto* list = (vorn_type_list*)type.ptr;
+        auto* list = static_cast<vorn_type_list*>(type.ptr);
         for (uint32_t i = 0; i < list->num_types; i++)
-            if (list->types[i].type_mask & VORN_TYPE_NAME) vorn_string_release((vorn_string*)list->types[i].ptr);
+            if (list->types[i].type_mask & VORN_TYPE_NAME) vorn_string_release(static_cast<vorn_string*>(list->types[i].ptr));
         if (!(type.type_mask & VORN_TYPE_ARENA)) vorn_pefree(list, persistent);
     } else if (type.type_mask & VORN_TYPE_NAME) {
-        vorn_string_release((vorn_string*)type.ptr);
+        vorn_string_release(static_cast<vorn_string*>(type.ptr));
     }
 }
 

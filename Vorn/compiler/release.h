@@ -18,7 +18,7 @@ inline void release_attributes(vorn_array* attributes)
 }
 
 /* Behind the number of an op array's copies: where a closure's copies find the run-time cache that they share. It goes with the last one. */
-inline void** shared_cache_slot(const vorn_op_array* op_array) { return (void**)(op_array->refcount + 2); }
+inline void** shared_cache_slot(const vorn_op_array* op_array) { return reinterpret_cast<void**>(op_array->refcount + 2); }
 
 /* The names of interfaces or traits, and their list. */
 inline void release_class_names(vorn_class_name* names, uint32_t count)

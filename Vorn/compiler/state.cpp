@@ -45,7 +45,8 @@ void vorn_compiler_activate(void)
     init_stacks();
     vorn_abandon_compile();
     vorn_llist_init(
-        &compiler_globals.open_files, sizeof(vorn_file_handle), [](void* handle) { vorn_file_handle_dtor((vorn_file_handle*)handle); }, false);
+        &compiler_globals.open_files, sizeof(vorn_file_handle), [](void* handle) { vorn_file_handle_dtor(static_cast<vorn_file_handle*>(handle)); },
+        false);
 }
 
 void vorn_compiler_deactivate(void)
@@ -99,7 +100,7 @@ void vorn_op_array_context_begin(vorn_op_array_context* saved)
     *saved = compiler_globals.context;
     compiler_globals.context = {};
     compiler_globals.context.opcodes_size = 64;
-    compiler_globals.context.fast_call_var = (uint32_t)-1;
+    compiler_globals.context.fast_call_var = static_cast<uint32_t>(-1);
     compiler_globals.context.try_catch_offset = -1;
     compiler_globals.context.current_brk_cont = -1;
 }

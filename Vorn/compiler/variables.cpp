@@ -35,7 +35,7 @@ vorn_op* compile_var_by_kind(znode* result, vorn_ast* ast, uint32_t mode, bool b
     case VORN_AST_METHOD_CALL:
     case VORN_AST_NULLSAFE_METHOD_CALL: vorn_compile_method_call(result, ast, mode); return nullptr;
     case VORN_AST_STATIC_CALL: vorn_compile_static_call(result, ast, mode); return nullptr;
-    case VORN_AST_ZNODE: *result = *(znode*)vorn_ast_get_znode(ast); return nullptr;
+    case VORN_AST_ZNODE: *result = *static_cast<znode*>(vorn_ast_get_znode(ast)); return nullptr;
     }
     if (mode == VORN_ACCESS_WRITE || mode == VORN_ACCESS_READ_WRITE || mode == VORN_ACCESS_UNSET)
         vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use temporary expression in write context");

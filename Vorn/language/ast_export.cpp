@@ -204,7 +204,7 @@ struct exporter {
             if (bucket.key)
                 single_quoted(bucket.key);
             else
-                smart_str_append_long(&out, (int64_t)bucket.h);
+                smart_str_append_long(&out, static_cast<int64_t>(bucket.h));
             text(" => ");
             value(&bucket.val, 80, indent);
         }

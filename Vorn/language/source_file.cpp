@@ -17,20 +17,20 @@ constexpr size_t first_chunk = 4096;
 
 ptrdiff_t read_file(void* handle, char* buffer, size_t length)
 {
-    size_t read = fread(buffer, 1, length, (FILE*)handle);
-    return read == 0 && ferror((FILE*)handle) ? -1 : (ptrdiff_t)read;
+    size_t read = fread(buffer, 1, length, static_cast<FILE*>(handle));
+    return read == 0 && ferror(static_cast<FILE*>(handle)) ? -1 : static_cast<ptrdiff_t>(read);
 }
 
 size_t size_of_file(void* handle)
 {
     struct stat status;
-    if (fstat(fileno((FILE*)handle), &status) != 0) return VORN_UNKNOWN_SIZE;
+    if (fstat(fileno(static_cast<FILE*>(handle)), &status) != 0) return VORN_UNKNOWN_SIZE;
     return S_ISREG(status.st_mode) ? status.st_size : 0;
 }
 
 void close_file(void* handle)
 {
-    if (handle != stdin) fclose((FILE*)handle);
+    if (handle != stdin) fclose(static_cast<FILE*>(handle));
 }
 
 /* Whatever is there; from a terminal one line, so that scripts can be typed. */
@@ -60,7 +60,7 @@ char* read_all(const vorn_script_stream& stream, size_t expected, size_t* length
         if (read == 0 || (expected && used == capacity)) break;
         if (used == capacity) {
             capacity *= 2;
-            buffer = (char*)_erealloc2(buffer, capacity + VORN_SCANNER_PADDING, used);
+            buffer = static_cast<char*>(_erealloc2(buffer, capacity + VORN_SCANNER_PADDING, used));
         }
     }
     memset(buffer + used, 0, VORN_SCANNER_PADDING);
@@ -140,7 +140,7 @@ void vorn_file_handle_dtor(vorn_file_handle* handle)
     handle->opened_path = nullptr;
     if (handle->buf) _efree(handle->buf);
     handle->buf = nullptr;
-    if (handle->owns_filename) _efree((char*)handle->filename);
+    if (handle->owns_filename) _efree(const_cast<char*>(handle->filename));
     if (handle->owns_filename) handle->filename = nullptr;
 }
 
@@ -153,8 +153,8 @@ int vorn_compare_file_handles(vorn_file_handle* a, vorn_file_handle* b)
 
 void vorn_destroy_file_handle(vorn_file_handle* handle)
 {
-    vorn_llist_del_element(
-        &compiler_globals.open_files, handle, [](void* a, void* b) { return vorn_compare_file_handles((vorn_file_handle*)a, (vorn_file_handle*)b); });
+    vorn_llist_del_element(&compiler_globals.open_files, handle,
+        [](void* a, void* b) { return vorn_compare_file_handles(static_cast<vorn_file_handle*>(a), static_cast<vorn_file_handle*>(b)); });
     /* The copy in the list owned these, and is gone. */
     handle->opened_path = nullptr;
     if (handle->owns_filename) handle->filename = nullptr;

@@ -37,10 +37,10 @@ qval* vorn_call_method(vorn_object* object, vorn_class_entry* ce, vorn_function*
         if (ce && ce->constructor && name_length == sizeof "__construct" - 1 && !memcmp(name, "__construct", name_length))
             function = ce->constructor;
         else
-            function = (vorn_function*)vorn_hash_str_find_ptr(table, name, name_length);
+            function = static_cast<vorn_function*>(vorn_hash_str_find_ptr(table, name, name_length));
         if (!function && ce)
-            vorn_error_noreturn(E_CORE_ERROR, "Couldn't find implementation for method %s::%.*s", ce->name->val, (int)name_length, name);
-        if (!function) vorn_error_noreturn(E_CORE_ERROR, "Couldn't find implementation for function %.*s", (int)name_length, name);
+            vorn_error_noreturn(E_CORE_ERROR, "Couldn't find implementation for method %s::%.*s", ce->name->val, static_cast<int>(name_length), name);
+        if (!function) vorn_error_noreturn(E_CORE_ERROR, "Couldn't find implementation for function %.*s", static_cast<int>(name_length), name);
         if (cache) *cache = function;
     }
     qval arguments[2];
@@ -56,7 +56,7 @@ namespace {
 
 vorn_class_entry iterator_wrapper_class;
 
-vorn_object_iterator* iterator_of(vorn_object* object) { return (vorn_object_iterator*)object; }
+vorn_object_iterator* iterator_of(vorn_object* object) { return reinterpret_cast<vorn_object_iterator*>(object); }
 
 void free_iterator(vorn_object* object) { iterator_of(object)->funcs->dtor(iterator_of(object)); }
 
@@ -105,7 +105,7 @@ vorn_class_iterator_funcs* new_iterator_funcs(vorn_class_entry* ce)
 {
     constexpr size_t size = sizeof(vorn_class_iterator_funcs);
     void* memory = ce->type == VORN_INTERNAL_CLASS ? __vorn_malloc(size) : vorn_arena_alloc(&compiler_globals.arena, size);
-    return ce->iterator_funcs = (vorn_class_iterator_funcs*)memset(memory, 0, size);
+    return ce->iterator_funcs = static_cast<vorn_class_iterator_funcs*>(memset(memory, 0, size));
 }
 
 [[noreturn, gnu::cold]] void implements_both(const vorn_class_entry* ce)
@@ -120,7 +120,7 @@ template <size_t count> bool keeps_iterator(const vorn_class_entry* ce, decltype
     if (!ce->get_iterator || ce->get_iterator == of_scripts) return false;
     if (!ce->parent || ce->parent->get_iterator != ce->get_iterator) return ce->type == VORN_INTERNAL_CLASS;
     for (const char* name : methods) {
-        const auto* method = (const vorn_function*)vorn_hash_str_find_ptr(&ce->function_table, name, strlen(name));
+        const auto* method = static_cast<const vorn_function*>(vorn_hash_str_find_ptr(&ce->function_table, name, strlen(name)));
         if (method && method->common.scope == ce) return false;
     }
     return true;
@@ -130,7 +130,7 @@ int implement_aggregate(vorn_class_entry*, vorn_class_entry* ce)
 {
     if (vorn_class_implements_interface(ce, vorn_ce_iterator)) implements_both(ce);
     vorn_class_iterator_funcs* funcs = new_iterator_funcs(ce);
-    funcs->new_iterator = (vorn_function*)vorn_hash_str_find_ptr(&ce->function_table, "getiterator", sizeof "getiterator" - 1);
+    funcs->new_iterator = static_cast<vorn_function*>(vorn_hash_str_find_ptr(&ce->function_table, "getiterator", sizeof "getiterator" - 1));
     if (!keeps_iterator(ce, vorn_user_it_get_new_iterator, { "getiterator" })) ce->get_iterator = vorn_user_it_get_new_iterator;
     return 0;
 }
@@ -162,13 +162,16 @@ struct internal_iterator {
     vorn_object_iterator* iterator;
     bool is_rewound;
     vorn_object std;
-    static internal_iterator* from(vorn_object* object) { return (internal_iterator*)((char*)object - offsetof(internal_iterator, std)); }
+    static internal_iterator* from(vorn_object* object)
+    {
+        return reinterpret_cast<internal_iterator*>(reinterpret_cast<char*>(object) - offsetof(internal_iterator, std));
+    }
 };
 vorn_object_handlers internal_iterator_handlers;
 
 vorn_object* create_internal_iterator(vorn_class_entry* ce)
 {
-    auto* self = (internal_iterator*)_ecalloc(1, sizeof(internal_iterator) + vorn_object_properties_size(ce));
+    auto* self = static_cast<internal_iterator*>(_ecalloc(1, sizeof(internal_iterator) + vorn_object_properties_size(ce)));
     vorn_object_std_init(&self->std, ce);
     self->std.handlers = &internal_iterator_handlers;
     return &self->std;
@@ -208,7 +211,7 @@ void iterator_key(internal_iterator* self, qval* return_value)
     if (iterator->funcs->get_current_key)
         iterator->funcs->get_current_key(iterator, return_value);
     else
-        qval_set_int(return_value, (int64_t)iterator->index);
+        qval_set_int(return_value, static_cast<int64_t>(iterator->index));
 }
 
 void iterator_next(internal_iterator* self)
@@ -374,7 +377,7 @@ vorn_object_iterator* vorn_user_it_get_iterator(vorn_class_entry* ce, qval* obje
         vorn_throw_error(nullptr, "An iterator cannot be used with foreach by reference");
         return nullptr;
     }
-    auto* iterator = (vorn_user_iterator*)_ecalloc(1, sizeof(vorn_user_iterator));
+    auto* iterator = static_cast<vorn_user_iterator*>(_ecalloc(1, sizeof(vorn_user_iterator)));
     vorn_iterator_init(&iterator->it);
     qval_copy(&iterator->it.data, object);
     iterator->it.funcs = &user_iterator_funcs;
@@ -382,7 +385,7 @@ vorn_object_iterator* vorn_user_it_get_iterator(vorn_class_entry* ce, qval* obje
     return &iterator->it;
 }
 
-void vorn_user_it_invalidate_current(vorn_object_iterator* iterator) { qval_clear(&((vorn_user_iterator*)iterator)->value); }
+void vorn_user_it_invalidate_current(vorn_object_iterator* iterator) { qval_clear(&(reinterpret_cast<vorn_user_iterator*>(iterator))->value); }
 
 void vorn_user_it_dtor(vorn_object_iterator* iterator)
 {
@@ -401,7 +404,7 @@ int vorn_user_it_valid(vorn_object_iterator* iterator)
 
 qval* vorn_user_it_get_current_data(vorn_object_iterator* iterator)
 {
-    qval* value = &((vorn_user_iterator*)iterator)->value;
+    qval* value = &(reinterpret_cast<vorn_user_iterator*>(iterator))->value;
     if (value->type == QVAL_TYPE_UNDEF) call_iterator_method(iterator, &vorn_class_iterator_funcs::current, "current", value);
     return value;
 }
@@ -431,7 +434,7 @@ vorn_array* vorn_user_it_get_gc(vorn_object_iterator* iterator, qval** slots, in
 {
     vorn_get_gc_buffer* buffer = vorn_get_gc_buffer_create();
     vorn_get_gc_buffer_add(buffer, &iterator->data);
-    vorn_get_gc_buffer_add(buffer, &((vorn_user_iterator*)iterator)->value);
+    vorn_get_gc_buffer_add(buffer, &(reinterpret_cast<vorn_user_iterator*>(iterator))->value);
     vorn_get_gc_buffer_use(buffer, slots, count);
     return nullptr;
 }
@@ -467,7 +470,7 @@ int vorn_user_serialize(qval* object, unsigned char** buffer, size_t* length, vo
     vorn_call_method(object->obj, ce, nullptr, "serialize", sizeof "serialize" - 1, &text, 0, nullptr, nullptr);
     int outcome = -1;
     if (text.type == QVAL_TYPE_STRING && !executor_globals.exception) {
-        *buffer = (unsigned char*)_estrndup(text.str->val, text.str->len);
+        *buffer = reinterpret_cast<unsigned char*>(_estrndup(text.str->val, text.str->len));
         *length = text.str->len;
         outcome = 0;
     } else if (text.type != QVAL_TYPE_NULL && !executor_globals.exception) {
@@ -481,7 +484,7 @@ int vorn_user_unserialize(qval* object, vorn_class_entry* ce, const unsigned cha
 {
     if (object_init_ex(object, ce) != 0) return -1;
     qval text;
-    qval_set_bytes(&text, (const char*)buffer, length);
+    qval_set_bytes(&text, reinterpret_cast<const char*>(buffer), length);
     vorn_call_method(object->obj, ce, nullptr, "unserialize", sizeof "unserialize" - 1, nullptr, 1, &text, nullptr);
     qval_release(&text);
     return executor_globals.exception ? -1 : 0;

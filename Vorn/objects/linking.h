@@ -49,14 +49,14 @@ void bind_traits(vorn_class_entry* ce, vorn_class_entry** traits);
 template <typename Allocate> vorn_type copy_type(vorn_type type, Allocate allocate)
 {
     if (type.type_mask & VORN_TYPE_LIST) {
-        const auto* list = (const vorn_type_list*)type.ptr;
+        const auto* list = static_cast<const vorn_type_list*>(type.ptr);
         const size_t size = offsetof(vorn_type_list, types) + sizeof(vorn_type) * list->num_types;
-        auto* copy = (vorn_type_list*)memcpy(allocate(size), list, size);
+        auto* copy = static_cast<vorn_type_list*>(memcpy(allocate(size), list, size));
         for (uint32_t i = 0; i < copy->num_types; i++)
-            if (copy->types[i].type_mask & VORN_TYPE_NAME) vorn_string_hold((vorn_string*)copy->types[i].ptr);
+            if (copy->types[i].type_mask & VORN_TYPE_NAME) vorn_string_hold(static_cast<vorn_string*>(copy->types[i].ptr));
         type.ptr = copy;
     } else if (type.type_mask & VORN_TYPE_NAME) {
-        vorn_string_hold((vorn_string*)type.ptr);
+        vorn_string_hold(static_cast<vorn_string*>(type.ptr));
     }
     return type;
 }

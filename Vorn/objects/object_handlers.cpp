@@ -38,9 +38,9 @@ bool scope_may_call(const vorn_function* method, const vorn_class_entry* scope)
 
 vorn_function* find_method(const vorn_class_entry* ce, vorn_string* name, const qval* lower_case_key)
 {
-    if (lower_case_key) return (vorn_function*)vorn_hash_find_ptr(&ce->function_table, lower_case_key->str);
+    if (lower_case_key) return static_cast<vorn_function*>(vorn_hash_find_ptr(&ce->function_table, lower_case_key->str));
     vorn_string* key = vorn_string_tolower(name);
-    auto* method = (vorn_function*)vorn_hash_find_ptr(&ce->function_table, key);
+    auto* method = static_cast<vorn_function*>(vorn_hash_find_ptr(&ce->function_table, key));
     vorn_string_release(key);
     return method;
 }
@@ -104,7 +104,7 @@ template <size_t length> bool ask_dimension_method(vorn_object* object, const ch
 
 int compare_with_other(qval* object, qval* other, bool object_first)
 {
-    int target = other->type == QVAL_TYPE_FALSE || other->type == QVAL_TYPE_TRUE ? (int)QVAL_TYPE_BOOL : other->type;
+    int target = other->type == QVAL_TYPE_FALSE || other->type == QVAL_TYPE_TRUE ? static_cast<int>(QVAL_TYPE_BOOL) : other->type;
     qval converted;
     qval_set_undef(&converted);
     if (object->obj->handlers->cast_object(object->obj, &converted, target) != 0) {
@@ -199,7 +199,7 @@ vorn_function* vorn_get_call_trampoline_func(vorn_class_entry* ce, vorn_string* 
     vorn_op_array* function = &record->op_array;
     *function = {};
     function->type = VORN_USER_FUNCTION;
-    function->fn_flags = VORN_FN_CALL_VIA_TRAMPOLINE | VORN_ACC_PUBLIC | VORN_FN_VARIADIC | (is_static ? (uint32_t)VORN_ACC_STATIC : 0)
+    function->fn_flags = VORN_FN_CALL_VIA_TRAMPOLINE | VORN_ACC_PUBLIC | VORN_FN_VARIADIC | (is_static ? static_cast<uint32_t>(VORN_ACC_STATIC) : 0)
         | (magic->common.fn_flags & VORN_FN_RETURNS_REFERENCE);
     function->function_name = vorn_string_hold(method_name);
     function->scope = magic->common.scope;
@@ -319,7 +319,7 @@ int vorn_std_compare_objects(qval* first, qval* second)
     if (a->header.type_info & VORN_PROTECTED) vorn_nesting_too_deep();
     a->header.type_info |= VORN_PROTECTED;
     int order = compare_slots(a, b);
-    a->header.type_info &= ~(uint32_t)VORN_PROTECTED;
+    a->header.type_info &= ~static_cast<uint32_t>(VORN_PROTECTED);
     return order;
 }
 
@@ -362,7 +362,7 @@ vorn_array* vorn_std_get_debug_info(vorn_object* object, int* is_temp)
 
 int vorn_std_get_closure(vorn_object* object, vorn_class_entry** scope, vorn_function** function, vorn_object** this_object, bool)
 {
-    auto* invoke = (vorn_function*)vorn_hash_find_ptr(&object->ce->function_table, vorn_known_string(VORN_STR_MAGIC_INVOKE));
+    auto* invoke = static_cast<vorn_function*>(vorn_hash_find_ptr(&object->ce->function_table, vorn_known_string(VORN_STR_MAGIC_INVOKE)));
     if (!invoke) return -1;
     *function = invoke;
     *scope = object->ce;

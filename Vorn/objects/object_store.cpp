@@ -25,7 +25,7 @@ namespace {
 
 constexpr uint32_t type_mask = 0xF;
 
-vorn_object* free_handle_mark(int32_t next) { return (vorn_object*)(((uintptr_t)(intptr_t)next << 1) | 1); }
+vorn_object* free_handle_mark(int32_t next) { return reinterpret_cast<vorn_object*>((static_cast<uintptr_t>(next) << 1) | 1); }
 
 /* The typed property of a slot that holds a reference with sources, or null. */
 vorn_property_info* typed_source(const vorn_object* object, const qval* slot)
@@ -162,7 +162,7 @@ void vorn_objects_clone_members(vorn_object* new_object, vorn_object* old_object
             if (element.key)
                 vorn_hash_update(new_object->properties, element.key, &value);
             else
-                vorn_hash_index_update(new_object->properties, (int64_t)element.h, &value);
+                vorn_hash_index_update(new_object->properties, static_cast<int64_t>(element.h), &value);
         }
     }
     if (ce->clone) {
@@ -174,7 +174,7 @@ void vorn_objects_clone_members(vorn_object* new_object, vorn_object* old_object
 
 void vorn_objects_store_init(vorn_objects_store* store, uint32_t size)
 {
-    store->object_buckets = (vorn_object**)_safe_emalloc(size, sizeof(vorn_object*), 0);
+    store->object_buckets = static_cast<vorn_object**>(_safe_emalloc(size, sizeof(vorn_object*), 0));
     store->object_buckets[0] = nullptr;
     store->top = 1;
     store->size = size;
@@ -192,11 +192,11 @@ void vorn_objects_store_put(vorn_object* object)
     vorn_objects_store* store = &executor_globals.objects_store;
     uint32_t handle;
     if (store->free_list_head != -1 && !(executor_globals.flags & VORN_EXECUTOR_NO_HANDLE_REUSE)) {
-        handle = (uint32_t)store->free_list_head;
-        store->free_list_head = (int32_t)(uint32_t)((uintptr_t)store->object_buckets[handle] >> 1);
+        handle = static_cast<uint32_t>(store->free_list_head);
+        store->free_list_head = static_cast<int32_t>(reinterpret_cast<uintptr_t>(store->object_buckets[handle]) >> 1);
     } else {
         if (store->top == store->size) {
-            store->object_buckets = (vorn_object**)_safe_erealloc(store->object_buckets, store->size, 2 * sizeof(vorn_object*), 0);
+            store->object_buckets = static_cast<vorn_object**>(_safe_erealloc(store->object_buckets, store->size, 2 * sizeof(vorn_object*), 0));
             store->size *= 2;
         }
         handle = store->top++;
@@ -220,7 +220,7 @@ void vorn_objects_store_del(vorn_object* object)
 
     uint32_t handle = object->handle;
     vorn_objects_store* store = &executor_globals.objects_store;
-    store->object_buckets[handle] = (vorn_object*)((uintptr_t)object | 1);
+    store->object_buckets[handle] = reinterpret_cast<vorn_object*>(reinterpret_cast<uintptr_t>(object) | 1);
     if (!(object->header.type_info & VORN_FREE_CALLED)) {
         object->header.type_info |= VORN_FREE_CALLED;
         object->header.refcount = 1;
@@ -231,9 +231,9 @@ void vorn_objects_store_del(vorn_object* object)
     if (shape && object->handlers == &std_object_handlers) [[likely]]
         vorn_object_free_plain(object, shape);
     else
-        _efree((char*)object - object->handlers->offset);
+        _efree(reinterpret_cast<char*>(object) - object->handlers->offset);
     store->object_buckets[handle] = free_handle_mark(store->free_list_head);
-    store->free_list_head = (int32_t)handle;
+    store->free_list_head = static_cast<int32_t>(handle);
 }
 
 void vorn_objects_store_call_destructors(vorn_objects_store* store)

@@ -53,7 +53,7 @@ bool is_ancestor(const vorn_class_entry* ancestor, const vorn_class_entry* ce)
 vorn_property_info* shadowing_private(vorn_class_entry* scope, const vorn_class_entry* ce, vorn_string* name, const vorn_property_info* redeclared)
 {
     if (!scope || !is_ancestor(scope, ce)) return nullptr;
-    auto* info = (vorn_property_info*)vorn_hash_find_ptr(&scope->properties_info, name);
+    auto* info = static_cast<vorn_property_info*>(vorn_hash_find_ptr(&scope->properties_info, name));
     if (!info || !(info->flags & VORN_ACC_PRIVATE) || info->ce != scope) return nullptr;
     /* A private static property is no match for an instance property. */
     return !(info->flags & VORN_ACC_STATIC) || redeclared->flags & VORN_ACC_STATIC ? info : nullptr;
@@ -63,7 +63,7 @@ enum class asked { for_instance, for_class };
 
 template <asked kind> vorn_property_info* find_property(vorn_class_entry* ce, vorn_string* name, bool silent)
 {
-    auto* info = ce->properties_info.element_count ? (vorn_property_info*)vorn_hash_find_ptr(&ce->properties_info, name) : nullptr;
+    auto* info = ce->properties_info.element_count ? static_cast<vorn_property_info*>(vorn_hash_find_ptr(&ce->properties_info, name)) : nullptr;
     if (!info) {
         if (name->val[0] || !name->len) [[likely]]
             return nullptr;
@@ -95,8 +95,8 @@ enum : intptr_t { out_of_scope = 0, in_table = -1 };
 intptr_t locate(vorn_class_entry* ce, vorn_string* name, bool silent, void** cache, vorn_property_info** typed)
 {
     if (cache && cache[0] == ce) [[likely]] {
-        *typed = (vorn_property_info*)cache[2];
-        return (intptr_t)cache[1];
+        *typed = static_cast<vorn_property_info*>(cache[2]);
+        return reinterpret_cast<intptr_t>(cache[1]);
     }
     *typed = nullptr;
     vorn_property_info* info = find_property<asked::for_instance>(ce, name, silent);
@@ -113,7 +113,7 @@ intptr_t locate(vorn_class_entry* ce, vorn_string* name, bool silent, void** cac
     }
     if (cache) {
         cache[0] = ce;
-        cache[1] = (void*)offset;
+        cache[1] = reinterpret_cast<void*>(offset);
         cache[2] = *typed;
     }
     return offset;
@@ -197,7 +197,7 @@ qval* write_slot(vorn_object* object, intptr_t offset, const vorn_property_info*
 {
     qval copy;
     if (!fitting_copy(&copy, value, typed)) return failed();
-    qval* slot = vorn_property_slot(object, (uint32_t)offset);
+    qval* slot = vorn_property_slot(object, static_cast<uint32_t>(offset));
     slot->uninitialised = 0;
     assign(slot, &copy, vorn_frame_is_strict(executor_globals.current_execute_data));
     return slot;
@@ -239,7 +239,7 @@ struct guard_word {
 /* The first name's word stays in the slot, marked by the low bit of the pointer; the others are allocated. */
 void free_guard_word(qval* entry)
 {
-    if (!((uintptr_t)entry->ptr & 1)) _efree(entry->ptr);
+    if (!(reinterpret_cast<uintptr_t>(entry->ptr) & 1)) _efree(entry->ptr);
 }
 
 [[gnu::noinline]] uint32_t* guard_in_table(qval* slot, vorn_string* name)
@@ -249,13 +249,14 @@ void free_guard_word(qval* entry)
         vorn_string* first = slot->str;
         table = (vorn_array*)_emalloc(sizeof(vorn_array));
         _vorn_hash_init(table, 8, free_guard_word, false);
-        vorn_hash_add_ptr(table, first, (void*)((uintptr_t)&slot->guard | 1));
+        vorn_hash_add_ptr(table, first, reinterpret_cast<void*>(reinterpret_cast<uintptr_t>(&slot->guard) | 1));
         vorn_string_release(first);
         slot->arr = table;
         slot->type_info = QVAL_ARRAY; /* leaves the first name's word alone */
     } else {
         table = slot->arr;
-        if (void* word = vorn_hash_find_ptr(table, name)) return (uint32_t*)((uintptr_t)word & ~(uintptr_t)1);
+        if (void* word = vorn_hash_find_ptr(table, name))
+            return reinterpret_cast<uint32_t*>(reinterpret_cast<uintptr_t>(word) & ~static_cast<uintptr_t>(1));
     }
     auto* word = (guard_word*)_emalloc(sizeof(guard_word));
     word->value = 0;
@@ -331,7 +332,7 @@ qval* vorn_std_read_property(vorn_object* object, vorn_string* name, int mode, v
     intptr_t offset = locate(ce, name, mode == VORN_ACCESS_ISSET || ce->get, cache, &typed);
     bool magic = true;
     if (offset > 0) {
-        qval* slot = vorn_property_slot(object, (uint32_t)offset);
+        qval* slot = vorn_property_slot(object, static_cast<uint32_t>(offset));
         if (slot->type != QVAL_TYPE_UNDEF) [[likely]]
             return slot;
         magic = !slot->uninitialised;
@@ -349,7 +350,7 @@ qval* vorn_std_write_property(vorn_object* object, vorn_string* name, qval* valu
     vorn_property_info* typed;
     intptr_t offset = locate(object->ce, name, object->ce->set, cache, &typed);
     if (offset > 0) {
-        const qval* slot = vorn_property_slot(object, (uint32_t)offset);
+        const qval* slot = vorn_property_slot(object, static_cast<uint32_t>(offset));
         if (slot->type != QVAL_TYPE_UNDEF || slot->uninitialised) return write_slot(object, offset, typed, value);
     } else if (offset < 0) {
         if (object->properties) {
@@ -379,7 +380,7 @@ qval* vorn_std_get_property_ptr_ptr(vorn_object* object, vorn_string* name, int 
     if (offset == out_of_scope) return ce->get && !executor_globals.exception ? nullptr : failed();
 
     if (offset > 0) {
-        qval* slot = vorn_property_slot(object, (uint32_t)offset);
+        qval* slot = vorn_property_slot(object, static_cast<uint32_t>(offset));
         if (slot->type != QVAL_TYPE_UNDEF) return slot;
         if (!slot->uninitialised && ce->get && !is_guarded(object, name, VORN_GUARD_GET)) return nullptr;
         if (!reads) return slot;
@@ -417,7 +418,7 @@ int vorn_std_has_property(vorn_object* object, vorn_string* name, int check, voi
     intptr_t offset = locate(ce, name, true, cache, &typed);
     qval* value = nullptr;
     if (offset > 0) {
-        value = vorn_property_slot(object, (uint32_t)offset);
+        value = vorn_property_slot(object, static_cast<uint32_t>(offset));
         if (value->type == QVAL_TYPE_UNDEF) {
             if (value->uninitialised) return false;
             value = nullptr;
@@ -455,7 +456,7 @@ void vorn_std_unset_property(vorn_object* object, vorn_string* name, void** cach
     vorn_property_info* typed;
     intptr_t offset = locate(ce, name, ce->unset, cache, &typed);
     if (offset > 0) {
-        qval* slot = vorn_property_slot(object, (uint32_t)offset);
+        qval* slot = vorn_property_slot(object, static_cast<uint32_t>(offset));
         if (slot->type != QVAL_TYPE_UNDEF) {
             if (slot->type == QVAL_TYPE_REFERENCE && typed && slot->ref->sources) vorn_ref_del_type_source(&slot->ref->sources, typed);
             qval old;
@@ -493,12 +494,12 @@ void rebuild_object_properties(vorn_object* object)
 {
     if (object->properties) return;
     vorn_class_entry* ce = object->ce;
-    object->properties = vorn_new_array((uint32_t)ce->default_properties_count);
+    object->properties = vorn_new_array(static_cast<uint32_t>(ce->default_properties_count));
     vorn_hash_real_init_mixed(object->properties); /* whatever is stored: instructions remember buckets */
     if (!ce->default_properties_count) return;
     uint32_t flags = 0;
     for (vorn_element entry : elements(&ce->properties_info)) {
-        auto* info = (vorn_property_info*)entry.val.ptr;
+        auto* info = static_cast<vorn_property_info*>(entry.val.ptr);
         flags |= info->flags;
         add_indirect(object, info, false);
     }
@@ -506,7 +507,7 @@ void rebuild_object_properties(vorn_object* object)
     /* Private properties of ancestors that a namesake hides. */
     for (ce = ce->parent; ce && ce->default_properties_count; ce = ce->parent)
         for (vorn_element entry : elements(&ce->properties_info)) {
-            auto* info = (vorn_property_info*)entry.val.ptr;
+            auto* info = static_cast<vorn_property_info*>(entry.val.ptr);
             if (info->ce == ce && info->flags & VORN_ACC_PRIVATE) add_indirect(object, info, true);
         }
 }
@@ -543,9 +544,9 @@ void vorn_class_reserve_statics(vorn_class_entry* ce)
 {
     if (ce->static_members_ptr) return;
     if (ce->type == VORN_INTERNAL_CLASS) {
-        ce->static_members_ptr = (qval**)vorn_map_ptr_new(); /* every request starts without values */
+        ce->static_members_ptr = static_cast<qval**>(vorn_map_ptr_new()); /* every request starts without values */
     } else {
-        ce->static_members_ptr = (qval**)vorn_arena_alloc(&compiler_globals.arena, sizeof(qval*));
+        ce->static_members_ptr = static_cast<qval**>(vorn_arena_alloc(&compiler_globals.arena, sizeof(qval*)));
         *ce->static_members_ptr = nullptr;
     }
 }
@@ -554,7 +555,7 @@ void vorn_class_init_statics(vorn_class_entry* ce)
 {
     if (!ce->default_static_members_count || !ce->static_members_ptr || vorn_map_ptr_get(ce->static_members_ptr)) return;
     if (ce->parent) vorn_class_init_statics(ce->parent);
-    auto* table = (qval*)_safe_emalloc((size_t)ce->default_static_members_count, sizeof(qval), 0);
+    auto* table = static_cast<qval*>(_safe_emalloc(static_cast<size_t>(ce->default_static_members_count), sizeof(qval), 0));
     vorn_map_ptr_set(ce->static_members_ptr, table);
     for (int32_t i = 0; i < ce->default_static_members_count; i++) {
         if (ce->default_static_members_table[i].type == QVAL_TYPE_INDIRECT) {

@@ -54,8 +54,8 @@ vorn_class_entry* known_class(vorn_string* name, vorn_class_entry* scope)
 
 class_reference refer_to(vorn_type type, vorn_class_entry* scope)
 {
-    if (type.type_mask & VORN_TYPE_CLASS_ENTRY) return { ((vorn_class_entry*)type.ptr)->name, (vorn_class_entry*)type.ptr };
-    auto* name = (vorn_string*)type.ptr;
+    if (type.type_mask & VORN_TYPE_CLASS_ENTRY) return { (static_cast<vorn_class_entry*>(type.ptr))->name, static_cast<vorn_class_entry*>(type.ptr) };
+    auto* name = static_cast<vorn_string*>(type.ptr);
     if (is_named(name, "self")) return { scope->name, scope };
     if (is_named(name, "parent") && scope->parent) {
         if (scope->ce_flags & VORN_CLASS_RESOLVED_PARENT) return { scope->parent->name, scope->parent };
@@ -69,7 +69,7 @@ template <typename Visit> bool any_class(const type_in_scope& of, Visit&& visit)
 {
     if (!(of.mask() & VORN_TYPE_CLASS_KINDS)) return false;
     if (!(of.mask() & VORN_TYPE_LIST)) return visit(refer_to(of.type, of.scope));
-    auto* list = (const vorn_type_list*)of.type.ptr;
+    auto* list = static_cast<const vorn_type_list*>(of.type.ptr);
     for (uint32_t i = 0; i < list->num_types; i++)
         if (visit(refer_to(list->types[i], of.scope))) return true;
     return false;
@@ -152,7 +152,7 @@ fit type_fits(const type_in_scope& child, const type_in_scope& parent, class_loa
         = VORN_TYPE_MAY_BE_ANY | VORN_TYPE_MAY_BE_CALLABLE | VORN_TYPE_MAY_BE_ITERABLE | VORN_TYPE_MAY_BE_VOID | VORN_TYPE_MAY_BE_STATIC;
     uint32_t added = child.mask() & plain & ~parent.mask();
     if ((parent.mask() & VORN_TYPE_MAY_BE_ANY) == VORN_TYPE_MAY_BE_ANY) return added & VORN_TYPE_MAY_BE_VOID ? fit::no : fit::yes;
-    if (parent.mask() & VORN_TYPE_MAY_BE_ITERABLE) added &= ~(uint32_t)VORN_TYPE_MAY_BE_ARRAY;
+    if (parent.mask() & VORN_TYPE_MAY_BE_ITERABLE) added &= ~static_cast<uint32_t>(VORN_TYPE_MAY_BE_ARRAY);
 
     fit answer = fit::yes;
     const auto add = [&](fit part) {
@@ -161,7 +161,7 @@ fit type_fits(const type_in_scope& child, const type_in_scope& parent, class_loa
     };
     if (added & VORN_TYPE_MAY_BE_STATIC) {
         add(class_fits({ child.scope->name, child.scope }, parent, loading));
-        added &= ~(uint32_t)VORN_TYPE_MAY_BE_STATIC;
+        added &= ~static_cast<uint32_t>(VORN_TYPE_MAY_BE_STATIC);
     }
     if (added) return fit::no;
     any_class(child, [&](const class_reference& part) { return add(class_fits(part, parent, loading)); });
@@ -215,7 +215,7 @@ void append_default(smart_str* text, const vorn_op_array* function, uint32_t ind
         return smart_str_appendc(text, '\'');
     case QVAL_TYPE_CONSTANT_AST: {
         const vorn_ast* expression = vorn_ast_ref_tree(value->ast);
-        if (expression->kind == VORN_AST_CONSTANT) return smart_str_append(text, ((const vorn_ast_qval*)expression)->val.str);
+        if (expression->kind == VORN_AST_CONSTANT) return smart_str_append(text, (reinterpret_cast<const vorn_ast_qval*>(expression))->val.str);
         return smart_str_appends(text, "<expression>");
     }
     }
@@ -255,14 +255,16 @@ vorn_string* declaration_text(const declared_method& method)
         if (info->type.type_mask & VORN_ARG_VARIADIC) smart_str_appends(&text, "...");
         smart_str_appendc(&text, '$');
         const bool native = function->type == VORN_INTERNAL_FUNCTION;
-        smart_str_appends(&text, native ? ((const vorn_internal_arg_info*)info)->name : info->name->val);
+        smart_str_appends(&text, native ? (reinterpret_cast<const vorn_internal_arg_info*>(info))->name : info->name->val);
         if (i < common.required_num_args || info->type.type_mask & VORN_ARG_VARIADIC) continue;
         smart_str_appends(&text, " = ");
         if (!native)
             append_default(&text, &function->op_array, i);
         else
-            smart_str_appends(
-                &text, ((const vorn_internal_arg_info*)info)->default_value ? ((const vorn_internal_arg_info*)info)->default_value : "<default>");
+            smart_str_appends(&text,
+                (reinterpret_cast<const vorn_internal_arg_info*>(info))->default_value
+                    ? (reinterpret_cast<const vorn_internal_arg_info*>(info))->default_value
+                    : "<default>");
     }
     smart_str_appendc(&text, ')');
     if (common.fn_flags & VORN_FN_HAS_RETURN_TYPE) {
@@ -306,11 +308,11 @@ struct obligation {
     bool has_loaded; /* the classes it needs */
 };
 
-uint64_t key_of(const vorn_class_entry* ce) { return (uintptr_t)ce >> 3; }
+uint64_t key_of(const vorn_class_entry* ce) { return reinterpret_cast<uintptr_t>(ce) >> 3; }
 
 void free_obligations(qval* entry)
 {
-    for (auto* item = (obligation*)entry->ptr; item;) {
+    for (auto* item = static_cast<obligation*>(entry->ptr); item;) {
         obligation* next = item->next;
         _efree(item);
         item = next;
@@ -321,7 +323,7 @@ obligation* obligations_of(const vorn_class_entry* ce)
 {
     vorn_array* table = compiler_globals.delayed_variance_obligations;
     qval* first = table ? vorn_hash_index_find(table, key_of(ce)) : nullptr;
-    return first ? (obligation*)first->ptr : nullptr;
+    return first ? static_cast<obligation*>(first->ptr) : nullptr;
 }
 
 void add_obligation(vorn_class_entry* ce, const obligation& wanted)
@@ -334,7 +336,7 @@ void add_obligation(vorn_class_entry* ce, const obligation& wanted)
     auto* item = (obligation*)_emalloc(sizeof(obligation));
     *item = wanted;
     qval* first = vorn_hash_index_find(table, key_of(ce));
-    item->next = first ? (obligation*)first->ptr : nullptr;
+    item->next = first ? static_cast<obligation*>(first->ptr) : nullptr;
     if (first)
         first->ptr = item;
     else
@@ -362,7 +364,7 @@ void settle_class(vorn_class_entry* ce)
     for (const obligation* item = first; item; item = item->next)
         if (!settle(*item, nullptr)) return;
     vorn_hash_index_del(compiler_globals.delayed_variance_obligations, key_of(ce));
-    ce->ce_flags = (ce->ce_flags & ~(uint32_t)(VORN_CLASS_UNRESOLVED_VARIANCE | VORN_CLASS_NEARLY_LINKED)) | VORN_CLASS_LINKED;
+    ce->ce_flags = (ce->ce_flags & ~static_cast<uint32_t>(VORN_CLASS_UNRESOLVED_VARIANCE | VORN_CLASS_NEARLY_LINKED)) | VORN_CLASS_LINKED;
 }
 
 } // namespace
@@ -438,7 +440,7 @@ void settle_obligations(vorn_class_entry* ce)
     for (uint32_t before = UINT32_MAX; table->element_count < before;) {
         before = table->element_count;
         for (uint32_t i = 0; i < table->used; i++)
-            if (vorn_hash_is_live(table, i)) settle_class((vorn_class_entry*)(uintptr_t)(vorn_hash_key_at(table, i).h << 3));
+            if (vorn_hash_is_live(table, i)) settle_class(reinterpret_cast<vorn_class_entry*>(vorn_hash_key_at(table, i).h << 3));
     }
 }
 

@@ -26,7 +26,7 @@ struct composition {
 
 vorn_function* find_method(const vorn_class_entry* trait, vorn_string* name)
 {
-    return (vorn_function*)vorn_hash_find_ptr_lc(&trait->function_table, name);
+    return static_cast<vorn_function*>(vorn_hash_find_ptr_lc(&trait->function_table, name));
 }
 
 /* The trait that a rule names: it must be one, and be used. */
@@ -102,7 +102,7 @@ template <typename Rule> uint32_t rule_count(Rule** rules)
 
 uint32_t with_modifiers(uint32_t flags, uint32_t modifiers)
 {
-    if (modifiers & VORN_ACC_VISIBILITY) flags &= ~(uint32_t)VORN_ACC_VISIBILITY;
+    if (modifiers & VORN_ACC_VISIBILITY) flags &= ~static_cast<uint32_t>(VORN_ACC_VISIBILITY);
     return flags | modifiers;
 }
 
@@ -119,7 +119,7 @@ void add_trait_method(composition& work, vorn_string* name, vorn_function* metho
     }
 
     qval* entry = vorn_hash_find(&ce->function_table, key);
-    auto* rival = (const vorn_function*)vorn_hash_find_ptr(work.added, key);
+    auto* rival = static_cast<const vorn_function*>(vorn_hash_find_ptr(work.added, key));
     bool takes_over = true;
     if (rival) {
         const bool same = rival->type != VORN_INTERNAL_FUNCTION && rival->op_array.opcodes == method->op_array.opcodes;
@@ -153,7 +153,7 @@ void add_trait_method(composition& work, vorn_string* name, vorn_function* metho
         vorn_class_entry* ancestor = entry->func->common.scope;
         qval replacement;
         qval_set_ptr(&replacement, copy);
-        check_override(ce, &replacement, { (vorn_function*)vorn_hash_find_ptr(&ancestor->function_table, key), ancestor }, false);
+        check_override(ce, &replacement, { static_cast<vorn_function*>(vorn_hash_find_ptr(&ancestor->function_table, key)), ancestor }, false);
     }
     add_method(ce, key, copy);
     if (copy->type != VORN_INTERNAL_FUNCTION && copy->op_array.static_variables) ce->ce_flags |= VORN_CLASS_HAS_STATIC_IN_METHODS;
@@ -232,9 +232,9 @@ void add_properties(composition& work, vorn_class_entry* trait)
 {
     vorn_class_entry* ce = work.ce;
     for (vorn_element entry : elements(&trait->properties_info)) {
-        auto* info = (vorn_property_info*)entry.val.ptr;
+        auto* info = static_cast<vorn_property_info*>(entry.val.ptr);
         uint32_t flags = info->flags;
-        if (const auto* present = (const vorn_property_info*)vorn_hash_find_ptr(&ce->properties_info, entry.key)) {
+        if (const auto* present = static_cast<const vorn_property_info*>(vorn_hash_find_ptr(&ce->properties_info, entry.key))) {
             if (!(present->flags & VORN_ACC_PRIVATE) || present->ce == ce) {
                 check_property(work, trait, entry.key, info, present);
                 continue;
@@ -246,8 +246,8 @@ void add_properties(composition& work, vorn_class_entry* trait)
         qval value = *default_of(trait, info);
         qval_hold(&value);
         vorn_string* doc_comment = info->doc_comment ? vorn_string_hold(info->doc_comment) : nullptr;
-        vorn_property_info* own
-            = vorn_declare_typed_property(ce, entry.key, &value, (int)(flags & ~(uint32_t)VORN_ACC_CHANGED), doc_comment, type_in_arena(info->type));
+        vorn_property_info* own = vorn_declare_typed_property(
+            ce, entry.key, &value, static_cast<int>(flags & ~static_cast<uint32_t>(VORN_ACC_CHANGED)), doc_comment, type_in_arena(info->type));
         own->flags |= flags & VORN_ACC_CHANGED;
         if (info->attributes) own->attributes = vorn_array_hold(info->attributes);
     }
@@ -263,8 +263,8 @@ void bind_traits(vorn_class_entry* ce, vorn_class_entry** traits)
             vorn_error_noreturn(E_ERROR, "%s cannot use %s - it is not a trait", ce->name->val, traits[i]->name->val);
 
     const uint32_t aliases = rule_count(ce->trait_aliases), precedences = rule_count(ce->trait_precedences);
-    work.excluded = (vorn_array**)_ecalloc(work.count, sizeof(vorn_array*));
-    work.alias_traits = (vorn_class_entry**)_ecalloc(aliases + 1, sizeof(vorn_class_entry*));
+    work.excluded = static_cast<vorn_array**>(_ecalloc(work.count, sizeof(vorn_array*)));
+    work.alias_traits = static_cast<vorn_class_entry**>(_ecalloc(aliases + 1, sizeof(vorn_class_entry*)));
     for (uint32_t i = 0; i < precedences; i++) resolve_precedence(work, ce->trait_precedences[i]);
     for (uint32_t i = 0; i < aliases; i++) work.alias_traits[i] = resolve_alias(work, ce->trait_aliases[i]);
 

@@ -67,7 +67,7 @@ int binary_chain(qval* result, vorn_ast* ast, vorn_class_entry* scope)
 {
     size_t depth = 0;
     for (vorn_ast* node = ast; node->kind == VORN_AST_BINARY_OP; node = node->child[0]) depth++;
-    auto chain = (vorn_ast**)_safe_emalloc(depth, sizeof(vorn_ast*), 0);
+    auto chain = static_cast<vorn_ast**>(_safe_emalloc(depth, sizeof(vorn_ast*), 0));
     vorn_ast* node = ast;
     for (size_t i = depth; i-- > 0; node = node->child[0]) chain[i] = node;
 

@@ -46,13 +46,13 @@ using vm_step = void;
 #define VM_MARK(handler)
 #endif
 /* The empty asm has g++ advance first and then jump through the instruction: two machine instructions, not four. */
-#define VM_CONTINUE(frame, next)                             \
-    do {                                                     \
-        const vorn_op* vm_next = next;                       \
-        asm("" : "+r"(vm_next));                             \
-        auto vm_next_handler = (vm_handler)vm_next->handler; \
-        VM_MARK(vm_next_handler);                            \
-        VM_TAIL vm_next_handler(frame, vm_next);             \
+#define VM_CONTINUE(frame, next)                                               \
+    do {                                                                       \
+        const vorn_op* vm_next = next;                                         \
+        asm("" : "+r"(vm_next));                                               \
+        auto vm_next_handler = reinterpret_cast<vm_handler>(vm_next->handler); \
+        VM_MARK(vm_next_handler);                                              \
+        VM_TAIL vm_next_handler(frame, vm_next);                               \
     } while (0)
 #define VM_HALT(frame) return
 #endif

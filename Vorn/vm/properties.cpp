@@ -231,7 +231,7 @@ void assign_slow(vorn_execute_data* frame, const vorn_op* op)
         } else if (!executor_globals.exception) {
             vorn_object* object = access.object();
             qval* slot = access.cache ? known_place<place_for::writing>(object, access.cache, access.name) : nullptr;
-            const auto* typed = slot ? (const vorn_property_info*)access.cache[2] : nullptr;
+            const auto* typed = slot ? static_cast<const vorn_property_info*>(access.cache[2]) : nullptr;
             if (slot && slot->type != QVAL_TYPE_UNDEF && (!typed || typed->type.type_mask & (1u << value.type))) {
                 assign(slot, &value, vorn_frame_is_strict(frame), used_result(frame, op));
             } else {
@@ -268,7 +268,7 @@ template <kind C, kind D> vm_step assign_property(vorn_execute_data* frame, cons
     const qval* source = read<D>(frame, op + 1, (op + 1)->op1);
     if (!place || (D == CV && source->type == QVAL_TYPE_UNDEF) || (D != CONST && source->type == QVAL_TYPE_REFERENCE)) [[unlikely]]
         VM_BECOME(proceed<assign_slow, 2>);
-    if (auto* typed = (const vorn_property_info*)cache_slot(frame, op->extended_value)[2])
+    if (auto* typed = static_cast<const vorn_property_info*>(cache_slot(frame, op->extended_value)[2]))
         if (!(typed->type.type_mask & (1u << source->type))) [[unlikely]]
             VM_BECOME(proceed<assign_slow, 2>);
     if (qval_is_counted(place)) {

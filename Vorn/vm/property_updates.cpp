@@ -225,7 +225,7 @@ void vorn_binary_assign_op_overloaded_property(
     vorn_object_hold(object);
     if (read_value(object, name, cache, &old_value)) {
         qval_set_undef(&outcome);
-        if (get_binary_op((int)op->extended_value)(&outcome, &old_value, value) == 0) {
+        if (get_binary_op(static_cast<int>(op->extended_value))(&outcome, &old_value, value) == 0) {
             object->handlers->write_property(object, name, &outcome, cache);
             if (result_is_used(op)) qval_copy(result(frame, op), &outcome);
         }

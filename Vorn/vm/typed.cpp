@@ -37,13 +37,13 @@ struct property_text {
     void release() { vorn_string_release(type); }
 };
 
-vorn_property_info_list* source_list(uintptr_t sources) { return (vorn_property_info_list*)(sources & ~(uintptr_t)1); }
+vorn_property_info_list* source_list(uintptr_t sources) { return reinterpret_cast<vorn_property_info_list*>(sources & ~static_cast<uintptr_t>(1)); }
 
 /* The source number `index`, or null behind the last. Read afresh at every step: script code may bind and unbind. */
 vorn_property_info* source_at(const vorn_reference* reference, uint64_t index)
 {
     uintptr_t sources = reference->sources;
-    if (!(sources & 1)) return index ? nullptr : (vorn_property_info*)sources;
+    if (!(sources & 1)) return index ? nullptr : reinterpret_cast<vorn_property_info*>(sources);
     return index < source_list(sources)->count ? source_list(sources)->sources[index] : nullptr;
 }
 
@@ -61,8 +61,8 @@ void drop(vorn_reference* reference)
 
 vorn_class_entry* resolve_class(const vorn_property_info* info, vorn_type* type)
 {
-    if (type->type_mask & VORN_TYPE_CLASS_ENTRY) return (vorn_class_entry*)type->ptr;
-    auto* name = (vorn_string*)type->ptr;
+    if (type->type_mask & VORN_TYPE_CLASS_ENTRY) return static_cast<vorn_class_entry*>(type->ptr);
+    auto* name = static_cast<vorn_string*>(type->ptr);
     vorn_class_entry* ce;
     if (name->len == 4 && !vorn_binary_strcasecmp(name->val, 4, "self", 4))
         ce = info->ce->ce_flags & VORN_CLASS_TRAIT ? nullptr : info->ce;
@@ -74,7 +74,7 @@ vorn_class_entry* resolve_class(const vorn_property_info* info, vorn_type* type)
     /* Later checks compare pointers. */
     vorn_string_release(name);
     type->ptr = ce;
-    type->type_mask = (type->type_mask & ~(uint32_t)VORN_TYPE_CLASS_KINDS) | VORN_TYPE_CLASS_ENTRY;
+    type->type_mask = (type->type_mask & ~static_cast<uint32_t>(VORN_TYPE_CLASS_KINDS)) | VORN_TYPE_CLASS_ENTRY;
     return ce;
 }
 
@@ -84,7 +84,7 @@ bool object_fits(vorn_property_info* info, const vorn_class_entry* object_class)
         const vorn_class_entry* ce = resolve_class(info, &info->type);
         return ce && instanceof_function(object_class, ce);
     }
-    auto* list = (vorn_type_list*)info->type.ptr;
+    auto* list = static_cast<vorn_type_list*>(info->type.ptr);
     for (uint32_t i = 0; i < list->num_types; i++) {
         const vorn_class_entry* ce = resolve_class(info, &list->types[i]);
         if (ce && instanceof_function(object_class, ce)) return true;
@@ -128,7 +128,7 @@ template <typename Verify> void assign_op_typed(qval* place, qval* value, const 
     qval_copy(&left, cell);
     qval_copy(&right, value);
     qval_set_undef(&outcome);
-    const bool accepted = get_binary_op((int)op->extended_value)(&outcome, &left, &right) == 0 && verify(&outcome);
+    const bool accepted = get_binary_op(static_cast<int>(op->extended_value))(&outcome, &left, &right) == 0 && verify(&outcome);
     qval_release(&right);
     qval_release(&left);
     if (accepted)
@@ -179,7 +179,7 @@ void vorn_ref_add_type_source(uintptr_t* sources, vorn_property_info* property)
 {
     constexpr size_t head = offsetof(vorn_property_info_list, sources);
     if (!*sources) {
-        *sources = (uintptr_t)property;
+        *sources = reinterpret_cast<uintptr_t>(property);
         return;
     }
     vorn_property_info_list* list;
@@ -187,16 +187,16 @@ void vorn_ref_add_type_source(uintptr_t* sources, vorn_property_info* property)
         list = (vorn_property_info_list*)_emalloc(head + 4 * sizeof(vorn_property_info*));
         list->count = 1;
         list->capacity = 4;
-        list->sources[0] = (vorn_property_info*)*sources;
+        list->sources[0] = reinterpret_cast<vorn_property_info*>(*sources);
     } else {
         list = source_list(*sources);
         if (list->count == list->capacity) {
             list->capacity *= 2;
-            list = (vorn_property_info_list*)_erealloc(list, head + list->capacity * sizeof(vorn_property_info*));
+            list = static_cast<vorn_property_info_list*>(_erealloc(list, head + list->capacity * sizeof(vorn_property_info*)));
         }
     }
     list->sources[list->count++] = property;
-    *sources = (uintptr_t)list | 1;
+    *sources = reinterpret_cast<uintptr_t>(list) | 1;
 }
 
 void vorn_ref_del_type_source(uintptr_t* sources, const vorn_property_info* property)
@@ -217,8 +217,9 @@ void vorn_ref_del_type_source(uintptr_t* sources, const vorn_property_info* prop
     list->sources[i] = list->sources[--list->count];
     if (list->count >= 4 && list->count * 4 == list->capacity) {
         list->capacity = list->count * 2;
-        list = (vorn_property_info_list*)_erealloc(list, offsetof(vorn_property_info_list, sources) + list->capacity * sizeof(vorn_property_info*));
-        *sources = (uintptr_t)list | 1;
+        list = static_cast<vorn_property_info_list*>(
+            _erealloc(list, offsetof(vorn_property_info_list, sources) + list->capacity * sizeof(vorn_property_info*)));
+        *sources = reinterpret_cast<uintptr_t>(list) | 1;
     }
 }
 

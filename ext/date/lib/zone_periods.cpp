@@ -234,16 +234,16 @@ void horlo_dump_zone(const horlo_tzinfo* zone)
     const std::pair<const char*, uint64_t> rows[] = { { "UTC/Local count: ", counts.ut_indicators }, { "Std/Wall count:  ", counts.std_indicators },
         { "Leap.sec. count: ", counts.leap_seconds }, { "Trans. count:    ", counts.transitions }, { "Local types count:", counts.types },
         { "Zone Abbr. count:", counts.abbreviation_bytes } };
-    for (const auto& [label, count] : rows) printf("%-18s %lu\n", label, (unsigned long)count);
+    for (const auto& [label, count] : rows) printf("%-18s %lu\n", label, static_cast<unsigned long>(count));
     if (counts.types) {
         printf("%16s (%20s)", "", "");
         print_type(zone, 0);
     }
     for (uint64_t i = 0; i < counts.transitions; i++) {
-        printf("%016lX (%20ld)", (unsigned long)zone->transitions[i], long(zone->transitions[i]));
+        printf("%016lX (%20ld)", static_cast<unsigned long>(zone->transitions[i]), long(zone->transitions[i]));
         print_type(zone, zone->transition_types[i]);
     }
     for (uint64_t i = 0; i < counts.leap_seconds; i++)
-        printf(
-            "%016lX (%20ld) = %d\n", (unsigned long)zone->leap_seconds[i].time, long(zone->leap_seconds[i].time), zone->leap_seconds[i].correction);
+        printf("%016lX (%20ld) = %d\n", static_cast<unsigned long>(zone->leap_seconds[i].time), long(zone->leap_seconds[i].time),
+            zone->leap_seconds[i].correction);
 }
