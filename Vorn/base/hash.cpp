@@ -14,7 +14,7 @@ namespace {
 constexpr uint32_t no_position = UINT32_MAX, packed_mask = static_cast<uint32_t>(-2), usual_size = 8, smallest_size = 2, largest_size = 0x80000000u;
 constexpr uint32_t empty_slots[2] = { no_position, no_position };
 
-/* Where a chain begins. */
+/// Where a chain begins.
 uint32_t& slot(const vorn_array* table, uint64_t hash)
 {
     return (reinterpret_cast<uint32_t*>(table->buckets))[static_cast<int32_t>(static_cast<uint32_t>(hash) | table->table_mask)];
@@ -30,7 +30,7 @@ bool has_counted_keys(const vorn_array* table) { return !(table->flags & (VORN_A
     vorn_error_noreturn(E_ERROR, "Possible integer overflow in memory allocation (%u * %zu + %zu)", size, element, sizeof(vorn_bucket));
 }
 
-/* --- Sizes. An uninitialised table keeps what was asked for: a list gets just that, a hashed table the next power of two. */
+// --- Sizes. An uninitialised table keeps what was asked for: a list gets just that, a hashed table the next power of two.
 
 inline uint32_t asked_size(uint32_t request)
 {
@@ -43,17 +43,17 @@ uint32_t hashed_size(uint32_t request)
     request = asked_size(request);
     return 2u << (31 - __builtin_clz(request - 1));
 }
-/* Long lists grow by half: their elements take 24 bytes at most. */
+/// Long lists grow by half: their elements take 24 bytes at most.
 uint32_t next_list_size(uint32_t size)
 {
     if (VORN_UNLIKELY(size >= largest_size)) too_large(size * 2, sizeof(vorn_bucket));
     return size < 4096 ? size * 2 : size + size / 2 < largest_size ? size + size / 2 : largest_size;
 }
 
-/* --- Storage blocks. A hashed one is the slots, then the buckets. Most have the usual size, for which all lengths are constants.
-   A list has one more cell in front, its head. In place of a type that holds two empty slots: looking for a string finds nothing there and
-   need not ask for the form. Its value is the number of cells before it that the list has given up, because array_shift() lets the list begin
-   one cell later. `table_size` counts from where it begins. */
+// --- Storage blocks. A hashed one is the slots, then the buckets. Most have the usual size, for which all lengths are constants.
+// A list has one more cell in front, its head. In place of a type that holds two empty slots: looking for a string finds nothing there and
+// need not ask for the form. Its value is the number of cells before it that the list has given up, because array_shift() lets the list begin
+// one cell later. `table_size` counts from where it begins.
 
 size_t slot_bytes(uint32_t size) { return static_cast<size_t>(size) * 2 * sizeof(uint32_t); }
 size_t hashed_bytes(uint32_t size) { return slot_bytes(size) + static_cast<size_t>(size) * sizeof(vorn_bucket); }
@@ -118,7 +118,7 @@ void init_hashed(vorn_array* table)
     clear_slots(table);
 }
 
-/* Moves the elements into a fresh hashed block of the given size. */
+/// Moves the elements into a fresh hashed block of the given size.
 void move_to_hashed(vorn_array* table, uint32_t size)
 {
     vorn_bucket* buckets = new_buckets(size, is_persistent(table));
@@ -133,7 +133,7 @@ void move_to_hashed(vorn_array* table, uint32_t size)
     table->flags &= static_cast<uint8_t>(~VORN_ARRAY_PACKED);
     vorn_hash_rehash(table);
 }
-/* Gives a hashed table other cells, those of a packed one. */
+/// Gives a hashed table other cells, those of a packed one.
 void become_packed(vorn_array* table, qval* cells)
 {
     free_block(table);
@@ -142,7 +142,7 @@ void become_packed(vorn_array* table, qval* cells)
     table->flags |= VORN_ARRAY_PACKED | VORN_ARRAY_STATIC_KEYS;
 }
 
-/* Room for `least` elements. A list that has given up many cells goes back there: a queue stays in its block. */
+/// Room for `least` elements. A list that has given up many cells goes back there: a queue stays in its block.
 [[gnu::noinline]] void grow_list(vorn_array* table, uint32_t least)
 {
     if (const uint32_t before = given_up(table)) {
@@ -159,7 +159,7 @@ void become_packed(vorn_array* table, qval* cells)
     table->cells = static_cast<qval*>(memory) + 1;
     table->table_size = size;
 }
-/* Makes room in a full hashed table: compacts it when more than a 32nd of the positions is deleted, else doubles it. */
+/// Makes room in a full hashed table: compacts it when more than a 32nd of the positions is deleted, else doubles it.
 [[gnu::noinline]] void grow_hashed(vorn_array* table)
 {
     if (table->used > table->element_count + (table->element_count >> 5)) {
@@ -170,7 +170,7 @@ void become_packed(vorn_array* table, qval* cells)
     move_to_hashed(table, table->table_size * 2);
 }
 
-/* --- Keys */
+// --- Keys
 
 struct string_key {
     vorn_string* string;
@@ -229,7 +229,7 @@ struct integer_key {
     }
 };
 
-/* A position in a chain; `link` is what leads to it: the slot or the predecessor's chain word. */
+/// A position in a chain; `link` is what leads to it: the slot or the predecessor's chain word.
 template <class Key> vorn_bucket* find(const vorn_array* table, const Key& key, uint32_t** link = nullptr)
 {
     vorn_bucket* buckets = table->buckets;
@@ -245,7 +245,7 @@ template <class Key> vorn_bucket* find(const vorn_array* table, const Key& key, 
     return nullptr;
 }
 
-/* The value under a key, whatever the form. */
+/// The value under a key, whatever the form.
 template <class Key> qval* look_up(const vorn_array* table, const Key& key)
 {
     vorn_bucket* bucket = find(table, key);
@@ -253,7 +253,7 @@ template <class Key> qval* look_up(const vorn_array* table, const Key& key)
 }
 qval* look_up(const vorn_array* table, const integer_key& key) { return vorn_hash_index_find_inline(table, key.h); }
 
-/* --- Storing */
+// --- Storing
 
 enum class store { add, update, update_indirect, add_new };
 
@@ -265,8 +265,8 @@ enum class store { add, update, update_indirect, add_new };
         destructor(value);
 }
 
-/* Puts a value into a cell of the table. The old one is destroyed last: script code that this runs finds the new value, and what it does to
-   the table cannot hurt the store. False: the cell may be elsewhere by now. */
+/// Puts a value into a cell of the table. The old one is destroyed last: script code that this runs finds the new value, and what it does to
+/// the table cannot hurt the store. False: the cell may be elsewhere by now.
 bool exchange(const vorn_array* table, qval* cell, const qval* value)
 {
     qval old;
@@ -317,10 +317,10 @@ void become_hashed(vorn_array* table)
     move_to_hashed(table, hashed_size(table->used < table->table_size ? table->table_size : table->used + 1));
 }
 
-/* The way of the few that find no room, or another form: kept out of the others' way. */
+/// The way of the few that find no room, or another form: kept out of the others' way.
 template <class Key> [[gnu::noinline]] qval* make_room_and_append(vorn_array* table, Key key, const qval* value)
 {
-    qval copy = *value; /* it may lie in this table */
+    qval copy = *value; // it may lie in this table
     table->flags&(VORN_ARRAY_UNINITIALIZED | VORN_ARRAY_PACKED) ? become_hashed(table) : grow_hashed(table);
     return append_bucket(table, key, &copy);
 }
@@ -341,7 +341,7 @@ template <store mode, class Key> [[gnu::always_inline]] inline qval* store_strin
     return store_hashed<mode>(table, key, value);
 }
 
-/* Stores behind the last position of a packed table; those in between become holes. */
+/// Stores behind the last position of a packed table; those in between become holes.
 qval* store_packed(vorn_array* table, uint64_t key, const qval* value)
 {
     qval* cell = table->cells + key;
@@ -381,9 +381,9 @@ template <store mode> qval* store_index(vorn_array* table, uint64_t key, const q
 
 uint64_t free_key(const vorn_array* table) { return table->next_free_key == INT64_MIN ? 0 : static_cast<uint64_t>(table->next_free_key); }
 
-/* --- Deleting */
+// --- Deleting
 
-/* Deletes the element at a position that has already left its chain. Can run script code. */
+/// Deletes the element at a position that has already left its chain. Can run script code.
 void remove(vorn_array* table, uint32_t position)
 {
     table->element_count--;
@@ -417,7 +417,7 @@ template <class Key> int del(vorn_array* table, const Key& key)
     return 0;
 }
 
-/* Empties the cell behind an INDIRECT element instead of deleting the element. */
+/// Empties the cell behind an INDIRECT element instead of deleting the element.
 template <class Key> int del_indirect(vorn_array* table, const Key& key)
 {
     vorn_bucket* bucket = find(table, key);
@@ -433,7 +433,7 @@ template <class Key> int del_indirect(vorn_array* table, const Key& key)
 }
 
 #ifdef QEL_CHECKED
-/* Every live element is counted; in a hashed table it is found in the chain of its hash, behind the heads of higher positions only. */
+/// Every live element is counted; in a hashed table it is found in the chain of its hash, behind the heads of higher positions only.
 void check(const vorn_array* table)
 {
     auto demand = [](bool condition) {
@@ -458,7 +458,7 @@ void check(const vorn_array* table)
 void check(const vorn_array*) { }
 #endif
 
-/* --- Destroying all elements; the storage stays. Can run script code. */
+/// --- Destroying all elements; the storage stays. Can run script code.
 void destroy_elements(vorn_array* table)
 {
     check(table);
@@ -478,7 +478,7 @@ void destroy_elements(vorn_array* table)
     }
 }
 
-/* Takes a bucket out of its chain. */
+/// Takes a bucket out of its chain.
 void unlink(vorn_array* table, const vorn_bucket* bucket)
 {
     uint32_t position = static_cast<uint32_t>(bucket - table->buckets);
@@ -503,7 +503,7 @@ extern "C" const vorn_array vorn_empty_array = {
     .destructor = qval_ptr_dtor,
 };
 
-/* --- Making, growing, changing form */
+// --- Making, growing, changing form
 
 void _vorn_hash_init(vorn_array* table, uint32_t size, vorn_destructor destructor, bool persistent)
 {
@@ -522,7 +522,7 @@ void _vorn_hash_init(vorn_array* table, uint32_t size, vorn_destructor destructo
         .destructor = destructor,
     };
 }
-vorn_array* _vorn_new_array_0(void) { return _vorn_new_array(usual_size); }
+vorn_array* _vorn_new_array_0() { return _vorn_new_array(usual_size); }
 vorn_array* _vorn_new_array(uint32_t size)
 {
     vorn_array* array = (vorn_array*)_emalloc(sizeof(vorn_array));
@@ -563,9 +563,11 @@ void vorn_hash_extend(vorn_array* table, uint32_t size, bool packed)
     }
 }
 
-/* Moves the elements together. Each is given to place(from, to), also when it stays. Iterators follow the element they stand on; one on a
-   deleted position goes to the next live element. */
-template <class Element, class Place> static void close_gaps(vorn_array* table, const Element* elements, Place place)
+namespace {
+
+/// Moves the elements together. Each is given to place(from, to), also when it stays. Iterators follow the element they stand on; one on a
+/// deleted position goes to the next live element.
+template <class Element, class Place> void close_gaps(vorn_array* table, const Element* elements, Place place)
 {
     auto is_live = [=](uint32_t position) { return reinterpret_cast<const qval*>(elements + position)->type != QVAL_TYPE_UNDEF; };
     const uint32_t used = table->used;
@@ -587,6 +589,7 @@ template <class Element, class Place> static void close_gaps(vorn_array* table, 
     table->used = to;
     if (table->internal_pointer > to) table->internal_pointer = to;
     if (has_iterators) _vorn_hash_iterators_update(table, used, to);
+}
 }
 
 void vorn_hash_rehash(vorn_array* table)
@@ -642,11 +645,13 @@ void vorn_hash_discard(vorn_array* table, uint32_t used)
     table->leading_gap = 0;
 }
 
-/* --- Copying */
+// --- Copying
 
-/* A copy of a value of `source` into another table. A reference that nobody else shares is only its value there, unless that is the source
-   array itself. False: the value is an INDIRECT one that leads nowhere. */
-static inline bool copy_element(const vorn_array* source, qval* target, const qval* value)
+namespace {
+
+/// A copy of a value of `source` into another table. A reference that nobody else shares is only its value there, unless that is the source
+/// array itself. False: the value is an INDIRECT one that leads nowhere.
+inline bool copy_element(const vorn_array* source, qval* target, const qval* value)
 {
     if (value->type == QVAL_TYPE_INDIRECT) value = value->indirect;
     if (value->type == QVAL_TYPE_UNDEF) return false;
@@ -661,7 +666,7 @@ static inline bool copy_element(const vorn_array* source, qval* target, const qv
     return true;
 }
 
-static void duplicate_list(vorn_array* source, vorn_array* target)
+void duplicate_list(vorn_array* source, vorn_array* target)
 {
     const qval *from = source->cells, *end = from + source->used;
     qval* to = target->cells = new_cells(target->table_size, false);
@@ -673,8 +678,8 @@ static void duplicate_list(vorn_array* source, vorn_array* target)
         if (!copy_element(source, to, from)) to->type_info = QVAL_TYPE_UNDEF;
 }
 
-/* `squeeze`: what is missing leaves no hole. */
-template <bool squeeze> static vorn_array* duplicate(vorn_array* source)
+/// `squeeze`: what is missing leaves no hole.
+template <bool squeeze> vorn_array* duplicate(vorn_array* source)
 {
     vorn_array* target = _vorn_new_array_0();
     target->next_free_key = source->next_free_key;
@@ -705,7 +710,7 @@ template <bool squeeze> static vorn_array* duplicate(vorn_array* source)
     memcpy(block(target), block(source), heads);
     const vorn_bucket* from = source->buckets;
     vorn_bucket *to = target->buckets, *end = to + used;
-    /* Position for position first; what is missing then goes in one sweep. */
+    // Position for position first; what is missing then goes in one sweep.
     uint32_t copied = 0;
     bool counted_keys = has_counted_keys(source);
     for (; to < end; to++, from++) {
@@ -722,11 +727,12 @@ template <bool squeeze> static vorn_array* duplicate(vorn_array* source)
     if (squeeze && copied != used) vorn_hash_rehash(target);
     return target;
 }
+}
 
 vorn_array* vorn_array_dup(vorn_array* source) { return duplicate<true>(source); }
 vorn_array* vorn_array_dup_positions(vorn_array* source) { return duplicate<false>(source); }
 
-/* --- Storing */
+// --- Storing
 
 qval* vorn_hash_add(vorn_array* table, vorn_string* key, qval* value) { return store_string<store::add>(table, string_key(key), value); }
 qval* vorn_hash_update(vorn_array* table, vorn_string* key, qval* value) { return store_string<store::update>(table, string_key(key), value); }
@@ -753,7 +759,9 @@ qval* vorn_hash_str_add_new(vorn_array* table, const char* key, size_t length, q
     return store_string<store::add_new>(table, bytes_key(key, length), value);
 }
 
-template <class Key> static qval* store_string_by_mode(vorn_array* table, const Key& key, const qval* value, uint32_t mode)
+namespace {
+
+template <class Key> qval* store_string_by_mode(vorn_array* table, const Key& key, const qval* value, uint32_t mode)
 {
     switch (mode) {
     case VORN_HASH_UPDATE: return store_string<store::update>(table, key, value);
@@ -762,6 +770,8 @@ template <class Key> static qval* store_string_by_mode(vorn_array* table, const 
     default: return store_string<store::update_indirect>(table, key, value);
     }
 }
+}
+
 qval* vorn_hash_add_or_update(vorn_array* table, vorn_string* key, qval* value, uint32_t mode)
 {
     return store_string_by_mode(table, string_key(key), value, mode);
@@ -771,7 +781,11 @@ qval* vorn_hash_str_add_or_update(vorn_array* table, const char* key, size_t len
     return store_string_by_mode(table, bytes_key(key, length), value, mode);
 }
 
-static constexpr qval null_value = { .value = 0, .type_info = QVAL_TYPE_NULL, .u2 = 0 };
+namespace {
+
+constexpr qval null_value = { .value = 0, .type_info = QVAL_TYPE_NULL, .u2 = 0 };
+}
+
 qval* vorn_hash_add_empty_element(vorn_array* table, vorn_string* key) { return store_string<store::add>(table, string_key(key), &null_value); }
 qval* vorn_hash_str_add_empty_element(vorn_array* table, const char* key, size_t length)
 {
@@ -812,7 +826,7 @@ vorn_bucket* vorn_hash_set_bucket_key(vorn_array* table, vorn_bucket* bucket, vo
     return bucket;
 }
 
-/* --- Finding */
+// --- Finding
 
 qval* vorn_hash_find(const vorn_array* table, vorn_string* key) { return look_up(table, string_key(key)); }
 qval* _vorn_hash_find_known_hash(const vorn_array* table, const vorn_string* key)
@@ -838,7 +852,7 @@ void* vorn_hash_str_find_ptr_lc(const vorn_array* table, const char* key, size_t
     return pointer;
 }
 
-/* --- Deleting */
+// --- Deleting
 
 int vorn_hash_del(vorn_array* table, vorn_string* key) { return del(table, string_key(key)); }
 int vorn_hash_del_ind(vorn_array* table, vorn_string* key) { return del_indirect(table, string_key(key)); }
@@ -858,7 +872,7 @@ void vorn_hash_del_at(vorn_array* table, uint32_t position)
 }
 void vorn_hash_del_bucket(vorn_array* table, vorn_bucket* bucket) { vorn_hash_del_at(table, static_cast<uint32_t>(bucket - table->buckets)); }
 
-/* --- Destroying */
+// --- Destroying
 
 void vorn_hash_destroy(vorn_array* table)
 {
@@ -870,7 +884,7 @@ void vorn_hash_destroy(vorn_array* table)
 void vorn_array_destroy(vorn_array* array)
 {
     if (array->header.type_info & VORN_GC_INFO) gc_remove_from_buffer(&array->header);
-    array->header.type_info = static_cast<uint32_t>(QVAL_TYPE_NULL) | VORN_NOT_COLLECTABLE; /* nobody takes it for an array while its values go */
+    array->header.type_info = static_cast<uint32_t>(QVAL_TYPE_NULL) | VORN_NOT_COLLECTABLE; // nobody takes it for an array while its values go
     vorn_hash_destroy(array);
     vorn_efree_size(array, sizeof(vorn_array));
 }

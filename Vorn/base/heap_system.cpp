@@ -18,8 +18,11 @@
 
 namespace heap {
 
-static bool huge_pages;
-static size_t system_page = VORN_MM_PAGE;
+namespace {
+
+bool huge_pages;
+size_t system_page = VORN_MM_PAGE;
+}
 
 [[noreturn, gnu::cold]] void corrupted()
 {
@@ -35,9 +38,11 @@ static size_t system_page = VORN_MM_PAGE;
     vorn_bailout();
 }
 
-/* --- Mapping */
+// --- Mapping
 
-static void* map_anywhere(size_t size)
+namespace {
+
+void* map_anywhere(size_t size)
 {
     constexpr int protection = PROT_READ | PROT_WRITE, flags = MAP_PRIVATE | MAP_ANONYMOUS;
     if (huge_pages && size == VORN_MM_CHUNK) {
@@ -49,12 +54,12 @@ static void* map_anywhere(size_t size)
     fprintf(stderr, "\nmmap() failed: [%d] %s\n", errno, strerror(errno));
     return nullptr;
 }
-static void unmap_pages(void* address, size_t size)
+void unmap_pages(void* address, size_t size)
 {
     if (munmap(address, size) != 0) fprintf(stderr, "\nmunmap() failed: [%d] %s\n", errno, strerror(errno));
 }
 
-static void* map_aligned(size_t size)
+void* map_aligned(size_t size)
 {
     auto* address = static_cast<char*>(map_anywhere(size));
     if (address && offset_in_chunk(address)) {
@@ -67,9 +72,10 @@ static void* map_aligned(size_t size)
         address += before;
         if (surplus > before) unmap_pages(address + size, surplus - before);
     }
-    /* Long arrays are walked from end to end: with small pages half of the time goes into faults. */
+    // Long arrays are walked from end to end: with small pages half of the time goes into faults.
     if (address && (huge_pages || size > VORN_MM_CHUNK)) madvise(address, size, MADV_HUGEPAGE);
     return address;
+}
 }
 
 void* map(vorn_mm_heap* heap, size_t size)
@@ -84,28 +90,33 @@ void unmap(vorn_mm_heap* heap, void* address, size_t size)
         unmap_pages(address, size);
 }
 
-/* --- Huge blocks */
+// --- Huge blocks
 
-static size_t whole_pages(size_t size)
+namespace {
+
+size_t whole_pages(size_t size)
 {
     size_t rounded = (size + system_page - 1) & ~(system_page - 1);
     if (VORN_UNLIKELY(rounded < size)) vorn_error_noreturn(E_ERROR, "Possible integer overflow in memory allocation (%zu + %zu)", size, system_page);
     return rounded;
 }
 
-static void check_limit(vorn_mm_heap* heap, size_t more, size_t asked)
+void check_limit(vorn_mm_heap* heap, size_t more, size_t asked)
 {
     if (VORN_LIKELY(more <= heap->limit - heap->mapped)) return;
     if (vorn_mm_gc(heap) && more <= heap->limit - heap->mapped) return;
     if (!heap->overflow) exhausted(heap, limit_reached, heap->limit, asked);
 }
+}
 
-/* The spare is one stretch of pages that freed huge blocks have left. The next huge block begins there, and one that ends there grows into it:
-   a script that makes long lists again and again waits for their pages once. The spare counts as mapped. */
+// The spare is one stretch of pages that freed huge blocks have left. The next huge block begins there, and one that ends there grows into it:
+// a script that makes long lists again and again waits for their pages once. The spare counts as mapped.
 
 constexpr size_t largest_spare = static_cast<size_t>(32) << 20;
 
-static size_t drop_spare(vorn_mm_heap* heap)
+namespace {
+
+size_t drop_spare(vorn_mm_heap* heap)
 {
     const size_t size = std::exchange(heap->spare_size, 0);
     if (size) unmap_pages(heap->spare, size);
@@ -113,8 +124,8 @@ static size_t drop_spare(vorn_mm_heap* heap)
     return size;
 }
 
-/* Keeps the pages of a freed block, unless what is there is more. */
-static void keep_pages(vorn_mm_heap* heap, char* address, size_t size)
+/// Keeps the pages of a freed block, unless what is there is more.
+void keep_pages(vorn_mm_heap* heap, char* address, size_t size)
 {
     size_t surplus = heap->storage ? size : 0;
     if (address + size == heap->spare)
@@ -131,8 +142,8 @@ static void keep_pages(vorn_mm_heap* heap, char* address, size_t size)
     heap->mapped -= surplus;
 }
 
-/* Makes a block that ends where the spare begins larger, beyond the spare if need be. The caller counts the new pages as mapped. */
-static bool grow_into_spare(vorn_mm_heap* heap, char* block, size_t old_size, size_t size)
+/// Makes a block that ends where the spare begins larger, beyond the spare if need be. The caller counts the new pages as mapped.
+bool grow_into_spare(vorn_mm_heap* heap, char* block, size_t old_size, size_t size)
 {
     if (!heap->spare_size || block + old_size != heap->spare) return false;
     const size_t taken = std::min(size - old_size, heap->spare_size), beyond = size - old_size - taken;
@@ -143,7 +154,7 @@ static bool grow_into_spare(vorn_mm_heap* heap, char* block, size_t old_size, si
     return true;
 }
 
-static void* map_huge(vorn_mm_heap* heap, size_t mapped, size_t asked)
+void* map_huge(vorn_mm_heap* heap, size_t mapped, size_t asked)
 {
     char* spare = heap->spare;
     if (!offset_in_chunk(spare) && grow_into_spare(heap, spare, 0, mapped)) return spare;
@@ -154,6 +165,7 @@ static void* map_huge(vorn_mm_heap* heap, size_t mapped, size_t asked)
         if (!address) exhausted(heap, out_of_memory, heap->mapped, asked);
     }
     return address;
+}
 }
 
 void* alloc_huge(vorn_mm_heap* heap, size_t size)
@@ -168,12 +180,15 @@ void* alloc_huge(vorn_mm_heap* heap, size_t size)
     return address;
 }
 
-static vorn_mm_huge** find_huge(vorn_mm_heap* heap, const void* address)
+namespace {
+
+vorn_mm_huge** find_huge(vorn_mm_heap* heap, const void* address)
 {
     vorn_mm_huge** link = &heap->huge_blocks;
     while (*link && (*link)->address != address) link = &(*link)->next;
     if (!*link) corrupted();
     return link;
+}
 }
 
 size_t huge_size(vorn_mm_heap* heap, const void* pointer) { return (*find_huge(heap, pointer))->size; }
@@ -189,20 +204,22 @@ void free_huge(vorn_mm_heap* heap, void* pointer)
     heap->size -= size;
 }
 
-static bool truncate_in_place(vorn_mm_heap* heap, void* address, size_t old_size, size_t size)
+namespace {
+
+bool truncate_in_place(vorn_mm_heap* heap, void* address, size_t old_size, size_t size)
 {
     if (heap->storage) return heap->storage->chunk_truncate && heap->storage->chunk_truncate(heap->storage, address, old_size, size);
     unmap_pages(static_cast<char*>(address) + size, old_size - size);
     return true;
 }
-static bool extend_in_place(vorn_mm_heap* heap, void* address, size_t old_size, size_t size)
+bool extend_in_place(vorn_mm_heap* heap, void* address, size_t old_size, size_t size)
 {
     if (heap->storage) return heap->storage->chunk_extend && heap->storage->chunk_extend(heap->storage, address, old_size, size);
     return mremap(address, old_size, size, 0) != MAP_FAILED;
 }
 
-/* Moves the pages themselves to a place with room behind them: nothing is copied, and no page exists twice. */
-static void* move_pages(void* address, size_t old_size, size_t size)
+/// Moves the pages themselves to a place with room behind them: nothing is copied, and no page exists twice.
+void* move_pages(void* address, size_t old_size, size_t size)
 {
     void* target = map_aligned(size);
     if (target && mremap(address, old_size, old_size, MREMAP_MAYMOVE | MREMAP_FIXED, target) == MAP_FAILED) {
@@ -210,6 +227,7 @@ static void* move_pages(void* address, size_t old_size, size_t size)
         return nullptr;
     }
     return target;
+}
 }
 
 void* realloc_huge(vorn_mm_heap* heap, void* pointer, size_t size, size_t copy_size)
@@ -255,15 +273,17 @@ size_t with_reserve(size_t size)
     const vorn_mm_heap* heap = vorn_mm_current_heap;
     size_t left = heap->limit - heap->mapped;
     if (size <= VORN_MM_PAGE) return size;
-    /* Huge blocks grow without a copy beside them, so they may come near the limit. */
+    // Huge blocks grow without a copy beside them, so they may come near the limit.
     if (size > VORN_MM_MAX_LARGE && !heap->custom_mode) return size + std::min(size, left) / 4;
     return left < 3 * size ? size : size + size / 4;
 }
 
-/* --- Collection */
+// --- Collection
 
-/* The page-map word of the run that a free element lies in. */
-static uint32_t& run_word(vorn_mm_heap* heap, vorn_mm_free_slot* element)
+namespace {
+
+/// The page-map word of the run that a free element lies in.
+uint32_t& run_word(vorn_mm_heap* heap, vorn_mm_free_slot* element)
 {
     vorn_mm_chunk* chunk = chunk_of(element);
     if (chunk->heap != heap) corrupted();
@@ -272,10 +292,10 @@ static uint32_t& run_word(vorn_mm_heap* heap, vorn_mm_free_slot* element)
     if ((word & inside_run) == inside_run) page -= word >> distance_shift & distance_mask;
     return chunk->page_map[page];
 }
-static uint32_t free_elements(uint32_t word) { return word >> distance_shift & distance_mask; }
+uint32_t free_elements(uint32_t word) { return word >> distance_shift & distance_mask; }
 
-/* Frees the runs whose elements have all been counted as free, resets the others; the number of pages freed. */
-static size_t free_whole_runs(vorn_mm_heap* heap, vorn_mm_chunk* chunk)
+/// Frees the runs whose elements have all been counted as free, resets the others; the number of pages freed.
+size_t free_whole_runs(vorn_mm_heap* heap, vorn_mm_chunk* chunk)
 {
     size_t freed = 0;
     for (uint32_t page = VORN_MM_FIRST_PAGE; page < chunk->free_tail;) {
@@ -301,6 +321,8 @@ static size_t free_whole_runs(vorn_mm_heap* heap, vorn_mm_chunk* chunk)
     if (chunk != heap->main_chunk && chunk->free_pages == VORN_MM_PAGES - VORN_MM_FIRST_PAGE) delete_chunk(heap, chunk);
     return freed;
 }
+}
+
 }
 
 using namespace heap;
@@ -335,15 +357,18 @@ size_t vorn_mm_gc(vorn_mm_heap* heap)
     return freed * VORN_MM_PAGE + spare;
 }
 
-/* --- Limit and statistics */
+// --- Limit and statistics
 
-static void drop_cached_chunk(vorn_mm_heap* heap)
+namespace {
+
+void drop_cached_chunk(vorn_mm_heap* heap)
 {
     vorn_mm_chunk* chunk = heap->cached_chunks;
     heap->cached_chunks = chunk->next;
     heap->cached_count--;
     heap->mapped -= VORN_MM_CHUNK;
     unmap(heap, chunk, VORN_MM_CHUNK);
+}
 }
 
 void vorn_set_memory_limit(size_t limit) { vorn_mm_current_heap->limit = std::max(limit, static_cast<size_t>(VORN_MM_CHUNK)); }
@@ -362,7 +387,7 @@ int vorn_set_memory_limit_ex(size_t limit)
 size_t vorn_memory_usage(bool real) { return real ? vorn_mm_current_heap->mapped : vorn_mm_current_heap->size; }
 size_t vorn_memory_peak_usage(bool real) { return real ? vorn_mm_current_heap->mapped_peak : vorn_mm_current_heap->peak; }
 
-bool is_vorn_mm(void) { return !vorn_mm_current_heap->custom_mode; }
+bool is_vorn_mm() { return !vorn_mm_current_heap->custom_mode; }
 bool vorn_mm_is_custom_heap(vorn_mm_heap* heap) { return heap->custom_mode != 0; }
 
 bool is_vorn_ptr(const void* pointer)
@@ -379,14 +404,16 @@ bool is_vorn_ptr(const void* pointer)
     return false;
 }
 
-/* --- Making and ending heaps */
+// --- Making and ending heaps
 
-vorn_mm_heap* vorn_mm_get_heap(void) { return vorn_mm_current_heap; }
+vorn_mm_heap* vorn_mm_get_heap() { return vorn_mm_current_heap; }
 vorn_mm_heap* vorn_mm_set_heap(vorn_mm_heap* heap) { return std::exchange(vorn_mm_current_heap, heap); }
 
-static void cannot_initialize() { fprintf(stderr, "\nCan't initialize heap: [%d] %s\n", errno, strerror(errno)); }
+namespace {
 
-static vorn_mm_heap* make_heap(vorn_mm_chunk* chunk, size_t limit)
+void cannot_initialize() { fprintf(stderr, "\nCan't initialize heap: [%d] %s\n", errno, strerror(errno)); }
+
+vorn_mm_heap* make_heap(vorn_mm_chunk* chunk, size_t limit)
 {
     vorn_mm_heap* heap = &chunk->heap_slot;
     chunk->heap = heap;
@@ -400,8 +427,9 @@ static vorn_mm_heap* make_heap(vorn_mm_chunk* chunk, size_t limit)
     heap->chunk_average = 1.0;
     return heap;
 }
+}
 
-vorn_mm_heap* vorn_mm_startup(void)
+vorn_mm_heap* vorn_mm_startup()
 {
     auto* chunk = static_cast<vorn_mm_chunk*>(map_aligned(VORN_MM_CHUNK));
     if (chunk) return make_heap(chunk, INT64_MAX);
@@ -409,7 +437,7 @@ vorn_mm_heap* vorn_mm_startup(void)
     return nullptr;
 }
 
-/* The storage record lies outside the heap it serves, so that a reset does not take it away. */
+/// The storage record lies outside the heap it serves, so that a reset does not take it away.
 vorn_mm_heap* vorn_mm_startup_ex(const vorn_mm_storage* hooks, void* data, size_t data_size)
 {
     auto* storage = static_cast<vorn_mm_storage*>(malloc(sizeof(vorn_mm_storage) + data_size));
@@ -450,7 +478,7 @@ void vorn_mm_shutdown(vorn_mm_heap* heap, bool full, bool silent)
     if (heap->custom_mode) {
         if (is_tracked(heap)) forget_tracked_blocks(heap, silent);
         heap->size = heap->peak = heap->mapped = heap->mapped_peak = 0;
-        if (full && !heap->main_chunk) ::free(heap); /* a built-in heap under custom functions lies in its own chunk */
+        if (full && !heap->main_chunk) ::free(heap); // a built-in heap under custom functions lies in its own chunk
         return;
     }
     drop_spare(heap);
@@ -491,7 +519,7 @@ void vorn_mm_shutdown(vorn_mm_heap* heap, bool full, bool silent)
 
 void shutdown_memory_manager(bool silent, bool full) { vorn_mm_shutdown(vorn_mm_current_heap, full, silent); }
 
-void start_memory_manager(void)
+void start_memory_manager()
 {
     vorn_claim_stack();
     if (long page = sysconf(_SC_PAGESIZE); page > 0) system_page = static_cast<size_t>(page);
@@ -500,7 +528,7 @@ void start_memory_manager(void)
         return text ? vorn_atoi(text, 0) : otherwise;
     };
 #ifdef QEL_CHECKED
-    constexpr int built_in = 0; /* the sanitizers watch blocks of the system allocator only */
+    constexpr int built_in = 0; // the sanitizers watch blocks of the system allocator only
 #else
     constexpr int built_in = 1;
 #endif

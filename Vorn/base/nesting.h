@@ -12,5 +12,5 @@ VORN_API void vorn_nesting_too_deep(void) __attribute__((noreturn, cold));
 
 static inline void vorn_check_nesting(void)
 {
-    if (VORN_UNLIKELY(static_cast<char*>(__builtin_frame_address(0)) < vorn_deepest_stack)) vorn_nesting_too_deep();
+    if (VORN_UNLIKELY((char*)__builtin_frame_address(0) < vorn_deepest_stack)) vorn_nesting_too_deep();
 }

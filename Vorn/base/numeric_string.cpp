@@ -8,8 +8,10 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/decimal.h"
 
-/* vorn_strtod for bytes that may go on with more digits behind `end`. */
-static double bounded_strtod(const char* text, const char* end, const char** number_end)
+namespace {
+
+/// vorn_strtod for bytes that may go on with more digits behind `end`.
+double bounded_strtod(const char* text, const char* end, const char** number_end)
 {
     double number = vorn_strtod(text, number_end);
     if (VORN_LIKELY(*number_end <= end)) return number;
@@ -20,6 +22,7 @@ static double bounded_strtod(const char* text, const char* end, const char** num
     *number_end = text + (copy_end - copy);
     _efree(copy);
     return number;
+}
 }
 
 uint8_t _is_numeric_string_ex(
@@ -33,7 +36,7 @@ uint8_t _is_numeric_string_ex(
     bool negative = scan < end && *scan == '-';
     if (scan < end && (negative || *scan == '+')) scan++;
 
-    /* The byte behind the text may be looked at: every string ends with a NUL that does not count. */
+    // The byte behind the text may be looked at: every string ends with a NUL that does not count.
     auto at = [&](const char* place) { return place < end ? *place : '\0'; };
     bool is_double = false;
     uint64_t value = 0;
@@ -76,9 +79,11 @@ uint8_t is_numeric_str_function(const vorn_string* string, int64_t* integer, dou
     return vorn_numeric_string(string->val, string->len, integer, number, false, nullptr);
 }
 
-/* --- Setting values */
+// --- Setting values
 
-static int size_shift(const char* text, size_t length)
+namespace {
+
+int size_shift(const char* text, size_t length)
 {
     switch (length ? text[length - 1] | 0x20 : 0) {
     case 'g': return 30;
@@ -87,6 +92,8 @@ static int size_shift(const char* text, size_t length)
     default: return 0;
     }
 }
+}
+
 int64_t vorn_atol(const char* text, size_t length)
 {
     if (!length) length = strlen(text);

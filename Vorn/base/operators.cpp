@@ -9,7 +9,7 @@
 
 namespace {
 
-/* Writes the result. Only a result that is an operand too holds a value to release. */
+/// Writes the result. Only a result that is an operand too holds a value to release.
 int finish(qval* result, const qval* value, bool in_place)
 {
     if (in_place) {
@@ -31,7 +31,7 @@ int fail(qval* result, bool in_place)
     fail(result, in_place);
 }
 
-/* Objects may do the operation themselves. */
+/// Objects may do the operation themselves.
 bool object_does(uint8_t opcode, const qval* object, qval* result, qval* first, qval* second)
 {
     return object->type == QVAL_TYPE_OBJECT && object->obj->handlers->do_operation
@@ -42,7 +42,7 @@ bool one_of_them_does(uint8_t opcode, qval* result, qval* first, qval* second)
     return object_does(opcode, first, result, first, second) || object_does(opcode, second, result, first, second);
 }
 
-/* The number that a string stands for: 0 when it is none, and when a warning about what follows the number threw. */
+/// The number that a string stands for: 0 when it is none, and when a warning about what follows the number threw.
 uint8_t operand_number(const vorn_string* string, int64_t* integer, double* number)
 {
     bool trailing_data = false;
@@ -106,8 +106,8 @@ bool to_integer(const qval* operand, int64_t* result)
     }
 }
 
-/* Converts both operands; false after the exception. They are held meanwhile: a warning can run script code, which may take the variables away
-   that they come from. */
+/// Converts both operands; false after the exception. They are held meanwhile: a warning can run script code, which may take the variables away
+/// that they come from.
 template <class Number> bool convert(
     qval* result, bool in_place, const qval* first, const qval* second, const char* symbol, bool (*to)(const qval*, Number*), Number* a, Number* b)
 {
@@ -121,7 +121,7 @@ template <class Number> bool convert(
     return converted;
 }
 
-/* --- +, -, *, /, ** */
+// --- +, -, *, /, **
 
 enum class outcome { done, failed, other_types };
 
@@ -189,7 +189,7 @@ template <> outcome compute<power>(qval* result, const qval* a, const qval* b)
     return outcome::done;
 }
 
-/* The union: keys of the first array keep their values. */
+/// The union: keys of the first array keep their values.
 int add_arrays(qval* result, const qval* first, const qval* second, bool in_place)
 {
     if (in_place && first->arr == second->arr) return 0;
@@ -224,9 +224,9 @@ template <class Operator> int number_operator(qval* result, qval* first, qval* s
     return operators::numbers<Operator>(result, first, second) ? 0 : slow_number_operator<Operator>(result, first, second);
 }
 
-/* --- %, <<, >>, |, &, ^ */
+// --- %, <<, >>, |, &, ^
 
-/* Constant folding has nobody to catch an exception. */
+/// Constant folding has nobody to catch an exception.
 bool must_be_fatal() { return !executor_globals.current_execute_data || compiler_globals.in_compilation; }
 
 struct modulo {
@@ -283,7 +283,7 @@ template <class Operator> int integer_operator(qval* result, qval* first, qval* 
     return finish(result, &value, in_place);
 }
 
-/* Two strings byte by byte; "or" keeps what the longer one has more, the others stop with the shorter one. */
+/// Two strings byte by byte; "or" keeps what the longer one has more, the others stop with the shorter one.
 template <class Operator> vorn_string* combine(const vorn_string* a, const vorn_string* b)
 {
     auto byte
@@ -358,17 +358,20 @@ int bitwise_not_function(qval* result, qval* operand)
     return finish(result, &value, in_place);
 }
 
-/* --- Concatenation */
+// --- Concatenation
 
-/* The text of an operand; integers need no string of their own for it. */
+/// The text of an operand; integers need no string of their own for it.
 struct operand_text {
     const char* bytes;
     size_t length;
-    vorn_string* string; /* null: digits in somebody's buffer */
+    vorn_string* string; // null: digits in somebody's buffer
 };
-static operand_text text_of(vorn_string* string) { return { string->val, string->len, string }; }
 
-static int join(qval* result, bool in_place, operand_text left, operand_text right)
+namespace {
+
+operand_text text_of(vorn_string* string) { return { string->val, string->len, string }; }
+
+int join(qval* result, bool in_place, operand_text left, operand_text right)
 {
     if (VORN_UNLIKELY(left.length > VORN_STRING_MAX_LENGTH - right.length)) {
         vorn_throw_error(nullptr, "String size overflow");
@@ -386,8 +389,9 @@ static int join(qval* result, bool in_place, operand_text left, operand_text rig
         qval_set_new_string(&value, vorn_string_concat2(left.bytes, left.length, right.bytes, right.length));
     return finish(result, &value, in_place);
 }
+}
 
-/* Operands that script code has a part in: converting the first one may take the second one's variable away. */
+/// Operands that script code has a part in: converting the first one may take the second one's variable away.
 [[gnu::noinline]] static int convert_and_join(qval* result, bool in_place, qval* a, qval* b)
 {
     if (one_of_them_does(VORN_CONCAT, result, a, b)) return 0;
@@ -422,13 +426,15 @@ int concat_function(qval* result, qval* first, qval* second)
     return convert_and_join(result, in_place, first, second);
 }
 
-/* --- Increment and decrement */
+// --- Increment and decrement
 
-/* "Az" to "Ba", "zz" to "aaa", "a9" to "b0": the last letter or digit moves on, with a carry to those before it. */
-static vorn_string* next_word(const vorn_string* word)
+namespace {
+
+/// "Az" to "Ba", "zz" to "aaa", "a9" to "b0": the last letter or digit moves on, with a carry to those before it.
+vorn_string* next_word(const vorn_string* word)
 {
     vorn_string* next = vorn_string_init(word->val, word->len, false);
-    char carried = 0; /* what a carry out of the first byte puts before it */
+    char carried = 0; // what a carry out of the first byte puts before it
     for (size_t i = next->len; i-- > 0;) {
         char& byte = next->val[i];
         char last = byte >= 'a' && byte <= 'z' ? 'z' : byte >= 'A' && byte <= 'Z' ? 'Z' : byte >= '0' && byte <= '9' ? '9' : '\0';
@@ -445,8 +451,8 @@ static vorn_string* next_word(const vorn_string* word)
     return longer;
 }
 
-/* The value one step on; `step` is 1 or -1. */
-static int move_by_one(qval* cell, int step)
+/// The value one step on; `step` is 1 or -1.
+int move_by_one(qval* cell, int step)
 {
     cell = qval_deref(cell);
     qval value, one;
@@ -486,10 +492,12 @@ static int move_by_one(qval* cell, int step)
     }
     return finish(cell, &value, true);
 }
+}
+
 int increment_function(qval* cell) { return move_by_one(cell, 1); }
 int decrement_function(qval* cell) { return move_by_one(cell, -1); }
 
-/* --- Logical operators */
+// --- Logical operators
 
 int boolean_xor_function(qval* result, qval* first, qval* second)
 {

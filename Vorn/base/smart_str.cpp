@@ -15,7 +15,7 @@ namespace {
 constexpr size_t first_block = 256, overhead = VORN_STRING_HEAD + 1;
 
 constexpr size_t to_pages(size_t size) { return (size + VORN_MM_PAGE - 1) & ~static_cast<size_t>(VORN_MM_PAGE - 1); }
-/* Long texts grow in proportion, short ones page by page. */
+/// Long texts grow in proportion, short ones page by page.
 size_t with_reserve(size_t size) { return size > 16 * VORN_MM_PAGE ? to_pages(heap::with_reserve(size)) : size; }
 
 void grow(smart_str* builder, size_t length, bool persistent)
@@ -60,7 +60,7 @@ void _smart_string_alloc_persistent(smart_string* builder, size_t length) { grow
 
 void smart_str_append_escaped(smart_str* builder, const char* bytes, size_t length)
 {
-    /* Bytes 9 to 13 and 27 have letters of their own. */
+    // Bytes 9 to 13 and 27 have letters of their own.
     static constexpr char letters[33] = "\0\0\0\0\0\0\0\0\0tnvfr\0\0\0\0\0\0\0\0\0\0\0\0\0e\0\0\0\0";
     auto is_plain = [](unsigned char byte) { return byte >= 32 && byte <= 126 && byte != '\\'; };
     auto letter = [](unsigned char byte) { return byte == '\\' ? '\\' : byte < 32 ? letters[byte] : '\0'; };

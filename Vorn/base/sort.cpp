@@ -34,7 +34,7 @@ struct sorter {
             if (after(a, b)) swap(a, b);
         }
     }
-    /* Lets the last of the given elements sink into the sorted ones before it. */
+    // Lets the last of the given elements sink into the sorted ones before it.
     template <class... Rest> void sink(char* last, char* before, Rest... rest) const
     {
         if (!after(before, last)) return;
@@ -57,7 +57,7 @@ struct sorter {
         for (; element != place; element -= size) swap(element, element - size);
     }
 
-    /* Where x belongs among the sorted elements before it, the last of which is greater; looks at every second one. */
+    // Where x belongs among the sorted elements before it, the last of which is greater; looks at every second one.
     size_t place_of(char* base, size_t index) const
     {
         char* x = at(base, index);
@@ -91,7 +91,7 @@ struct sorter {
             if (after(element(i - 1), element(i))) move_down(element(i), element(place_of(base, i)));
     }
 
-    /* Splits around the median at index 1; returns the first element of the right part. */
+    // Splits around the median at index 1; returns the first element of the right part.
     char* partition(char* base, char* end) const
     {
         char *pivot = base + size, *i = pivot + size, *j = end - size;

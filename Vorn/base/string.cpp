@@ -12,8 +12,8 @@
 
 uint64_t vorn_hash_secret[2];
 
-/* The system gives each process 16 random bytes; others use them, too, so they are not taken as they are. Strings may be hashed while objects
-   of the program are still being made. */
+/// The system gives each process 16 random bytes; others use them, too, so they are not taken as they are. Strings may be hashed while objects
+/// of the program are still being made.
 [[gnu::constructor(101)]] static void choose_secret()
 {
     uint64_t random[2];
@@ -22,14 +22,17 @@ uint64_t vorn_hash_secret[2];
     vorn_hash_secret[1] = vorn_hash_fold(random[1] ^ 0x9E3779B97F4A7C15, vorn_hash_secret[0]) | 1ull << 63 | 1;
 }
 
-template <class Word> static uint64_t word_at(const char* bytes)
+namespace {
+
+template <class Word> uint64_t word_at(const char* bytes)
 {
     Word word;
     memcpy(&word, bytes, sizeof word);
     return word;
 }
+}
 
-/* Sixteen bytes a step, the last ones as two words that may overlap. */
+/// Sixteen bytes a step, the last ones as two words that may overlap.
 uint64_t vorn_hash_func(const char* bytes, size_t length)
 {
     uint64_t h = vorn_hash_secret[0], first = 0, last = 0;
@@ -91,12 +94,12 @@ vorn_string* vorn_string_append(vorn_string* string, const char* bytes, size_t l
     if (VORN_UNLIKELY(__builtin_add_overflow(old_length, length, &new_length)) || VORN_UNLIKELY(new_length > VORN_STRING_MAX_LENGTH))
         vorn_error_noreturn(E_ERROR, "Integer overflow in memory allocation");
     size_t size = vorn_string_block_size(new_length), old_size = vorn_string_block_size(old_length);
-    /* A block is a whole element of its bin, or whole pages. */
+    // A block is a whole element of its bin, or whole pages.
     bool same_block = size <= VORN_MM_MAX_SMALL ? vorn_mm_bin_size_of(size) == vorn_mm_bin_size_of(old_size)
                                                 : old_size > VORN_MM_MAX_SMALL && (size - 1) / VORN_MM_PAGE == (old_size - 1) / VORN_MM_PAGE;
     bool persistent = (string->header.type_info & VORN_PERSISTENT) != 0;
     if (VORN_UNLIKELY(!same_block) || VORN_UNLIKELY(vorn_mm_current_heap->custom_mode) || VORN_UNLIKELY(persistent)) {
-        size_t inside = static_cast<size_t>(bytes - string->val); /* beyond old_length: foreign bytes */
+        size_t inside = static_cast<size_t>(bytes - string->val); // beyond old_length: foreign bytes
         if (persistent)
             string = static_cast<vorn_string*>(__vorn_realloc(string, size));
         else if (heap::room(string) < size)
@@ -110,7 +113,7 @@ vorn_string* vorn_string_append(vorn_string* string, const char* bytes, size_t l
     return string;
 }
 
-/* --- Interning */
+// --- Interning
 
 vorn_string* vorn_empty_string;
 vorn_string* vorn_one_char_string[256];
@@ -144,11 +147,11 @@ vorn_string* add(vorn_array* table, vorn_string* string)
     return string;
 }
 
-/* Makes the string itself the interned one when nobody else holds it, else a copy. */
+/// Makes the string itself the interned one when nobody else holds it, else a copy.
 vorn_string* intern(vorn_array* table, vorn_string* string, bool permanent)
 {
     uint32_t mark = permanent ? VORN_IMMUTABLE | VORN_PERMANENT : VORN_IMMUTABLE;
-    /* What is permanent must come from the system allocator. */
+    // What is permanent must come from the system allocator.
     if (string->header.refcount > 1 || (permanent && !(string->header.type_info & VORN_PERSISTENT))) {
         vorn_string* copy = vorn_string_init(string->val, string->len, permanent);
         copy->h = string->h;
@@ -215,7 +218,7 @@ vorn_string* vorn_interned_string_find(const char* bytes, size_t length)
     return found ? found : find(&request_strings, bytes, length, h);
 }
 
-void vorn_interned_strings_init(void)
+void vorn_interned_strings_init()
 {
     request_new = new_for_request;
     request_init = init_for_request;
@@ -236,12 +239,12 @@ void vorn_interned_strings_init(void)
     for (int i = 0; i < VORN_KNOWN_STRING_COUNT; i++) vorn_known_strings[i] = init_permanent(known[i], strlen(known[i]), true);
 }
 
-void vorn_interned_strings_activate(void)
+void vorn_interned_strings_activate()
 {
     _vorn_hash_init(&request_strings, 1024, drop_interned, false);
     vorn_hash_real_init_mixed(&request_strings);
 }
-void vorn_interned_strings_deactivate(void)
+void vorn_interned_strings_deactivate()
 {
     vorn_hash_destroy(&request_strings);
     _vorn_hash_init(&request_strings, 1024, drop_interned, false);
@@ -258,7 +261,7 @@ void vorn_interned_strings_set_request_storage_handlers(vorn_new_interned_string
     request_init = init_handler;
 }
 
-void vorn_interned_strings_dtor(void)
+void vorn_interned_strings_dtor()
 {
     vorn_hash_destroy(&permanent_strings);
     free(vorn_known_strings);

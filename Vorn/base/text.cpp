@@ -6,7 +6,7 @@
 
 namespace {
 
-/* All bits of the bytes between "A" and "Z". */
+/// All bits of the bytes between "A" and "Z".
 __m128i upper_case(__m128i bytes)
 {
     __m128i moved = _mm_add_epi8(bytes, _mm_set1_epi8(static_cast<char>(-128 - 'A')));
@@ -23,7 +23,7 @@ size_t first_upper_case(const char* bytes, size_t length)
     return i;
 }
 
-/* The target may be the source. */
+/// The target may be the source.
 void lower(char* target, const char* source, size_t length)
 {
     size_t i = 0;
@@ -72,13 +72,13 @@ vorn_string* vorn_string_tolower_ex(vorn_string* string, bool persistent)
 
 namespace {
 
-/* Compares the first and the last byte of the needle at 16 places at once: several times as fast as memmem, but quadratic when many
-   places look right that are not. So it gives up in time. */
+/// Compares the first and the last byte of the needle at 16 places at once: several times as fast as memmem, but quadratic when many
+/// places look right that are not. So it gives up in time.
 struct substring_search {
     const char* needle;
-    size_t size; /* 2 or more */
+    size_t size; // 2 or more
     __m128i first, last;
-    size_t effort; /* bytes that may still be compared in vain */
+    size_t effort; // bytes that may still be compared in vain
 
     bool matches(const char* place)
     {
@@ -114,7 +114,7 @@ const char* vorn_memnstr(const char* haystack, const char* needle, size_t needle
         if (const char* found = search.look_at(at, 0xFFFF)) return found;
         if (!search.effort) return static_cast<const char*>(memmem(at, static_cast<size_t>(end - at), needle, needle_length));
     }
-    /* The last 16 places, without those that are done. */
+    // The last 16 places, without those that are done.
     return at == behind ? nullptr : search.look_at(behind - 16, 0xFFFFu << (16 - (behind - at)) & 0xFFFF);
 }
 const char* vorn_memnrstr(const char* haystack, const char* needle, size_t needle_length, const char* end)

@@ -107,7 +107,7 @@ size_t tracked_size(const void* pointer)
     return size;
 }
 
-/* Blocks that are not freed here are left to the leak detector. */
+/// Blocks that are not freed here are left to the leak detector.
 void forget_tracked_blocks(vorn_mm_heap* heap, bool free_them)
 {
 #ifdef QEL_CHECKED
@@ -124,11 +124,14 @@ void forget_tracked_blocks(vorn_mm_heap* heap, bool free_them)
 }
 }
 
-static void* must_have(void* pointer, size_t size)
+namespace {
+
+void* must_have(void* pointer, size_t size)
 {
     if (VORN_LIKELY(pointer) || size == 0) return pointer;
     fprintf(stderr, "Out of memory\n");
     exit(1);
+}
 }
 
 void* __vorn_malloc(size_t size) { return must_have(malloc(size), size); }

@@ -12,9 +12,9 @@
 
 namespace {
 
-constexpr ptrdiff_t deepest = 1 << 20; /* bytes of stack: some 10,000 levels */
+constexpr ptrdiff_t deepest = 1 << 20; // bytes of stack: some 10,000 levels
 
-/* Where the outermost release stands on the stack. A bailout leaves it behind; the next release from further out replaces it. */
+/// Where the outermost release stands on the stack. A bailout leaves it behind; the next release from further out replaces it.
 char* outermost;
 
 struct {
@@ -41,7 +41,7 @@ void destroy(vorn_refcounted* payload)
         waiting.capacity = waiting.capacity ? waiting.capacity * 2 : 64;
         waiting.payloads = static_cast<vorn_refcounted**>(_safe_erealloc(waiting.payloads, waiting.capacity, sizeof(vorn_refcounted*), 0));
     }
-    payload->refcount = 1; /* the list's own: until its turn comes, a weak reference may still give it out */
+    payload->refcount = 1; // the list's own: until its turn comes, a weak reference may still give it out
     waiting.payloads[waiting.count++] = payload;
 }
 

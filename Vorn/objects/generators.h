@@ -71,7 +71,4 @@ static inline vorn_generator* vorn_generator_get_current(vorn_generator* generat
     return VORN_LIKELY(runner->execute_data) ? runner : vorn_generator_update_current(generator);
 }
 /* The generator whose body a frame runs: its return_value slot names it. */
-static inline vorn_generator* vorn_generator_of_frame(const vorn_execute_data* frame)
-{
-    return reinterpret_cast<vorn_generator*>(frame->return_value);
-}
+static inline vorn_generator* vorn_generator_of_frame(const vorn_execute_data* frame) { return (vorn_generator*)frame->return_value; }

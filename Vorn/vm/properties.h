@@ -50,7 +50,7 @@ struct property_access {
     /* The property when `cell` is one of the object's typed slots. */
     vorn_property_info* typed(qval* cell) const
     {
-        if (cache && cache[0] == object()->ce) return static_cast<vorn_property_info*>(cache[2]);
+        if (cache && cache[0] == object()->ce) return (vorn_property_info*)cache[2];
         return vorn_get_typed_property_info_for_slot(object(), cell);
     }
     /* The cell to change in place; null when the object gives none. Can run script code. */
@@ -106,14 +106,14 @@ template <place_for use> inline qval* known_place(vorn_object* object, void** ca
 {
     if (object->ce != cache[0]) [[unlikely]]
         return nullptr;
-    const auto place = reinterpret_cast<intptr_t>(cache[1]);
+    const auto place = (intptr_t)cache[1];
     if (place > 0) [[likely]]
-        return vorn_property_slot(object, static_cast<uint32_t>(place));
+        return vorn_property_slot(object, (uint32_t)place);
     const vorn_array* table = object->properties;
-    const auto distance = static_cast<uint64_t>(-place - 2);
-    if (!table || distance >= table->used * sizeof(vorn_bucket)) return nullptr;
+    const auto distance = (uint64_t)(-place - 2);
+    if (!table || distance >= (uint64_t)table->used * sizeof(vorn_bucket)) return nullptr;
     if (use == place_for::writing && table->header.refcount != 1) return nullptr;
-    auto* bucket = reinterpret_cast<vorn_bucket*>(reinterpret_cast<char*>(table->buckets) + distance);
+    auto* bucket = (vorn_bucket*)((char*)table->buckets + distance);
     return bucket->key == name && bucket->val.type != QVAL_TYPE_UNDEF ? &bucket->val : nullptr;
 }
 /* The same for an instruction whose name is a constant. */

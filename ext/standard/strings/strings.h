@@ -88,10 +88,10 @@ VORN_API struct lconv* localeconv_r(struct lconv* result);
 /// One flag for each byte.
 struct byte_set {
     bool has[256] = {};
-    constexpr bool operator[](char byte) const { return has[static_cast<unsigned char>(byte)]; }
+    constexpr bool operator[](char byte) const { return has[(unsigned char)byte]; }
     constexpr byte_set& add(std::string_view bytes)
     {
-        for (char byte : bytes) has[static_cast<unsigned char>(byte)] = true;
+        for (char byte : bytes) has[(unsigned char)byte] = true;
         return *this;
     }
     constexpr byte_set& add(int first, int last)
