@@ -80,7 +80,7 @@ vorn_ast* vorn_ast_create_list_0(uint32_t kind) { return create_list(kind); }
 vorn_ast* vorn_ast_create_list_1(uint32_t kind, vorn_ast* c0)
 {
     vorn_ast* list = create_list(kind, c0);
-    vorn_ast_get_list(list)->children = 1; /* a null child is an element, too: [, $a] = … */
+    vorn_ast_get_list(list)->children = 1; // a null child is an element, too: [, $a] = …
     return list;
 }
 vorn_ast* vorn_ast_create_list_2(uint32_t kind, vorn_ast* c0, vorn_ast* c1) { return create_list(kind, c0, c1); }
@@ -176,7 +176,7 @@ struct child_range {
     vorn_ast** first;
     uint32_t count;
 };
-/* The children of the forms that occur in constant expressions. */
+/// The children of the forms that occur in constant expressions.
 child_range children_of(vorn_ast* node)
 {
     if (node->kind == VORN_AST_QVAL || node->kind == VORN_AST_CONSTANT) return { nullptr, 0 };
@@ -202,7 +202,7 @@ size_t size_of_tree(vorn_ast* node)
     return size;
 }
 
-/* Copies the tree to `place`, stores its address in `slot` and returns the place behind it. */
+/// Copies the tree to `place`, stores its address in `slot` and returns the place behind it.
 char* copy_tree(vorn_ast* node, vorn_ast** slot, char* place)
 {
     for (;;) {

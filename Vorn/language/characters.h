@@ -24,7 +24,7 @@ inline constexpr auto classes = [] {
 
 constexpr bool is(uint8_t wanted, char c) { return (classes[static_cast<unsigned char>(c)] & wanted) != 0; }
 
-/* The first byte that is not of the class. Zero bytes behind a text belong to no class and stop it. */
+/// The first byte that is not of the class. Zero bytes behind a text belong to no class and stop it.
 constexpr const char* skip(uint8_t unwanted, const char* text)
 {
     while (is(unwanted, *text)) text++;
