@@ -33,7 +33,7 @@ int vorn_register_auto_global(vorn_string* name, bool jit, vorn_auto_global_call
     return 0;
 }
 
-void vorn_activate_auto_globals(void)
+void vorn_activate_auto_globals()
 {
     for (vorn_element bucket : elements(compiler_globals.auto_globals)) {
         auto* variable = static_cast<vorn_auto_global*>(bucket.val.ptr);

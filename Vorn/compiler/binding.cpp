@@ -96,7 +96,7 @@ int do_bind_class(qval* key, vorn_string* lc_parent_name)
     return -1;
 }
 
-/* --- Classes whose parent is expected from another file */
+// --- Classes whose parent is expected from another file
 
 uint32_t vorn_build_delayed_early_binding_list(const vorn_op_array* op_array)
 {
@@ -137,7 +137,7 @@ void vorn_do_delayed_early_binding(vorn_op_array* op_array, uint32_t first_oplin
     compiler_globals.in_compilation = was_compiling;
 }
 
-/* --- New classes */
+// --- New classes
 
 void vorn_initialize_class_data(vorn_class_entry* ce, bool nullify_handlers)
 {

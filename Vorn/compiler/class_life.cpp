@@ -10,7 +10,7 @@
 
 namespace {
 
-/* References that leave the static properties of `ce` stop obeying their types. */
+/// References that leave the static properties of `ce` stop obeying their types.
 void forget_static_type_sources(vorn_class_entry* ce, qval* members)
 {
     for (vorn_element bucket : elements(&ce->properties_info)) {

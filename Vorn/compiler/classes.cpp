@@ -27,7 +27,7 @@ vorn_class_name resolve_pair(vorn_ast* ast, const char* what)
 
 vorn_string* held_text(vorn_ast* ast) { return ast ? vorn_string_hold(vorn_ast_get_str(ast)) : nullptr; }
 
-/* --- Names */
+// --- Names
 
 vorn_string* anonymous_class_name(vorn_ast_decl* decl)
 {
@@ -72,7 +72,7 @@ vorn_class_name name_class(vorn_ast_decl* decl)
     return { name, lc_name };
 }
 
-/* --- Binding */
+// --- Binding
 
 bool may_extend_now(const vorn_class_entry* parent, const vorn_class_entry* ce)
 {
@@ -138,7 +138,7 @@ void declare_when_reached(znode* result, vorn_class_entry* ce, vorn_string* lc_n
     }
 }
 
-/* --- Members */
+// --- Members
 
 [[noreturn]] void refuse_member(const char* format, const vorn_class_entry* ce, const vorn_string* name)
 {
@@ -168,7 +168,7 @@ void check_property_default(vorn_type type, qval* value, const vorn_class_entry*
         ce->name->val, name->val, text->val);
 }
 
-/* --- Traits */
+// --- Traits
 
 vorn_trait_method_reference compile_method_reference(vorn_ast* ast)
 {
@@ -331,7 +331,7 @@ void vorn_compile_class_decl(znode* result, vorn_ast* ast, bool toplevel)
     vorn_string_release(name.lc_name);
 }
 
-/* --- A file's statements */
+// --- A file's statements
 
 void vorn_compile_top_stmt(vorn_ast* ast)
 {

@@ -21,7 +21,7 @@ void jump_on_value(vorn_ast* ast, bool when, compiling::open_jumps* jumps)
     jumps->add(emit::jump_if(when ? VORN_JMPNZ : VORN_JMPZ, &value));
 }
 
-/* a && b && c leans to the left and can be thousands of links long. */
+/// a && b && c leans to the left and can be thousands of links long.
 void jump_on_operands(vorn_ast* ast, bool when, compiling::open_jumps* jumps)
 {
     uint32_t kind = ast->kind, count = 1;

@@ -11,7 +11,7 @@
 
 namespace {
 
-/* Which operand of an opcode is a jump: bits 0x20 and 0x2000 of the flag word, and its bits 24-27. */
+/// Which operand of an opcode is a jump: bits 0x20 and 0x2000 of the flag word, and its bits 24-27.
 enum jump_operands { jump_in_op1 = 1, jump_in_op2 = 2, jump_in_extended = 4 };
 int jumps_of(const vorn_op* opline)
 {

@@ -50,7 +50,7 @@ vorn_string* lower_case_head(const vorn_string* name, size_t length)
 
 const char* last_backslash(const vorn_string* name) { return static_cast<const char*>(memrchr(name->val, '\\', name->len)); }
 
-/* The literal of the name's last part, in lower case on request. */
+/// The literal of the name's last part, in lower case on request.
 void add_last_part(const vorn_string* name, const char* backslash, bool lower_case)
 {
     vorn_string* part = vorn_string_init(backslash + 1, name->val + name->len - backslash - 1, false);
@@ -58,7 +58,7 @@ void add_last_part(const vorn_string* name, const char* backslash, bool lower_ca
     vorn_add_literal_string(part);
 }
 
-/* How each opcode's result may be dropped when nobody wants it. */
+/// How each opcode's result may be dropped when nobody wants it.
 enum class unused_result { keep, none, drop, pre_form };
 unused_result how_to_drop(uint8_t opcode)
 {
@@ -122,9 +122,9 @@ void free_var(znode* node)
 
 } // namespace
 
-/* --- Instructions and operands */
+// --- Instructions and operands
 
-vorn_op* vorn_emit_next_op(void)
+vorn_op* vorn_emit_next_op()
 {
     vorn_op_array* op_array = active();
     uint32_t number = op_array->last++;
@@ -176,17 +176,22 @@ uint32_t jump_if(uint8_t opcode, const znode* condition, uint32_t target)
     vorn_emit_op(nullptr, opcode, condition, nullptr)->op2.opline_num = target;
     return number;
 }
-static uint32_t* target_of(uint32_t number)
+
+namespace {
+
+uint32_t* target_of(uint32_t number)
 {
     vorn_op* opline = at(number);
     return &(opline->opcode == VORN_JMP ? opline->op1 : opline->op2).opline_num;
 }
+}
+
 uint32_t jump_target(uint32_t number) { return *target_of(number); }
 void set_jump_target(uint32_t number, uint32_t target) { *target_of(number) = target; }
 
 } // namespace emit
 
-/* --- Literals */
+// --- Literals
 
 uint32_t vorn_add_literal(qval* value)
 {
@@ -238,7 +243,7 @@ uint32_t vorn_add_const_name_literal(vorn_string* name, bool unqualified)
     return index;
 }
 
-/* --- Variables */
+// --- Variables
 
 uint32_t vorn_lookup_cv(vorn_string* name)
 {
@@ -306,7 +311,7 @@ void vorn_adjust_for_fetch_type(vorn_op* opline, znode* result, uint32_t fetch_t
     if (result) result->op_type = VORN_OPERAND_TMP;
 }
 
-/* --- Results that nobody wants, and results of calls that are written to */
+// --- Results that nobody wants, and results of calls that are written to
 
 void vorn_emit_free(znode* node)
 {
@@ -325,23 +330,23 @@ void vorn_emit_separate_if_call(const znode* result, vorn_ast* ast, uint32_t fet
     emit::set_result(opline, result);
 }
 
-/* --- Marks for debuggers and profilers */
+// --- Marks for debuggers and profilers
 
-void vorn_emit_ext_stmt_always(void) { vorn_emit_next_op()->opcode = VORN_EXT_STMT; }
-void vorn_emit_ext_stmt(void)
+void vorn_emit_ext_stmt_always() { vorn_emit_next_op()->opcode = VORN_EXT_STMT; }
+void vorn_emit_ext_stmt()
 {
     if (compiling::has_option(VORN_COMPILE_EXTENDED_STMT)) vorn_emit_ext_stmt_always();
 }
-void vorn_emit_ext_fcall_begin(void)
+void vorn_emit_ext_fcall_begin()
 {
     if (compiling::has_option(VORN_COMPILE_EXTENDED_FCALL)) vorn_emit_next_op()->opcode = VORN_EXT_FCALL_BEGIN;
 }
-void vorn_emit_ext_fcall_end(void)
+void vorn_emit_ext_fcall_end()
 {
     if (compiling::has_option(VORN_COMPILE_EXTENDED_FCALL)) vorn_emit_next_op()->opcode = VORN_EXT_FCALL_END;
 }
 
-/* --- Returning */
+// --- Returning
 
 void vorn_emit_final_return(bool return_one)
 {
@@ -388,9 +393,9 @@ void vorn_emit_return_type_check(znode* expr, const vorn_arg_info* return_info, 
         opline->op2.num = emit::cache_slots(1);
 }
 
-/* --- Leaving loops and finally blocks early */
+// --- Leaving loops and finally blocks early
 
-vorn_brk_cont_element* vorn_get_next_brk_cont_element(void)
+vorn_brk_cont_element* vorn_get_next_brk_cont_element()
 {
     vorn_op_array_context& context = compiler_globals.context;
     context.last_brk_cont++;
@@ -439,9 +444,9 @@ bool vorn_handle_loops_and_finally(const znode* return_value)
     return vorn_handle_loops_and_finally_ex(vorn_stack_count(&compiler_globals.loop_var_stack) + 1, return_value);
 }
 
-/* --- Delayed instructions and nullsafe chains */
+// --- Delayed instructions and nullsafe chains
 
-uint32_t vorn_delayed_compile_begin(void) { return vorn_stack_count(&compiler_globals.delayed_oplines_stack); }
+uint32_t vorn_delayed_compile_begin() { return vorn_stack_count(&compiler_globals.delayed_oplines_stack); }
 
 vorn_op* vorn_delayed_emit_op(znode* result, uint8_t opcode, const znode* op1, const znode* op2)
 {
@@ -469,7 +474,7 @@ vorn_op* vorn_delayed_compile_end(uint32_t offset)
     return opline;
 }
 
-uint32_t vorn_short_circuiting_checkpoint(void) { return vorn_stack_count(&compiler_globals.short_circuiting_opnums); }
+uint32_t vorn_short_circuiting_checkpoint() { return vorn_stack_count(&compiler_globals.short_circuiting_opnums); }
 void vorn_short_circuiting_push(uint32_t opline_num) { vorn_stack_push(&compiler_globals.short_circuiting_opnums, &opline_num); }
 
 void vorn_short_circuiting_commit(uint32_t checkpoint, const znode* result, vorn_ast* ast)

@@ -13,7 +13,7 @@ namespace {
 
 vorn_file_context& file() { return compiler_globals.file_context; }
 
-/* Whether only declare statements, and empty ones where they are allowed, stand before this one. */
+/// Whether only declare statements, and empty ones where they are allowed, stand before this one.
 bool is_first_statement(const vorn_ast* ast, bool allow_empty)
 {
     for (const vorn_ast* statement : vorn_ast_list_children(compiler_globals.ast)) {
@@ -23,7 +23,7 @@ bool is_first_statement(const vorn_ast* ast, bool allow_empty)
     return false;
 }
 
-/* --- declare */
+// --- declare
 
 void declare_ticks(vorn_ast** value_ast)
 {
@@ -43,7 +43,7 @@ void declare_strict_types(vorn_ast* ast, const qval* value)
     if (value->lval == 1) compiler_globals.active_op_array->fn_flags |= VORN_FN_STRICT_TYPES;
 }
 
-/* --- use */
+// --- use
 
 vorn_array* import_table(uint32_t kind)
 {
@@ -57,7 +57,7 @@ vorn_array* import_table(uint32_t kind)
     return *table;
 }
 
-/* The name under which the file knows an import: its alias, or the last part of what is imported. */
+/// The name under which the file knows an import: its alias, or the last part of what is imported.
 vorn_string* import_alias(vorn_ast* element)
 {
     if (element->child[1]) return vorn_string_hold(vorn_ast_get_str(element->child[1]));
@@ -68,7 +68,7 @@ vorn_string* import_alias(vorn_ast* element)
     return vorn_string_hold(name);
 }
 
-/* Refuses an alias that this file has declared as something else. */
+/// Refuses an alias that this file has declared as something else.
 void check_declared_symbol(uint32_t kind, const vorn_string* alias, const vorn_string* imported, vorn_string* key)
 {
     const vorn_string* current = file().current_namespace;
@@ -99,7 +99,7 @@ void compile_use_element(vorn_ast* element, uint32_t kind)
     vorn_string_release(alias);
 }
 
-/* --- namespace */
+// --- namespace
 
 void check_namespace_mixture(bool is_bracketed)
 {

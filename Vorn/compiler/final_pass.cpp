@@ -12,7 +12,7 @@
 
 namespace {
 
-/* Runs of statement markers shrink to their last one, which takes the line of the instruction it announces. */
+/// Runs of statement markers shrink to their last one, which takes the line of the instruction it announces.
 void thin_out_statement_markers(vorn_op_array* op_array)
 {
     vorn_op* end = op_array->opcodes + op_array->last;
@@ -100,7 +100,7 @@ private:
         if (op_array->fn_flags & VORN_FN_HAS_FINALLY) vorn_check_finally_breakout(op_array, opline - op_array->opcodes, target);
     }
 
-    /* assert() whose result nobody reads must not leave one when it is skipped. */
+    // assert() whose result nobody reads must not leave one when it is skipped.
     void follow_assertion_result(vorn_op* opline)
     {
         const vorn_op* call = &op_array->opcodes[opline->op2.opline_num - 1];

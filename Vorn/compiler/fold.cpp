@@ -23,7 +23,7 @@ void set_name(qval* result, vorn_string* name)
         qval_set_empty_string(result);
 }
 
-/* self and parent mean one class here: not in a closure, which can be bound elsewhere, nor in a trait, which is copied elsewhere. */
+/// self and parent mean one class here: not in a closure, which can be bound elsewhere, nor in a trait, which is copied elsewhere.
 vorn_class_entry* fixed_scope()
 {
     vorn_class_entry* ce = compiler_globals.active_class_entry;
@@ -44,7 +44,7 @@ void set_directory(qval* result)
     qval_set_string(result, directory);
 }
 
-/* A default inside a class that a function declares belongs to no function. */
+/// A default inside a class that a function declares belongs to no function.
 void set_method_name(qval* result)
 {
     const vorn_op_array* function = compiler_globals.active_op_array;
@@ -59,7 +59,7 @@ void set_method_name(qval* result)
         qval_set_empty_string(result);
 }
 
-/* Constants of modules never change; those of scripts may differ when a cached script runs again. */
+/// Constants of modules never change; those of scripts may differ when a cached script runs again.
 bool may_substitute(const vorn_constant* constant)
 {
     uint32_t flags = vorn_constant_get_flags(constant);
@@ -107,7 +107,7 @@ vorn_class_entry* class_of_constant(vorn_string* class_name)
     return static_cast<vorn_class_entry*>(vorn_hash_find_ptr_lc(compiler_globals.class_table, class_name));
 }
 
-/* The value of the only argument; null when there are others or it has to be computed. */
+/// The value of the only argument; null when there are others or it has to be computed.
 qval* single_constant_argument(vorn_ast_list* args)
 {
     return args->children == 1 && args->child[0]->kind == VORN_AST_QVAL ? vorn_ast_get_qval(args->child[0]) : nullptr;
@@ -189,7 +189,7 @@ bool vorn_is_valid_default_value(uint32_t type_mask, qval* value)
     return type_mask & VORN_TYPE_MAY_BE_ITERABLE && value->type == QVAL_TYPE_ARRAY;
 }
 
-/* --- Calls */
+// --- Calls
 
 bool vorn_compile_function_name(znode* result, vorn_ast* name_ast)
 {
@@ -244,7 +244,7 @@ uint8_t vorn_get_call_op(const vorn_op* init_op, const vorn_function* function)
     return own_loop && !has_option(VORN_COMPILE_IGNORE_USER_FUNCTIONS) && !(flags & VORN_ACC_ABSTRACT) ? VORN_DO_UCALL : VORN_DO_FCALL;
 }
 
-/* --- Built-in functions of constant arguments: 0, or -1 when the call must be compiled */
+// --- Built-in functions of constant arguments: 0, or -1 when the call must be compiled
 
 int vorn_compile_func_defined(znode* result, vorn_ast_list* args)
 {

@@ -20,9 +20,9 @@ namespace {
     vorn_error_noreturn(E_COMPILE_ERROR, format, ce->name->val, name->val);
 }
 
-/* --- Parameters */
+// --- Parameters
 
-/* Cache words that checking a declared type takes: one for each class it names. */
+/// Cache words that checking a declared type takes: one for each class it names.
 uint32_t class_count(vorn_type type)
 {
     if (type.type_mask & VORN_TYPE_LIST) return (static_cast<vorn_type_list*>(type.ptr))->num_types;
@@ -35,7 +35,7 @@ struct parameter {
     vorn_ast* attributes;
     vorn_ast* doc_comment;
     bool by_reference, variadic;
-    uint32_t visibility; /* of a promoted one, else 0 */
+    uint32_t visibility; // of a promoted one, else 0
     vorn_string* name;
 
     explicit parameter(vorn_ast* ast)
@@ -167,7 +167,7 @@ private:
     }
 };
 
-/* The constructor begins by storing its promoted parameters. */
+/// The constructor begins by storing its promoted parameters.
 void assign_promoted_properties(vorn_op_array* op_array, vorn_ast* params)
 {
     uint32_t index = 0;
@@ -184,7 +184,7 @@ void assign_promoted_properties(vorn_op_array* op_array, vorn_ast* params)
     }
 }
 
-/* --- Captured variables */
+// --- Captured variables
 
 uint32_t add_static_slot(vorn_op_array* op_array, vorn_string* name, bool* is_new)
 {
@@ -197,7 +197,7 @@ uint32_t add_static_slot(vorn_op_array* op_array, vorn_string* name, bool* is_ne
     return reinterpret_cast<char*>(slot) - reinterpret_cast<char*>(op_array->static_variables->buckets);
 }
 
-/* In the enclosing function: hands the closure its variable. */
+/// In the enclosing function: hands the closure its variable.
 void bind_lexical(const znode* closure, vorn_op_array* op_array, vorn_string* name, uint32_t flags)
 {
     bool is_new;
@@ -218,7 +218,7 @@ void bind_uses(const znode* closure, vorn_op_array* op_array, vorn_ast* uses)
     }
 }
 
-/* In the closure itself: takes them out of its static variables. */
+/// In the closure itself: takes them out of its static variables.
 void receive_static(vorn_string* name, uint32_t flags)
 {
     qval null_value;
@@ -246,7 +246,7 @@ void find_uses_of_arrow_function(vorn_closure_info* info, vorn_ast_decl* decl)
     for (vorn_ast* param : vorn_ast_list_children(decl->child[0])) vorn_hash_del(&info->uses, vorn_ast_get_str(param->child[1]));
 }
 
-/* --- Declaring */
+// --- Declaring
 
 void check_function_name(vorn_string* unqualified_name, vorn_string* name, vorn_string* lc_name)
 {
@@ -260,7 +260,7 @@ void check_function_name(vorn_string* unqualified_name, vorn_string* name, vorn_
         vorn_error(E_COMPILE_ERROR, "Defining a custom assert() function is not allowed, as the function has special semantics");
 }
 
-/* Enters the function under a key of its own, from which the declaring instruction takes it. */
+/// Enters the function under a key of its own, from which the declaring instruction takes it.
 vorn_string* add_runtime_definition(vorn_op_array* op_array, const vorn_string* lc_name, uint32_t lineno)
 {
     // Code that is compiled over and over, such as a loop's eval(), finds the first key free each time.

@@ -32,13 +32,13 @@ bool reads_without_consuming(uint8_t opcode)
     }
 }
 
-/* Such an instruction changes the temporary that it names as its result; the value in there stays the same one. */
+/// Such an instruction changes the temporary that it names as its result; the value in there stays the same one.
 bool continues_a_result(uint8_t opcode)
 {
     return opcode == VORN_ROPE_ADD || opcode == VORN_ADD_ARRAY_ELEMENT || opcode == VORN_ADD_ARRAY_UNPACK || opcode == VORN_SEPARATE;
 }
 
-/* The instruction behind the constructor call of the NEW before `number`. */
+/// The instruction behind the constructor call of the NEW before `number`.
 uint32_t after_constructor(const vorn_op* opcodes, uint32_t number)
 {
     for (int depth = 0;; number++) {
@@ -61,7 +61,7 @@ struct collector {
         op_array->live_range[op_array->last_live_range++] = { var | kind, start, end };
     }
 
-    /* A copy kept for several uses ends in a block of FREE that only one path reaches; on the other path its last reader ends it. */
+    // A copy kept for several uses ends in a block of FREE that only one path reaches; on the other path its last reader ends it.
     void add_copy(uint32_t var, uint32_t definition, uint32_t last_use)
     {
         const vorn_op* opcodes = op_array->opcodes;

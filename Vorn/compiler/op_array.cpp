@@ -27,7 +27,7 @@ constexpr uint32_t opcode_flags[VORN_OPCODE_COUNT] = {
 #undef OP
 };
 
-/* The entries of a user function's parameter table, the return type's and the variadic one's included. */
+/// The entries of a user function's parameter table, the return type's and the variadic one's included.
 void free_arg_info(vorn_op_array* op_array)
 {
     if (!op_array->arg_info) return;
@@ -107,12 +107,15 @@ void init_op_array(vorn_op_array* op_array, uint8_t type, int initial_ops_size)
     if (vorn_extension_flags & VORN_EXTENSION_HAS_OP_ARRAY_CTOR) call_extensions(op_array, hook::constructor);
 }
 
-/* Closures of code that nobody can run any more: closure objects hold copies of their own. */
-static void drop_closures(const vorn_op_array* op_array)
+namespace {
+
+/// Closures of code that nobody can run any more: closure objects hold copies of their own.
+void drop_closures(const vorn_op_array* op_array)
 {
     if (!(op_array->fn_flags & VORN_FN_DONE)) return;
     for (const vorn_op& op : std::span(op_array->opcodes, op_array->last))
         if (op.opcode == VORN_DECLARE_LAMBDA_FUNCTION) vorn_hash_del(executor_globals.function_table, vorn_op_literal(&op, op.op1)->str);
+}
 }
 
 void destroy_op_array(vorn_op_array* op_array)

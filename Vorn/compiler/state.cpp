@@ -33,7 +33,7 @@ void destroy_stacks()
 
 } // namespace
 
-void vorn_compiler_activate(void)
+void vorn_compiler_activate()
 {
     compiler_globals.arena = vorn_arena_create(arena_block);
     compiler_globals.context = {};
@@ -49,7 +49,7 @@ void vorn_compiler_activate(void)
         false);
 }
 
-void vorn_compiler_deactivate(void)
+void vorn_compiler_deactivate()
 {
     vorn_restore_compiled_filename(nullptr);
     destroy_stacks();
@@ -59,7 +59,7 @@ void vorn_compiler_deactivate(void)
     destroy_table(compiler_globals.delayed_autoloads);
 }
 
-/* --- Compiles that are interrupted */
+// --- Compiles that are interrupted
 
 void vorn_suspend_compile(vorn_compile_state* saved)
 {
@@ -83,7 +83,7 @@ void vorn_resume_compile(const vorn_compile_state* saved)
     state.in_compilation = saved->in_compilation;
 }
 
-void vorn_abandon_compile(void)
+void vorn_abandon_compile()
 {
     vorn_compiler_globals& state = compiler_globals;
     state.loop_var_stack.top = state.delayed_oplines_stack.top = state.short_circuiting_opnums.top = 0;
@@ -93,7 +93,7 @@ void vorn_abandon_compile(void)
     state.in_compilation = false;
 }
 
-/* --- Contexts */
+// --- Contexts
 
 void vorn_op_array_context_begin(vorn_op_array_context* saved)
 {
@@ -128,7 +128,7 @@ void vorn_file_context_end(vorn_file_context* saved)
     compiler_globals.file_context = *saved;
 }
 
-void vorn_end_namespace(void)
+void vorn_end_namespace()
 {
     vorn_file_context& file = compiler_globals.file_context;
     file.in_namespace = false;
@@ -137,7 +137,7 @@ void vorn_end_namespace(void)
     file.current_namespace = nullptr;
 }
 
-void vorn_reset_import_tables(void)
+void vorn_reset_import_tables()
 {
     destroy_table(compiler_globals.file_context.imports);
     destroy_table(compiler_globals.file_context.imports_function);

@@ -13,7 +13,7 @@ namespace {
 vorn_op_array_context& context() { return compiler_globals.context; }
 vorn_op_array* active() { return compiler_globals.active_op_array; }
 
-/* --- try */
+// --- try
 
 uint32_t add_try_element(uint32_t try_op)
 {
@@ -24,7 +24,7 @@ uint32_t add_try_element(uint32_t try_op)
     return index;
 }
 
-/* A label just before the try must not look like one inside it. */
+/// A label just before the try must not look like one inside it.
 void keep_label_outside()
 {
     const vorn_array* labels = context().labels;
@@ -45,7 +45,7 @@ void push_cleanup(uint8_t opcode, uint32_t try_index)
     vorn_stack_push(&compiler_globals.loop_var_stack, &entry);
 }
 
-/* One CATCH for each class; all of them but the last jump to the body when they match. Returns the number of the last one. */
+/// One CATCH for each class; all of them but the last jump to the body when they match. Returns the number of the last one.
 uint32_t compile_catch_classes(vorn_ast* ast, bool is_last_clause)
 {
     vorn_ast_list* classes = vorn_ast_get_list(ast->child[0]);
@@ -116,7 +116,7 @@ void compile_finally(vorn_ast* finally_ast, uint32_t try_index, int32_t outer_tr
     vorn_stack_del_top(&compiler_globals.loop_var_stack);
 }
 
-/* --- return */
+// --- return
 
 bool runs_finally_on_return()
 {
@@ -126,7 +126,7 @@ bool runs_finally_on_return()
     return false;
 }
 
-/* Whether `return a ? b : c` may be compiled as two returns. Not where the value is looked at as a whole, or when much would be said twice. */
+/// Whether `return a ? b : c` may be compiled as two returns. Not where the value is looked at as a whole, or when much would be said twice.
 bool may_return_by_branches(vorn_ast* value_ast)
 {
     if (!value_ast || value_ast->kind != VORN_AST_CONDITIONAL || !value_ast->child[1]) return false;
@@ -172,7 +172,7 @@ void return_value(vorn_ast* value_ast)
             = compiling::is_call(value_ast) && !vorn_ast_is_short_circuited(value_ast) ? VORN_VALUE_FROM_CALL : VORN_VALUE_FROM_EXPRESSION;
 }
 
-/* --- goto */
+// --- goto
 
 [[noreturn]] void reject_goto(vorn_op_array* op_array, const vorn_op* opline, const char* format, const char* label)
 {
@@ -182,7 +182,7 @@ void return_value(vorn_ast* value_ast)
     vorn_error_noreturn(E_COMPILE_ERROR, format, label);
 }
 
-/* How many of the clean-up instructions before the goto belong to constructs that it really leaves. */
+/// How many of the clean-up instructions before the goto belong to constructs that it really leaves.
 uint32_t count_left_constructs(vorn_op_array* op_array, const vorn_op* opline, const vorn_label* label)
 {
     uint32_t count = 0, number = opline - op_array->opcodes;

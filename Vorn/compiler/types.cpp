@@ -29,7 +29,7 @@ constexpr named_type builtin_types[] = {
     { "mixed", VORN_TYPE_MAY_BE_ANY },
 };
 
-/* Names that look like a type but are classes, and what was probably meant. */
+/// Names that look like a type but are classes, and what was probably meant.
 struct confusable_type {
     const char* name;
     const char* meant;
@@ -81,7 +81,7 @@ vorn_type compile_class_type(vorn_ast* ast)
     return { vorn_new_interned_string(resolved), VORN_TYPE_NAME };
 }
 
-/* The types inside a type, itself included when it names one class. */
+/// The types inside a type, itself included when it names one class.
 struct class_types {
     const vorn_type* first;
     uint32_t count;
@@ -105,7 +105,7 @@ bool names_class(const vorn_type& type, const char* name)
     return false;
 }
 
-/* Adds a class to a union: the second one turns the type into a list. */
+/// Adds a class to a union: the second one turns the type into a list.
 void add_class(vorn_type* type, const vorn_type& single, bool use_arena)
 {
     class_types present = classes_of(*type);
@@ -264,7 +264,7 @@ vorn_string* vorn_type_to_string_resolved(vorn_type type, vorn_class_entry* scop
 
 vorn_string* vorn_type_to_string(vorn_type type) { return vorn_type_to_string_resolved(type, nullptr); }
 
-void vorn_mark_function_as_generator(void)
+void vorn_mark_function_as_generator()
 {
     vorn_op_array* function = compiler_globals.active_op_array;
     if (!function->function_name) vorn_error_noreturn(E_COMPILE_ERROR, "The \"yield\" expression can only be used inside a function");
