@@ -29,10 +29,10 @@ using namespace vm;
 
 void set_name(qval* target, const vorn_class_entry* ce) { qval_set_string(target, vorn_string_hold(ce->name)); }
 
-/* The class that "static" means in a frame; null outside of classes. */
+/// The class that "static" means in a frame; null outside of classes.
 vorn_class_entry* called_class(const vorn_execute_data* frame) { return frame->This.type == QVAL_TYPE_OBJECT ? frame->This.obj->ce : frame->This.ce; }
 
-/* --- Fetching a class for the instructions that follow */
+// --- Fetching a class for the instructions that follow
 
 void fetch_class(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -54,11 +54,11 @@ void fetch_class(vorn_execute_data* frame, const vorn_op* op)
         else if (!executor_globals.exception)
             vorn_throw_error(nullptr, "Class name must be a valid object or a string");
     }
-    qval_set_ptr(result(frame, op), ce); /* null for a class that instanceof asks for in vain */
+    qval_set_ptr(result(frame, op), ce); // null for a class that instanceof asks for in vain
     release(frame, op->op2_type, op->op2);
 }
 
-/* --- Names of classes */
+// --- Names of classes
 
 void fetch_class_name_of_scope(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -115,7 +115,7 @@ void get_called_class(vorn_execute_data* frame, const vorn_op* op)
         vorn_throw_error(nullptr, "get_called_class() must be called from within a class");
 }
 
-/* --- instanceof */
+// --- instanceof
 
 /// instanceof_function without a call, so that the test needs no stack frame.
 inline bool is_instance(const vorn_class_entry* ce, const vorn_class_entry* target)
@@ -141,7 +141,7 @@ bool instanceof_slow(vorn_execute_data* frame, const vorn_op* op)
         if (op->op2_type == VORN_OPERAND_CONST) {
             void** cache = cache_slot(frame, op->extended_value);
             const qval* name = vorn_op_literal(op, op->op2);
-            /* A class that nobody has loaded has no instances: neither autoloaded nor reported. */
+            // A class that nobody has loaded has no instances: neither autoloaded nor reported.
             if (!cache[0]) cache[0] = vorn_lookup_class_ex(name[0].str, name[1].str, VORN_LOOKUP_NO_AUTOLOAD);
             target = static_cast<const vorn_class_entry*>(cache[0]);
         } else if (op->op2_type == VORN_OPERAND_UNUSED) {
@@ -163,7 +163,7 @@ vm_step instanceof_constant(vorn_execute_data* frame, const vorn_op* op)
     VM_DELIVER(frame, op, op->result_type, is_instance(given->obj->ce, target));
 }
 
-/* --- Constants */
+// --- Constants
 
 void fetch_constant_slow(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -242,7 +242,7 @@ template <kind C> vm_step fetch_class_constant(vorn_execute_data* frame, const v
     VM_CONTINUE(frame, op + 1);
 }
 
-/* --- clone */
+// --- clone
 
 void clone_object(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -262,14 +262,14 @@ void clone_object(vorn_execute_data* frame, const vorn_op* op)
         && (clone->common.fn_flags & VORN_ACC_PRIVATE || !vorn_check_protected(vorn_function_root_class(clone), scope))) {
         vorn_clone_visibility_error(clone, scope);
     } else {
-        vorn_object_hold(object); /* __clone() may change the variable */
+        vorn_object_hold(object); // __clone() may change the variable
         qval_set_object(result(frame, op), object->handlers->clone_obj(object));
         vorn_object_release(object);
     }
     release(frame, op->op1_type, op->op1);
 }
 
-/* --- Declarations */
+// --- Declarations
 
 vorn_string* parent_name(const vorn_op* op) { return op->op2_type == VORN_OPERAND_CONST ? vorn_op_literal(op, op->op2)->str : nullptr; }
 
@@ -293,7 +293,7 @@ void declare_class_delayed(vorn_execute_data* frame, const vorn_op* op)
                 vorn_error_noreturn(
                     E_COMPILE_ERROR, "Cannot declare %s %s, because the name is already in use", vorn_get_object_type(ce), ce->name->val);
             if (!vorn_do_link_class(ce, parent_name(op))) {
-                /* Loading the parent may have moved the table. */
+                // Loading the parent may have moved the table.
                 if (qval* entry = vorn_hash_find(table, names[0].str))
                     vorn_hash_set_bucket_key(table, reinterpret_cast<vorn_bucket*>(entry), names[1].str);
                 ce = nullptr;
@@ -314,7 +314,7 @@ void declare_anonymous_class(vorn_execute_data* frame, const vorn_op* op)
         if (!(ce->ce_flags & VORN_CLASS_LINKED)) ce = vorn_do_link_class(ce, parent_name(op));
         cache[0] = ce;
     }
-    qval_set_ptr(result(frame, op), ce); /* null for a class that instanceof asks for in vain */
+    qval_set_ptr(result(frame, op), ce); // null for a class that instanceof asks for in vain
 }
 
 void declare_function(vorn_execute_data* frame, const vorn_op* op)

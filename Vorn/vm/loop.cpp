@@ -23,7 +23,7 @@ vm_step halt([[maybe_unused]] vorn_execute_data* frame, const vorn_op*) { VM_HAL
 const vorn_op halt_op = { .handler = reinterpret_cast<const void*>(halt) };
 
 #ifdef VM_RETURNS_TO_LOOP
-/* Set QEL_TRACE_OPCODES to see every instruction as it runs. */
+/// Set QEL_TRACE_OPCODES to see every instruction as it runs.
 void trace(const vorn_execute_data* frame, const vorn_op* op)
 {
     static const bool wanted = getenv("QEL_TRACE_OPCODES") != nullptr;

@@ -28,7 +28,7 @@ vorn_class_entry* class_of_operand(vorn_execute_data* frame, const vorn_op* op, 
 }
 
 struct static_place {
-    qval* cell; /* null: nothing there; an error is pending unless the fetch was silent */
+    qval* cell; // null: nothing there; an error is pending unless the fetch was silent
     vorn_property_info* typed;
 };
 
@@ -40,7 +40,7 @@ inline bool is_fixed(const vorn_op* op)
     return kind == VORN_LOOKUP_SELF || kind == VORN_LOOKUP_PARENT;
 }
 
-/* Releases op1. An uninitialised typed property is an error for whoever reads it. */
+/// Releases op1. An uninitialised typed property is an error for whoever reads it.
 static_place find_place(vorn_execute_data* frame, const vorn_op* op, uint32_t cache_offset, int mode)
 {
     static_place place;
@@ -113,7 +113,7 @@ void assign_static(vorn_execute_data* frame, const vorn_op* op)
         assign(place.cell, &value, strict, used_result(frame, op));
 }
 
-/* The cell of a place that never changes and was found before; null for everything that takes the general way. */
+/// The cell of a place that never changes and was found before; null for everything that takes the general way.
 inline qval* known_cell(vorn_execute_data* frame, const vorn_op* op, uint32_t cache_offset)
 {
     return is_fixed(op) ? static_cast<qval*>(cache_slot(frame, cache_offset)[1]) : nullptr;
