@@ -21,7 +21,7 @@
 namespace linking {
 namespace {
 
-/* Members of internal classes live as long as the process, those of user classes in the compiler's arena. */
+/// Members of internal classes live as long as the process, those of user classes in the compiler's arena.
 void* allocate_member(const vorn_class_entry* ce, size_t size)
 {
     return is_internal(ce) ? __vorn_malloc(size) : vorn_arena_alloc(&compiler_globals.arena, size);
@@ -37,7 +37,7 @@ void reserve(vorn_array* table, uint32_t more) { vorn_hash_extend(table, table->
 bool is_stricter(uint32_t child_flags, uint32_t parent_flags) { return (child_flags & VORN_ACC_VISIBILITY) > (parent_flags & VORN_ACC_VISIBILITY); }
 const char* or_weaker(uint32_t parent_flags) { return parent_flags & VORN_ACC_PUBLIC ? "" : " or weaker"; }
 
-/* --- The parent itself */
+// --- The parent itself
 
 void check_parent(const vorn_class_entry* ce, const vorn_class_entry* parent)
 {
@@ -62,11 +62,11 @@ void inherit_hooks(vorn_class_entry* ce, const vorn_class_entry* parent)
     ce->ce_flags |= parent->ce_flags & (VORN_CLASS_HAS_TYPED_PROPERTIES | VORN_CLASS_USE_GUARDS | VORN_CLASS_HAS_STATIC_IN_METHODS);
 }
 
-/* --- Properties */
+// --- Properties
 
 void copy_default(const vorn_class_entry* ce, qval* target, const qval* source)
 {
-    *target = *source; /* with the word that tells uninitialised ones */
+    *target = *source; // with the word that tells uninitialised ones
     const bool other_lifetime = qval_is_counted(target) && target->counted->type_info & VORN_PERSISTENT && !is_internal(ce);
     if (other_lifetime)
         qval_copy_ctor_func(target);
@@ -87,14 +87,14 @@ void check_property(vorn_class_entry* ce, vorn_property_info* child, const vorn_
     if (!checked) check_property_type(ce, child, parent);
 }
 
-/* The parent's property that the child's takes the slot of, or null. */
+/// The parent's property that the child's takes the slot of, or null.
 vorn_property_info* replaced_property(const vorn_class_entry* parent, vorn_string* name)
 {
     auto* info = static_cast<vorn_property_info*>(vorn_hash_find_ptr(&parent->properties_info, name));
     return info && !(info->flags & (VORN_ACC_PRIVATE | VORN_ACC_STATIC)) ? info : nullptr;
 }
 
-/* The parent's slots come first, the class's own follow. Runs before the parent's property records are merged in. */
+/// The parent's slots come first, the class's own follow. Runs before the parent's property records are merged in.
 void merge_instance_slots(vorn_class_entry* ce, const vorn_class_entry* parent)
 {
     const int32_t inherited = parent->default_properties_count;
@@ -142,7 +142,7 @@ void merge_static_slots(vorn_class_entry* ce, vorn_class_entry* parent)
     vorn_class_reserve_statics(ce);
 }
 
-/* User classes share the records of their parents; each internal class frees its own. */
+/// User classes share the records of their parents; each internal class frees its own.
 vorn_property_info* inherited_property(const vorn_class_entry* ce, vorn_property_info* info)
 {
     if (!is_internal(ce)) return info;
@@ -165,7 +165,7 @@ void inherit_properties(vorn_class_entry* ce, vorn_class_entry* parent, bool che
             vorn_hash_add_ptr(&ce->properties_info, entry.key, inherited_property(ce, static_cast<vorn_property_info*>(entry.val.ptr)));
 }
 
-/* --- Constants */
+// --- Constants
 
 void add_constant(vorn_class_entry* ce, vorn_string* name, vorn_class_constant* constant)
 {
@@ -189,14 +189,14 @@ void inherit_constants(vorn_class_entry* ce, vorn_class_entry* parent)
     }
 }
 
-/* --- Methods */
+// --- Methods
 
-/* An inherited method: shared, unless it has static variables or belongs to the other kind of class. */
+/// An inherited method: shared, unless it has static variables or belongs to the other kind of class.
 vorn_function* inherited_method(vorn_class_entry* ce, vorn_function* method)
 {
     if (method->type == VORN_INTERNAL_FUNCTION) {
         auto* copy = reinterpret_cast<vorn_function*>(copy_member(ce, &method->internal_function));
-        if (!is_internal(ce)) copy->common.fn_flags |= VORN_FN_DONE; /* arena memory: not to be freed */
+        if (!is_internal(ce)) copy->common.fn_flags |= VORN_FN_DONE; // arena memory: not to be freed
         return copy;
     }
     if (method->op_array.static_variables) {
@@ -223,7 +223,7 @@ void inherit_methods(vorn_class_entry* ce, vorn_class_entry* from, bool checked)
     }
 }
 
-/* --- Interfaces */
+// --- Interfaces
 
 void inherit_interface_constants(vorn_class_entry* ce, vorn_class_entry* interface)
 {
@@ -252,7 +252,7 @@ bool contains(vorn_class_entry** list, uint32_t count, const vorn_class_entry* c
     return false;
 }
 
-/* What the parent implements, the class implements too. Their methods and constants came with the parent's. */
+/// What the parent implements, the class implements too. Their methods and constants came with the parent's.
 void inherit_interfaces(vorn_class_entry* ce, const vorn_class_entry* parent)
 {
     if (!parent->num_interfaces) return;
@@ -268,14 +268,14 @@ void call_inherited_hooks(vorn_class_entry* ce)
     for (uint32_t i = 0; i < ce->parent->num_interfaces; i++) call_interface_hook(ce, ce->interfaces[i]);
 }
 
-/* --- The classes that a declaration names */
+// --- The classes that a declaration names
 
 struct named_classes {
     vorn_class_entry** entries;
     uint32_t count;
 };
 
-/* False with an exception pending. */
+/// False with an exception pending.
 bool load_classes(named_classes* classes, const vorn_class_name* names, uint32_t count, uint32_t flags)
 {
     classes->count = count;
@@ -289,7 +289,7 @@ bool load_classes(named_classes* classes, const vorn_class_name* names, uint32_t
     return true;
 }
 
-/* A class that has a __toString is Stringable without saying so, wherever the method came from. */
+/// A class that has a __toString is Stringable without saying so, wherever the method came from.
 void add_stringable(vorn_class_entry* ce)
 {
     if (ce->ce_flags & VORN_CLASS_TRAIT || !ce->tostring || vorn_class_implements_interface(ce, vorn_ce_stringable)) return;
@@ -301,7 +301,7 @@ bool needs_abstract_check(const vorn_class_entry* ce)
     return ce->ce_flags & VORN_CLASS_IMPLICIT_ABSTRACT && !(ce->ce_flags & (VORN_CLASS_INTERFACE | VORN_CLASS_TRAIT));
 }
 
-/* True when no test would have to wait for a class. */
+/// True when no test would have to wait for a class.
 bool all_is_known(vorn_class_entry* ce, vorn_class_entry* parent)
 {
     for (vorn_element entry : elements(&parent->function_table)) {
@@ -357,13 +357,13 @@ void check_override(vorn_class_entry* ce, qval* entry, declared_method parent, b
 
     vorn_function* prototype = theirs.prototype ? theirs.prototype : parent.function;
     if (is_constructor) {
-        /* Constructors are free, except where somebody demanded one. */
+        // Constructors are free, except where somebody demanded one.
         if (!(prototype->common.fn_flags & VORN_ACC_ABSTRACT)) return;
         parent = { prototype, prototype->common.scope };
     }
     if (ours.prototype != prototype && !is_demand) {
         const bool is_shared = ours.scope != ce && ours.type != VORN_INTERNAL_FUNCTION && !entry->func->op_array.static_variables;
-        /* An inherited record goes on belonging to the ancestor, too: what this class makes of it is written into a copy. */
+        // An inherited record goes on belonging to the ancestor, too: what this class makes of it is written into a copy.
         if (is_shared) entry->func = reinterpret_cast<vorn_function*>(copy_member(ce, &entry->func->op_array));
         entry->func->common.prototype = prototype;
     }
@@ -401,7 +401,7 @@ void add_interfaces(vorn_class_entry* ce, vorn_class_entry** interfaces, uint32_
         vorn_class_entry* interface = ce->interfaces[i];
         inherit_interface_constants(ce, interface);
         inherit_methods(ce, interface, false);
-        /* Hooks may add to the list: it is read afresh. */
+        // Hooks may add to the list: it is read afresh.
         call_interface_hook(ce, interface);
     }
 }
@@ -430,7 +430,7 @@ void vorn_do_implement_interface(vorn_class_entry* ce, vorn_class_entry* interfa
 
 void vorn_verify_abstract_class(vorn_class_entry* ce)
 {
-    /* A class declared abstract may leave methods open, but nobody else can fill in a private one. */
+    // A class declared abstract may leave methods open, but nobody else can fill in a private one.
     const bool is_abstract = ce->ce_flags & VORN_CLASS_EXPLICIT_ABSTRACT;
     constexpr int named = 3;
     const vorn_function* open[named];
@@ -481,7 +481,7 @@ void vorn_build_property_slot_table(vorn_class_entry* ce)
 
 vorn_class_entry* vorn_do_link_class(vorn_class_entry* ce, vorn_string* lower_case_parent_name)
 {
-    /* Everything that can load code comes first. */
+    // Everything that can load code comes first.
     vorn_class_entry* parent = nullptr;
     if (ce->parent_name && !(ce->ce_flags & VORN_CLASS_RESOLVED_PARENT)) {
         parent = vorn_fetch_class_by_name(ce->parent_name, lower_case_parent_name, VORN_LOOKUP_ALLOW_NEARLY_LINKED | VORN_LOOKUP_EXCEPTION);

@@ -25,7 +25,7 @@ vorn_class_entry* vorn_ce_stringable;
 vorn_class_entry* vorn_ce_internal_iterator;
 vorn_object_handlers vorn_iterator_handlers;
 
-/* --- Calling a method by name */
+// --- Calling a method by name
 
 qval* vorn_call_method(vorn_object* object, vorn_class_entry* ce, vorn_function** cache, const char* name, size_t name_length, qval* result,
     uint32_t argument_count, qval* argument1, qval* argument2)
@@ -52,7 +52,7 @@ qval* vorn_call_method(vorn_object* object, vorn_class_entry* ce, vorn_function*
 
 namespace {
 
-/* --- Iterators as values */
+// --- Iterators as values
 
 vorn_class_entry iterator_wrapper_class;
 
@@ -69,7 +69,7 @@ vorn_array* iterator_gc(vorn_object* object, qval** slots, int* count)
     return nullptr;
 }
 
-/* --- Iteration over objects of script classes */
+// --- Iteration over objects of script classes
 
 constexpr vorn_object_iterator_funcs user_iterator_funcs = {
     .dtor = vorn_user_it_dtor,
@@ -90,7 +90,7 @@ void call_iterator_method(vorn_object_iterator* iterator, vorn_function* vorn_cl
     vorn_call_method(object, object->ce, &(object->ce->iterator_funcs->*method), name, length - 1, result, 0, nullptr, nullptr);
 }
 
-/* --- What implementing an interface does */
+// --- What implementing an interface does
 
 int implement_traversable(vorn_class_entry*, vorn_class_entry* ce)
 {
@@ -114,7 +114,7 @@ vorn_class_iterator_funcs* new_iterator_funcs(vorn_class_entry* ce)
         vorn_ce_aggregate->name->val);
 }
 
-/* Whether a class keeps the iterator of its own: one that a built-in class was given, or inherited with all the methods behind it. */
+/// Whether a class keeps the iterator of its own: one that a built-in class was given, or inherited with all the methods behind it.
 template <size_t count> bool keeps_iterator(const vorn_class_entry* ce, decltype(ce->get_iterator) of_scripts, const char* const (&methods)[count])
 {
     if (!ce->get_iterator || ce->get_iterator == of_scripts) return false;
@@ -140,7 +140,7 @@ int implement_iterator(vorn_class_entry*, vorn_class_entry* ce)
     if (vorn_class_implements_interface(ce, vorn_ce_aggregate)) implements_both(ce);
     new_iterator_funcs(ce);
     if (ce->parent && ce->parent->get_iterator == ce->get_iterator && ce->parent->ce_flags & VORN_CLASS_REUSE_GET_ITERATOR) {
-        ce->ce_flags |= VORN_CLASS_REUSE_GET_ITERATOR; /* such an iterator asks the methods that a class overrides by itself */
+        ce->ce_flags |= VORN_CLASS_REUSE_GET_ITERATOR; // such an iterator asks the methods that a class overrides by itself
         return 0;
     }
     if (!keeps_iterator(ce, vorn_user_it_get_iterator, { "rewind", "valid", "key", "current", "next" })) ce->get_iterator = vorn_user_it_get_iterator;
@@ -156,7 +156,7 @@ int implement_serializable(vorn_class_entry*, vorn_class_entry* ce)
     return 0;
 }
 
-/* --- InternalIterator: a built-in class's iterator for scripts */
+// --- InternalIterator: a built-in class's iterator for scripts
 
 struct internal_iterator {
     vorn_object_iterator* iterator;
@@ -183,7 +183,7 @@ void free_internal_iterator(vorn_object* object)
     vorn_object_std_dtor(object);
 }
 
-/* The iterator, at its start if nobody moved it yet; null after an error. */
+/// The iterator, at its start if nobody moved it yet; null after an error.
 vorn_object_iterator* ready(internal_iterator* self, bool rewinds = true)
 {
     if (!self->iterator) {
@@ -218,7 +218,7 @@ void iterator_next(internal_iterator* self)
 {
     vorn_object_iterator* iterator = ready(self);
     if (!iterator) return;
-    /* The position moves first: iterators look at it. */
+    // The position moves first: iterators look at it.
     iterator->index++;
     iterator->funcs->move_forward(iterator);
 }
@@ -244,7 +244,7 @@ void iterator_rewind(internal_iterator* self)
 
 void refuse_construction(vorn_object*) { }
 
-/* --- The declarations. Only __toString has a type: scripts implement the others without any. */
+// --- The declarations. Only __toString has a type: scripts implement the others without any.
 
 constexpr vorn_function_entry aggregate_methods[] = { method<"abstract getIterator()">, {} };
 constexpr vorn_function_entry iterator_methods[] = {
@@ -358,7 +358,7 @@ vorn_object_iterator* vorn_iterator_unwrap(qval* value)
 
 int vorn_create_internal_iterator_qval(qval* result, qval* object)
 {
-    /* Of the class whose method is running: one derived from it may get here through its own getIterator(). */
+    // Of the class whose method is running: one derived from it may get here through its own getIterator().
     const vorn_execute_data* frame = executor_globals.current_execute_data;
     vorn_class_entry* ce = frame && frame->func && frame->func->common.scope ? frame->func->common.scope : object->obj->ce;
     vorn_object_iterator* iterator = ce->get_iterator(object->obj->ce, object, false);
@@ -369,7 +369,7 @@ int vorn_create_internal_iterator_qval(qval* result, qval* object)
     return 0;
 }
 
-/* --- The user iterator */
+// --- The user iterator
 
 vorn_object_iterator* vorn_user_it_get_iterator(vorn_class_entry* ce, qval* object, int by_ref)
 {
@@ -460,7 +460,7 @@ vorn_object_iterator* vorn_user_it_get_new_iterator(vorn_class_entry* ce, qval* 
     return iterator;
 }
 
-/* --- Stored text */
+// --- Stored text
 
 int vorn_user_serialize(qval* object, unsigned char** buffer, size_t* length, void*)
 {

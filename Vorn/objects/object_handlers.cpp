@@ -23,7 +23,7 @@ bool is_descendant(const vorn_class_entry* ce, const vorn_class_entry* ancestor)
     return false;
 }
 
-/* The method's own class, or for a protected one a class of its family. */
+/// The method's own class, or for a protected one a class of its family.
 bool scope_may_call(const vorn_function* method, const vorn_class_entry* scope)
 {
     if (method->common.scope == scope || method->common.fn_flags & VORN_ACC_PUBLIC) return true;
@@ -45,7 +45,7 @@ vorn_function* find_method(const vorn_class_entry* ce, vorn_string* name, const 
     return method;
 }
 
-/* The private method that code of an ancestor means when a descendant declared the name again. */
+/// The private method that code of an ancestor means when a descendant declared the name again.
 vorn_function* shadowing_private(vorn_class_entry* scope, const vorn_class_entry* ce, vorn_string* name, const qval* lower_case_key)
 {
     if (!scope || scope == ce || !is_descendant(ce, scope)) return nullptr;
@@ -60,18 +60,18 @@ vorn_function* static_fallback(vorn_class_entry* ce, vorn_string* name)
     return ce->callstatic ? vorn_get_call_trampoline_func(ce, name, true) : nullptr;
 }
 
-/* What a trampoline shows to whoever passes arguments: any number of them, by value, and any names. */
+/// What a trampoline shows to whoever passes arguments: any number of them, by value, and any names.
 vorn_arg_info any_arguments[1];
 void* no_cache[1];
 
-/* --- Objects as arrays */
+// --- Objects as arrays
 
 [[gnu::cold]] void not_an_array(const vorn_object* object)
 {
     vorn_throw_error(nullptr, "Cannot use object of type %s as array", object->ce->name->val);
 }
 
-/* Holds the object and what the offset is now: the methods called meanwhile can change both for the caller. */
+/// Holds the object and what the offset is now: the methods called meanwhile can change both for the caller.
 template <typename Action> void with_offset(vorn_object* object, const qval* offset, Action action)
 {
     qval key;
@@ -100,7 +100,7 @@ template <size_t length> bool ask_dimension_method(vorn_object* object, const ch
     return result;
 }
 
-/* --- Comparison */
+// --- Comparison
 
 int compare_with_other(qval* object, qval* other, bool object_first)
 {
@@ -206,7 +206,7 @@ vorn_function* vorn_get_call_trampoline_func(vorn_class_entry* ce, vorn_string* 
     function->arg_info = any_arguments;
     function->opcodes = &executor_globals.call_trampoline_op;
     function->run_time_cache = no_cache;
-    /* The magic method takes over the frame. */
+    // The magic method takes over the frame.
     function->T = 2;
     function->filename = vorn_empty_string;
     if (magic->type != VORN_INTERNAL_FUNCTION) {
@@ -351,7 +351,7 @@ vorn_array* vorn_std_get_debug_info(vorn_object* object, int* is_temp)
         if (!*is_temp) answer.arr->header.refcount--;
         return answer.arr;
     }
-    /* An exception thrown inside is the error to report. */
+    // An exception thrown inside is the error to report.
     if (answer.type == QVAL_TYPE_NULL || executor_globals.exception) {
         qval_release(&answer);
         *is_temp = 1;
@@ -376,7 +376,7 @@ vorn_array* vorn_std_get_gc(vorn_object* object, qval** slots, int* count)
     *count = 0;
     if (object->handlers->get_properties != vorn_std_get_properties) return object->handlers->get_properties(object);
     if (object->properties) {
-        /* The collector takes counts off what the table holds: that must not happen to a table of two owners. */
+        // The collector takes counts off what the table holds: that must not happen to a table of two owners.
         if (!vorn_array_is_immutable(object->properties)) vorn_separate_object_properties(object);
         return object->properties;
     }

@@ -14,14 +14,14 @@
 namespace linking {
 namespace {
 
-/* The rules of one class, resolved. Everything here is request memory. */
+/// The rules of one class, resolved. Everything here is request memory.
 struct composition {
     vorn_class_entry* ce;
     vorn_class_entry** traits;
     uint32_t count;
-    vorn_array** excluded; /* per trait: lower-case names of the methods left out; null for none */
-    vorn_class_entry** alias_traits; /* per alias: the trait it takes from */
-    vorn_array* added; /* lower-case names of the methods that came from a trait -> the trait's method */
+    vorn_array** excluded; // per trait: lower-case names of the methods left out; null for none
+    vorn_class_entry** alias_traits; // per alias: the trait it takes from
+    vorn_array* added; // lower-case names of the methods that came from a trait -> the trait's method
 };
 
 vorn_function* find_method(const vorn_class_entry* trait, vorn_string* name)
@@ -29,7 +29,7 @@ vorn_function* find_method(const vorn_class_entry* trait, vorn_string* name)
     return static_cast<vorn_function*>(vorn_hash_find_ptr_lc(&trait->function_table, name));
 }
 
-/* The trait that a rule names: it must be one, and be used. */
+/// The trait that a rule names: it must be one, and be used.
 uint32_t trait_of_rule(const composition& work, vorn_string* name)
 {
     vorn_class_entry* trait = vorn_lookup_class_ex(name, nullptr, VORN_LOOKUP_TRAIT);
@@ -98,7 +98,7 @@ template <typename Rule> uint32_t rule_count(Rule** rules)
     return count;
 }
 
-/* --- Methods */
+// --- Methods
 
 uint32_t with_modifiers(uint32_t flags, uint32_t modifiers)
 {
@@ -106,7 +106,7 @@ uint32_t with_modifiers(uint32_t flags, uint32_t modifiers)
     return flags | modifiers;
 }
 
-/* Enters a copy of a trait's method under a name, unless the class has a better claim to it. */
+/// Enters a copy of a trait's method under a name, unless the class has a better claim to it.
 void add_trait_method(composition& work, vorn_string* name, vorn_function* method, uint32_t modifiers)
 {
     vorn_class_entry* ce = work.ce;
@@ -137,7 +137,7 @@ void add_trait_method(composition& work, vorn_string* name, vorn_function* metho
                 rival->common.function_name->val);
         }
     } else if (entry && (entry->func->common.scope == ce || copy->common.fn_flags & VORN_ACC_ABSTRACT)) {
-        /* The class's own, or an inherited one that a demand is made on. */
+        // The class's own, or an inherited one that a demand is made on.
         if (copy->common.fn_flags & VORN_ACC_ABSTRACT) check_override(ce, entry, { method, ce }, false, true);
         takes_over = false;
     }
@@ -149,7 +149,7 @@ void add_trait_method(composition& work, vorn_string* name, vorn_function* metho
 
     copy->common.scope = ce;
     if (entry && !rival) {
-        /* The table lets go of its record of the inherited method: the copy refers to the one of the declaring class. */
+        // The table lets go of its record of the inherited method: the copy refers to the one of the declaring class.
         vorn_class_entry* ancestor = entry->func->common.scope;
         qval replacement;
         qval_set_ptr(&replacement, copy);
@@ -180,7 +180,7 @@ void add_methods(composition& work, uint32_t number)
     }
 }
 
-/* --- Properties */
+// --- Properties
 
 qval* default_of(const vorn_class_entry* ce, const vorn_property_info* info)
 {
@@ -207,7 +207,7 @@ void check_property(
     if ((info->flags & compared) == (present->flags & compared) && compare_property_types(info, present) == fit::yes
         && same_default(work.ce, present, trait, info))
         return;
-    /* The other party is the first trait that brought the name, or the class that has it. */
+    // The other party is the first trait that brought the name, or the class that has it.
     const vorn_class_entry* other = present->ce;
     if (other == work.ce)
         for (uint32_t i = 0; i < work.count && work.traits[i] != trait; i++)
@@ -239,7 +239,7 @@ void add_properties(composition& work, vorn_class_entry* trait)
                 check_property(work, trait, entry.key, info, present);
                 continue;
             }
-            /* A parent's private property of that name stays the parent's. */
+            // A parent's private property of that name stays the parent's.
             vorn_hash_del(&ce->properties_info, entry.key);
             flags |= VORN_ACC_CHANGED;
         }
