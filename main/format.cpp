@@ -23,7 +23,7 @@ struct sink {
     virtual void pad(char byte, size_t count) = 0;
 };
 
-/* Both growable builders. */
+/// Both growable builders.
 template <class Builder, char* (*extend)(Builder*, size_t)> struct builder_sink final : sink {
     Builder* builder;
     explicit builder_sink(Builder* target)
@@ -34,7 +34,7 @@ template <class Builder, char* (*extend)(Builder*, size_t)> struct builder_sink 
     void pad(char byte, size_t count) override { memset(extend(builder, count), byte, count); }
 };
 
-/* Keeps what fits, counts everything. */
+/// Keeps what fits, counts everything.
 struct buffer_sink final : sink {
     char *place, *end;
     size_t total = 0;
@@ -65,7 +65,7 @@ struct conversion {
     bool left = false, plus = false, space = false, alternate = false, zero = false;
     int width = 0, precision = -1;
     bool has_precision = false;
-    int size = 4; /* bytes of an integer argument */
+    int size = 4; // bytes of an integer argument
 };
 
 struct arguments {
@@ -133,7 +133,7 @@ uint64_t read_integer(const conversion& spec, arguments& values, bool is_signed)
     }
 }
 
-/* sign or prefix, zeros, body, within the width */
+/// sign or prefix, zeros, body, within the width
 void put(sink& out, const conversion& spec, const char* prefix, size_t zeros, const char* body, size_t length)
 {
     size_t prefix_length = strlen(prefix), total = prefix_length + zeros + length, width = static_cast<size_t>(spec.width);
@@ -234,7 +234,7 @@ void put_one(sink& out, const conversion& spec, char type, arguments& values)
     case 'g':
     case 'G':
     case 'H': put_double(out, spec, type, va_arg(values.list, double)); break;
-    case 'n': (void)va_arg(values.list, void*); break; /* never writes through the pointer */
+    case 'n': (void)va_arg(values.list, void*); break; // never writes through the pointer
     case '%': out.append("%", 1); break;
     default: out.append("%", 1); out.append(&type, 1);
     }
@@ -249,7 +249,7 @@ void format_to(sink& out, const char* format, va_list list)
         format = strchrnul(format, '%');
         if (format != plain) out.append(plain, static_cast<size_t>(format - plain));
         if (!*format++) break;
-        if (*format == 's') { /* nearly all there is */
+        if (*format == 's') { // nearly all there is
             put_one(out, conversion(), *format++, values);
             continue;
         }
