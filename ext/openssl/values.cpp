@@ -391,7 +391,10 @@ certificate_store trusted_certificates(vorn_array* ca_info, uint32_t argument)
 
 // --- Algorithms
 
-static OSSL_PROVIDER* old_algorithms;
+namespace {
+
+OSSL_PROVIDER* old_algorithms;
+}
 
 void allow_old_algorithms()
 {

@@ -138,16 +138,19 @@ const char* horlo_error_text(int code)
 
 // --- Debugging
 
-static void print_amounts(const horlo_rel_time* amounts)
+namespace {
+
+void print_amounts(const horlo_rel_time* amounts)
 {
     printf("%3lldY %3lldM %3lldD / %3lldH %3lldM %3lldS", static_cast<long long>(amounts->years), static_cast<long long>(amounts->months),
         static_cast<long long>(amounts->days), static_cast<long long>(amounts->hours), static_cast<long long>(amounts->minutes),
         static_cast<long long>(amounts->seconds));
 }
 
-static void print_first_last(const horlo_rel_time* relative)
+void print_first_last(const horlo_rel_time* relative)
 {
     if (relative->first_last_day_of) fputs(relative->first_last_day_of == HORLO_FIRST_DAY_OF_MONTH ? " / first day of" : " / last day of", stdout);
+}
 }
 
 void horlo_dump_time(const horlo_time* time, int options)

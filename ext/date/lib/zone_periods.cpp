@@ -215,11 +215,14 @@ int32_t horlo_time_current_offset(const horlo_time* time)
 
 // --- Debugging
 
-static void print_type(const horlo_tzinfo* zone, unsigned index)
+namespace {
+
+void print_type(const horlo_tzinfo* zone, unsigned index)
 {
     const horlo_zone_type& type = zone->types[index];
     printf(" = %3u [%5ld %1d %3d '%s' (%d,%d)]\n", index, long(type.utc_offset), type.isdst, int(type.abbr_index),
         zone->abbreviations + type.abbr_index, int(type.isstd), int(type.isut));
+}
 }
 
 void horlo_dump_zone(const horlo_tzinfo* zone)
