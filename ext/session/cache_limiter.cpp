@@ -4,7 +4,7 @@
 #include <sys/stat.h>
 #include <time.h>
 
-#include "ext/session/parts.h"
+#include "ext/session/running_session.h"
 
 using namespace sessions;
 

@@ -1,4 +1,4 @@
-/* What the files of this module offer to module.cpp, which puts them together. */
+/* Starting the module: what its files offer to module.cpp, which puts them together. */
 #pragma once
 
 #include "Vorn/api/function.h"
