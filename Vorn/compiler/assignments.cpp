@@ -15,12 +15,27 @@ void reject_this(const vorn_ast* target)
 
 bool is_property(const vorn_ast* ast) { return ast->kind == VORN_AST_PROP || ast->kind == VORN_AST_NULLSAFE_PROP; }
 
+/// What the value is must be known before the fetches change anything. They look whether the variable that it comes from is one that they
+/// are about to change: it stands `extended_value` instructions behind them.
+void point_out_value(vorn_op* data)
+{
+    if (data->op1_type != VORN_OPERAND_CV) return;
+    const auto leads_on = [](const vorn_op* fetch) {
+        const bool is_element = fetch->opcode == VORN_FETCH_DIM_W || fetch->opcode == VORN_FETCH_DIM_RW;
+        return is_element && fetch[1].op1_type == VORN_OPERAND_VAR && fetch[1].op1.var == fetch->result.var;
+    };
+    for (vorn_op* fetch = data - 2; fetch >= compiler_globals.active_op_array->opcodes && leads_on(fetch); fetch--)
+        fetch->extended_value = static_cast<uint32_t>(data - fetch);
+}
+
 /// Turns the last fetch into an assignment with a temporary result and lets the value follow. Returns the OP_DATA.
 vorn_op* assign_through(vorn_op* fetch, uint8_t opcode, znode* result, const znode* value)
 {
     fetch->opcode = opcode;
     result->op_type = fetch->result_type = VORN_OPERAND_TMP;
-    return vorn_emit_op(nullptr, VORN_OP_DATA, value, nullptr);
+    vorn_op* data = vorn_emit_op(nullptr, VORN_OP_DATA, value, nullptr);
+    if (opcode == VORN_ASSIGN_DIM || opcode == VORN_ASSIGN_DIM_OP) point_out_value(data);
+    return data;
 }
 
 uint8_t assignment_opcode(const vorn_ast* target)
@@ -198,7 +213,7 @@ void vorn_compile_compound_assign(znode* result, vorn_ast* ast)
         return;
     }
     vorn_delayed_compile_var(result, target, VORN_ACCESS_READ_WRITE, false);
-    vorn_compile_expr(&value, value_ast);
+    compile_value_for(&value, value_ast, target);
     vorn_op* fetch = vorn_delayed_compile_end(offset);
     // The operator takes the place of the cache offset, which moves to the OP_DATA.
     uint32_t cache = fetch->extended_value;
