@@ -323,13 +323,16 @@ void qel_pcre_match_impl(
     if (count < 0) qel_error_docref(nullptr, E_WARNING, "Get subpatterns list failed");
 }
 
-static void match(vorn_string* regex, vorn_string* subject, const reference& matches, int global, int64_t flags, int64_t offset, qval* return_value)
+namespace {
+
+void match(vorn_string* regex, vorn_string* subject, const reference& matches, int global, int64_t flags, int64_t offset, qval* return_value)
 {
     const pattern pattern(regex);
     if (!pattern) return qval_set_bool(return_value, false);
     qval target;
     if (matches) qval_set_reference(&target, matches.variable);
     qel_pcre_match_impl(pattern.entry, subject, return_value, matches ? &target : nullptr, global, true, flags, offset);
+}
 }
 
 void regex::preg_match(vorn_string* regex, vorn_string* subject, reference matches, int64_t flags, int64_t offset, qval* return_value)
