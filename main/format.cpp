@@ -267,7 +267,7 @@ size_t format_to_buffer(char* buffer, size_t size, const char* format, va_list l
     if (size) *out.place = 0;
     return out.total;
 }
-}
+} // namespace
 
 void qel_printf_to_smart_str(smart_str* destination, const char* format, va_list list)
 {

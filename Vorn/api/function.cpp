@@ -189,7 +189,7 @@ bool run(callable& callback, qval* result, qval* arguments, uint32_t count, bool
     const int status = (give ? vorn_call_function_consuming : vorn_call_function)(&callback.info, &callback.cache);
     return status == 0 && result->type != QVAL_TYPE_UNDEF;
 }
-}
+} // namespace
 
 [[gnu::visibility("default")]] bool callable::call(qval* result, qval* arguments, uint32_t count)
 {

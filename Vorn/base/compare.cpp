@@ -119,7 +119,7 @@ bool compare_as_numbers(const vorn_string* a, const vorn_string* b, int* result)
     *result = order(a_value, b_value);
     return true;
 }
-}
+} // namespace
 
 int vorni_smart_strcmp(vorn_string* first, vorn_string* second)
 {
@@ -169,7 +169,7 @@ template <class Relation> int relation_function(qval* result, qval* first, qval*
     qval_set_bool(result, Relation::order(vorn_compare(first, second)));
     return 0;
 }
-}
+} // namespace
 
 int is_equal_function(qval* result, qval* first, qval* second) { return relation_function<operators::equal>(result, first, second); }
 int is_not_equal_function(qval* result, qval* first, qval* second) { return relation_function<operators::not_equal>(result, first, second); }
@@ -207,7 +207,7 @@ int differ(qval* first, qval* second)
     second = qval_deref(second);
     return !vorn_is_identical(first, second);
 }
-}
+} // namespace
 
 bool vorn_is_identical(qval* first, qval* second)
 {
@@ -262,7 +262,7 @@ template <class Fold> int compare_folded(const char* first, size_t first_length,
 }
 int fold_ascii(unsigned char byte) { return vorn_tolower_map[byte]; }
 int fold_by_locale(unsigned char byte) { return tolower(byte); }
-}
+} // namespace
 
 int vorn_binary_strcmp(const char* first, size_t first_length, const char* second, size_t second_length)
 {
@@ -319,7 +319,7 @@ template <class Compare> int compare_strings_of(qval* first, qval* second, Compa
     vorn_string_release(b);
     return result;
 }
-}
+} // namespace
 
 int string_compare_function(qval* first, qval* second) { return string_compare_function_ex(first, second, false); }
 int string_case_compare_function(qval* first, qval* second) { return string_compare_function_ex(first, second, true); }

@@ -38,7 +38,7 @@ template <class Visit> void each_node(vorn_llist* list, Visit visit)
         visit(node);
     }
 }
-}
+} // namespace
 
 void vorn_llist_init(vorn_llist* list, size_t size, vorn_llist_dtor dtor, uint8_t persistent)
 {
@@ -142,7 +142,7 @@ void* element_at(vorn_llist* list, vorn_llist_position* position, vorn_llist_ele
     return node ? node->data : nullptr;
 }
 vorn_llist_element* current_node(vorn_llist* list, vorn_llist_position* position) { return position ? *position : list->traverse_ptr; }
-}
+} // namespace
 
 void* vorn_llist_get_first_ex(vorn_llist* list, vorn_llist_position* position) { return element_at(list, position, list->head); }
 void* vorn_llist_get_last_ex(vorn_llist* list, vorn_llist_position* position) { return element_at(list, position, list->tail); }
@@ -165,7 +165,7 @@ void* stack_element(const vorn_stack* stack, int index)
 {
     return static_cast<char*>(stack->elements) + static_cast<size_t>(stack->size) * static_cast<size_t>(index);
 }
-}
+} // namespace
 
 void vorn_stack_init(vorn_stack* stack, int size) { *stack = { .size = size, .top = 0, .max = 0, .elements = nullptr }; }
 int vorn_stack_push(vorn_stack* stack, const void* element)
@@ -205,7 +205,7 @@ template <class Call> void walk_stack(vorn_stack* stack, int direction, Call cal
             if (call(stack_element(stack, i))) return;
     }
 }
-}
+} // namespace
 
 void vorn_stack_apply(vorn_stack* stack, int direction, int (*function)(void* element)) { walk_stack(stack, direction, function); }
 void vorn_stack_apply_with_argument(vorn_stack* stack, int direction, int (*function)(void* element, void* argument), void* argument)

@@ -66,7 +66,7 @@ vorn_string* to_string(qval* value)
     default: return vorn_empty_string;
     }
 }
-}
+} // namespace
 
 // --- Reading
 
@@ -312,7 +312,7 @@ vorn_array* object_to_array(qval* cell)
     vorn_array_release(properties);
     return array;
 }
-}
+} // namespace
 
 void convert_to_array(qval* cell)
 {

@@ -60,7 +60,7 @@ int fixed(double value, int count, char* buffer, char** last)
     **last = 0;
     return up ? point + 1 : -count;
 }
-}
+} // namespace
 
 char* vorn_dtoa(double value, int mode, int count, int* point, int* negative, char** end)
 {
@@ -190,7 +190,7 @@ double power_of_two_base(const char* text, const char** end, int base, char lett
     if (end) *end = digit != first ? digit : text;
     return value;
 }
-}
+} // namespace
 
 double vorn_hex_strtod(const char* text, const char** end) { return power_of_two_base(text, end, 16, 'x'); }
 double vorn_bin_strtod(const char* text, const char** end) { return power_of_two_base(text, end, 2, 'b'); }

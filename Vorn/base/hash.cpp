@@ -486,7 +486,7 @@ void unlink(vorn_array* table, const vorn_bucket* bucket)
     while (*link != position) link = &table->buckets[*link].val.next;
     *link = bucket->val.next;
 }
-}
+} // namespace
 
 extern "C" const vorn_array vorn_empty_array = {
     .header = { 2, VORN_IMMUTABLE_ARRAY_INFO },
@@ -590,7 +590,7 @@ template <class Element, class Place> void close_gaps(vorn_array* table, const E
     if (table->internal_pointer > to) table->internal_pointer = to;
     if (has_iterators) _vorn_hash_iterators_update(table, used, to);
 }
-}
+} // namespace
 
 void vorn_hash_rehash(vorn_array* table)
 {
@@ -727,7 +727,7 @@ template <bool squeeze> vorn_array* duplicate(vorn_array* source)
     if (squeeze && copied != used) vorn_hash_rehash(target);
     return target;
 }
-}
+} // namespace
 
 vorn_array* vorn_array_dup(vorn_array* source) { return duplicate<true>(source); }
 vorn_array* vorn_array_dup_positions(vorn_array* source) { return duplicate<false>(source); }
@@ -770,7 +770,7 @@ template <class Key> qval* store_string_by_mode(vorn_array* table, const Key& ke
     default: return store_string<store::update_indirect>(table, key, value);
     }
 }
-}
+} // namespace
 
 qval* vorn_hash_add_or_update(vorn_array* table, vorn_string* key, qval* value, uint32_t mode)
 {

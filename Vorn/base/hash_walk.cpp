@@ -14,7 +14,7 @@ uint32_t live_from(const vorn_array* table, uint32_t position)
     while (position < table->used && !vorn_hash_is_live(table, position)) position++;
     return position;
 }
-}
+} // namespace
 
 // --- Positions
 
@@ -114,7 +114,7 @@ void bind(vorn_hash_iterator& iterator, vorn_array* table, uint32_t position)
     iterator.table = table;
     iterator.position = position;
 }
-}
+} // namespace
 
 uint32_t vorn_hash_iterator_add(vorn_array* table, uint32_t position)
 {
@@ -158,7 +158,7 @@ void drop_copies(uint32_t number)
     }
     iterators[number].next_copy = number;
 }
-}
+} // namespace
 
 void _vorn_hash_iterators_copy(vorn_array* table, vorn_array* copy)
 {
@@ -211,7 +211,7 @@ template <class Visit> void iterators_of(const vorn_array* table, Visit visit)
     for (; iterator != end; iterator++)
         if (iterator->table == table) visit(*iterator);
 }
-}
+} // namespace
 
 uint32_t vorn_hash_iterators_lower_pos(vorn_array* table, uint32_t start)
 {
@@ -265,7 +265,7 @@ template <class Call> void apply(vorn_array* table, Call call)
     for (uint32_t position = 0; position < table->used; position++)
         if (vorn_hash_is_live(table, position) && obey(table, position, call(element_at(table, position)))) return;
 }
-}
+} // namespace
 
 void vorn_hash_apply(vorn_array* table, vorn_apply_func function)
 {
@@ -289,7 +289,7 @@ void apply_with_list(vorn_array* table, vorn_apply_func_args function, int count
         return answer;
     });
 }
-}
+} // namespace
 
 void vorn_hash_apply_with_arguments(vorn_array* table, vorn_apply_func_args function, int count, ...)
 {
@@ -326,7 +326,7 @@ qval* add_following(vorn_array* target, vorn_string* key, qval* value)
     qval_copy_value(existing->indirect, value);
     return existing->indirect;
 }
-}
+} // namespace
 
 void vorn_hash_merge(vorn_array* target, vorn_array* source, vorn_copy_ctor copy_constructor, bool overwrite)
 {
@@ -361,7 +361,7 @@ qval unshared_copy(const qval* value)
     qval_copy(&copy, value);
     return copy;
 }
-}
+} // namespace
 
 vorn_array* vorn_symtable_to_proptable(vorn_array* table)
 {
@@ -488,7 +488,7 @@ int compare_elements(const vorn_array* first, const vorn_array* second, vorn_val
     }
     return 0;
 }
-}
+} // namespace
 
 /// The tables that comparisons are inside of, innermost first.
 struct comparison {

@@ -44,7 +44,7 @@ void mark_used(vorn_mm_chunk* chunk, uint32_t first, uint32_t count)
         page += here;
     }
 }
-}
+} // namespace
 
 void mark_free(vorn_mm_chunk* chunk, uint32_t first, uint32_t count)
 {
@@ -89,7 +89,7 @@ uint32_t find_pages(vorn_mm_chunk* chunk, uint32_t count)
         bits |= bits - 1;
     }
 }
-}
+} // namespace
 
 void make_empty(vorn_mm_chunk* chunk)
 {
@@ -166,7 +166,7 @@ void* alloc_pages(vorn_mm_heap* heap, uint32_t count)
     if (first == chunk->free_tail) chunk->free_tail = first + count;
     return reinterpret_cast<char*>(chunk) + static_cast<size_t>(first) * VORN_MM_PAGE;
 }
-}
+} // namespace
 
 void delete_chunk(vorn_mm_heap* heap, vorn_mm_chunk* chunk)
 {
@@ -256,7 +256,7 @@ void* alloc_large(vorn_mm_heap* heap, size_t size)
     grew(heap, pages * VORN_MM_PAGE);
     return block;
 }
-}
+} // namespace
 
 inline void* alloc(vorn_mm_heap* heap, size_t size)
 {
@@ -281,7 +281,7 @@ void free_large(vorn_mm_heap* heap, void* pointer, uint32_t pages)
     heap->size -= static_cast<size_t>(pages) * VORN_MM_PAGE;
     free_pages(heap, chunk_of(pointer), static_cast<uint32_t>(offset_in_chunk(pointer) / VORN_MM_PAGE), pages);
 }
-}
+} // namespace
 
 inline void free(vorn_mm_heap* heap, void* pointer)
 {
@@ -304,7 +304,7 @@ size_t block_size(vorn_mm_heap* heap, const void* pointer)
     uint32_t word = describe(heap, pointer);
     return word & small_run ? bins[word & 0x1F].size : static_cast<size_t>(word & 0x3FF) * VORN_MM_PAGE;
 }
-}
+} // namespace
 
 /// The old and the new block exist side by side for a moment; that is no peak of the script's own.
 void* move_block(vorn_mm_heap* heap, void* pointer, size_t old_size, size_t size, size_t copy_size)
@@ -353,7 +353,7 @@ void* realloc(vorn_mm_heap* heap, void* pointer, size_t size, size_t copy_size)
         return pointer;
     return move_block(heap, pointer, static_cast<size_t>(pages) * VORN_MM_PAGE, size, copy_size);
 }
-}
+} // namespace
 
 size_t checked_size(size_t count, size_t size, size_t offset)
 {
@@ -362,7 +362,7 @@ size_t checked_size(size_t count, size_t size, size_t offset)
         vorn_error_noreturn(E_ERROR, "Possible integer overflow in memory allocation (%zu * %zu + %zu)", count, size, offset);
     return sum;
 }
-}
+} // namespace heap
 
 using namespace heap;
 

@@ -93,4 +93,4 @@ constexpr char limit_reached[] = "Allowed memory size of %zu bytes exhausted (tr
 constexpr char out_of_memory[] = "Out of memory (allocated %zu) (tried to allocate %zu bytes)";
 /// count * size + offset; ends the request when the result does not fit.
 size_t checked_size(size_t count, size_t size, size_t offset);
-}
+} // namespace heap

@@ -22,7 +22,7 @@ namespace {
 
 bool huge_pages;
 size_t system_page = VORN_MM_PAGE;
-}
+} // namespace
 
 [[noreturn, gnu::cold]] void corrupted()
 {
@@ -76,7 +76,7 @@ void* map_aligned(size_t size)
     if (address && (huge_pages || size > VORN_MM_CHUNK)) madvise(address, size, MADV_HUGEPAGE);
     return address;
 }
-}
+} // namespace
 
 void* map(vorn_mm_heap* heap, size_t size)
 {
@@ -107,7 +107,7 @@ void check_limit(vorn_mm_heap* heap, size_t more, size_t asked)
     if (vorn_mm_gc(heap) && more <= heap->limit - heap->mapped) return;
     if (!heap->overflow) exhausted(heap, limit_reached, heap->limit, asked);
 }
-}
+} // namespace
 
 // The spare is one stretch of pages that freed huge blocks have left. The next huge block begins there, and one that ends there grows into it:
 // a script that makes long lists again and again waits for their pages once. The spare counts as mapped.
@@ -166,7 +166,7 @@ void* map_huge(vorn_mm_heap* heap, size_t mapped, size_t asked)
     }
     return address;
 }
-}
+} // namespace
 
 void* alloc_huge(vorn_mm_heap* heap, size_t size)
 {
@@ -189,7 +189,7 @@ vorn_mm_huge** find_huge(vorn_mm_heap* heap, const void* address)
     if (!*link) corrupted();
     return link;
 }
-}
+} // namespace
 
 size_t huge_size(vorn_mm_heap* heap, const void* pointer) { return (*find_huge(heap, pointer))->size; }
 
@@ -228,7 +228,7 @@ void* move_pages(void* address, size_t old_size, size_t size)
     }
     return target;
 }
-}
+} // namespace
 
 void* realloc_huge(vorn_mm_heap* heap, void* pointer, size_t size, size_t copy_size)
 {
@@ -321,9 +321,9 @@ size_t free_whole_runs(vorn_mm_heap* heap, vorn_mm_chunk* chunk)
     if (chunk != heap->main_chunk && chunk->free_pages == VORN_MM_PAGES - VORN_MM_FIRST_PAGE) delete_chunk(heap, chunk);
     return freed;
 }
-}
+} // namespace
 
-}
+} // namespace heap
 
 using namespace heap;
 
@@ -369,7 +369,7 @@ void drop_cached_chunk(vorn_mm_heap* heap)
     heap->mapped -= VORN_MM_CHUNK;
     unmap(heap, chunk, VORN_MM_CHUNK);
 }
-}
+} // namespace
 
 void vorn_set_memory_limit(size_t limit) { vorn_mm_current_heap->limit = std::max(limit, static_cast<size_t>(VORN_MM_CHUNK)); }
 
@@ -427,7 +427,7 @@ vorn_mm_heap* make_heap(vorn_mm_chunk* chunk, size_t limit)
     heap->chunk_average = 1.0;
     return heap;
 }
-}
+} // namespace
 
 vorn_mm_heap* vorn_mm_startup()
 {

@@ -23,7 +23,7 @@ double bounded_strtod(const char* text, const char* end, const char** number_end
     _efree(copy);
     return number;
 }
-}
+} // namespace
 
 uint8_t _is_numeric_string_ex(
     const char* text, size_t length, int64_t* integer, double* number, bool allow_errors, int* overflow, bool* trailing_data)
@@ -92,7 +92,7 @@ int size_shift(const char* text, size_t length)
     default: return 0;
     }
 }
-}
+} // namespace
 
 int64_t vorn_atol(const char* text, size_t length)
 {

@@ -316,7 +316,7 @@ template <class Operator> int bitwise_operator(qval* result, qval* first, qval* 
     qval_set_string(&value, combine<Operator>(a->str, b->str));
     return finish(result, &value, result == first);
 }
-}
+} // namespace
 
 int add_function(qval* result, qval* first, qval* second) { return number_operator<operators::add>(result, first, second); }
 int sub_function(qval* result, qval* first, qval* second) { return number_operator<operators::sub>(result, first, second); }
@@ -389,7 +389,7 @@ int join(qval* result, bool in_place, operand_text left, operand_text right)
         qval_set_new_string(&value, vorn_string_concat2(left.bytes, left.length, right.bytes, right.length));
     return finish(result, &value, in_place);
 }
-}
+} // namespace
 
 /// Operands that script code has a part in: converting the first one may take the second one's variable away.
 [[gnu::noinline]] static int convert_and_join(qval* result, bool in_place, qval* a, qval* b)
@@ -492,7 +492,7 @@ int move_by_one(qval* cell, int step)
     }
     return finish(cell, &value, true);
 }
-}
+} // namespace
 
 int increment_function(qval* cell) { return move_by_one(cell, 1); }
 int decrement_function(qval* cell) { return move_by_one(cell, -1); }

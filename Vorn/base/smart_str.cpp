@@ -51,7 +51,7 @@ void grow(smart_string* builder, size_t more, bool persistent)
     builder->a = size - 1;
     builder->c = static_cast<char*>(persistent ? __vorn_realloc(builder->c, size) : _erealloc2(builder->c, size, builder->len));
 }
-}
+} // namespace
 
 void smart_str_erealloc(smart_str* builder, size_t length) { grow(builder, length, false); }
 void smart_str_realloc(smart_str* builder, size_t length) { grow(builder, length, true); }

@@ -136,7 +136,7 @@ struct sorter {
         insert_sort(base, count);
     }
 };
-}
+} // namespace
 
 void vorn_sort(void* base, size_t count, size_t element_size, vorn_compare_func compare, vorn_swap_func swap)
 {

@@ -30,7 +30,7 @@ template <class Word> uint64_t word_at(const char* bytes)
     memcpy(&word, bytes, sizeof word);
     return word;
 }
-}
+} // namespace
 
 /// Sixteen bytes a step, the last ones as two words that may overlap.
 uint64_t vorn_hash_func(const char* bytes, size_t length)
@@ -205,7 +205,7 @@ vorn_string* init_for_request(const char* bytes, size_t length, bool persistent)
 
 vorn_new_interned_string_func request_new = new_for_request;
 vorn_string_init_interned_func request_init = init_for_request;
-}
+} // namespace
 
 vorn_new_interned_string_func vorn_new_interned_string = new_permanent;
 vorn_string_init_interned_func vorn_string_init_interned = init_permanent;

@@ -34,7 +34,7 @@ void lower(char* target, const char* source, size_t length)
     }
     for (; i < length; i++) target[i] = vorn_tolower_ascii(source[i]);
 }
-}
+} // namespace
 
 #define VORN_LOWER(byte) static_cast<unsigned char>((byte) >= 'A' && (byte) <= 'Z' ? (byte) + 32 : (byte))
 #define VORN_UPPER(byte) static_cast<unsigned char>((byte) >= 'a' && (byte) <= 'z' ? (byte)-32 : (byte))
@@ -95,7 +95,7 @@ struct substring_search {
         return nullptr;
     }
 };
-}
+} // namespace
 
 const char* vorn_memnstr(const char* haystack, const char* needle, size_t needle_length, const char* end)
 {

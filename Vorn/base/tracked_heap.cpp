@@ -93,7 +93,7 @@ void* tracked_realloc(void* pointer, size_t size)
     unlink(heap, head_of(pointer));
     return link(heap, static_cast<block_head*>(__vorn_realloc(head_of(pointer), bytes)), size);
 }
-}
+} // namespace
 
 void track_blocks(vorn_mm_heap* heap) { vorn_mm_set_custom_handlers(heap, tracked_malloc, tracked_free, tracked_realloc); }
 bool is_tracked(const vorn_mm_heap* heap) { return heap->custom_alloc == tracked_malloc; }
@@ -122,7 +122,7 @@ void forget_tracked_blocks(vorn_mm_heap* heap, bool free_them)
     }
     heap->tracked = nullptr;
 }
-}
+} // namespace heap
 
 namespace {
 
@@ -132,7 +132,7 @@ void* must_have(void* pointer, size_t size)
     fprintf(stderr, "Out of memory\n");
     exit(1);
 }
-}
+} // namespace
 
 void* __vorn_malloc(size_t size) { return must_have(malloc(size), size); }
 void* __vorn_realloc(void* pointer, size_t size) { return must_have(realloc(pointer, size), size); }

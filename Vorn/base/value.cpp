@@ -62,7 +62,7 @@ void destroy(vorn_refcounted* payload)
     }
     outermost = nullptr;
 }
-}
+} // namespace
 
 void heap::forget_waiting_payloads()
 {

@@ -307,7 +307,7 @@ uint32_t compile_arguments(vorn_ast* ast, vorn_function* function, bool* may_hav
     if (may_have_gaps) vorn_emit_op(nullptr, VORN_CHECK_UNDEF_ARGS, nullptr, nullptr);
     return count;
 }
-}
+} // namespace
 
 uint32_t vorn_compile_args(vorn_ast* ast, vorn_function* function, bool* may_have_extra_named_args)
 {
@@ -331,7 +331,7 @@ void compile_prepared_call(znode* result, vorn_ast* args_ast, vorn_function* fun
     if (may_have_extra_named_args) opline->extended_value = 1;
     vorn_emit_ext_fcall_end();
 }
-}
+} // namespace
 
 void vorn_compile_call_common(znode* result, vorn_ast* args_ast, vorn_function* function)
 {

@@ -184,7 +184,7 @@ uint32_t* target_of(uint32_t number)
     vorn_op* opline = at(number);
     return &(opline->opcode == VORN_JMP ? opline->op1 : opline->op2).opline_num;
 }
-}
+} // namespace
 
 uint32_t jump_target(uint32_t number) { return *target_of(number); }
 void set_jump_target(uint32_t number, uint32_t target) { *target_of(number) = target; }

@@ -116,7 +116,7 @@ void drop_closures(const vorn_op_array* op_array)
     for (const vorn_op& op : std::span(op_array->opcodes, op_array->last))
         if (op.opcode == VORN_DECLARE_LAMBDA_FUNCTION) vorn_hash_del(executor_globals.function_table, vorn_op_literal(&op, op.op1)->str);
 }
-}
+} // namespace
 
 void destroy_op_array(vorn_op_array* op_array)
 {

@@ -508,7 +508,7 @@ void go_on(vorn_generator* generator, bool delegated)
     else if (vorn_frame_runs_user_code(caller))
         vorn_rethrow_error(caller);
 }
-}
+} // namespace
 
 void vorn_generator_resume(vorn_generator* generator)
 {

@@ -38,7 +38,7 @@ const vorn_op* fetch_for(const vorn_execute_data* frame, const vorn_op* op)
         if (fetch->result_type == VORN_OPERAND_VAR && fetch->result.var == op->op1.var) return fetch;
     return nullptr;
 }
-}
+} // namespace
 
 void vm::secure_indirect_target(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -71,7 +71,7 @@ qval* find_again(vorn_execute_data* frame, const vorn_op* fetch, bool* copied)
     *copied |= container->arr->header.refcount > 1;
     return find_element(vorn_array_separate(container), normalise_key(key));
 }
-}
+} // namespace
 
 void vm::leave_copies_alone(vorn_execute_data* frame, const vorn_op* op)
 {

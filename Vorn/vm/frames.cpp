@@ -193,7 +193,7 @@ vorn_function* ready_to_call(qval* found)
     if (found->func->type != VORN_INTERNAL_FUNCTION) vorn_init_func_run_time_cache(&found->func->op_array);
     return found->func;
 }
-}
+} // namespace
 
 vorn_function* vorn_fetch_function(vorn_string* name) { return ready_to_call(vorn_hash_find(executor_globals.function_table, name)); }
 

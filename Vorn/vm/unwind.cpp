@@ -203,7 +203,7 @@ void give_up_operand(vorn_execute_data* frame, uint32_t op_num, uint8_t type, vo
     }
     qval_release_plain(vorn_frame_slot(frame, operand.var));
 }
-}
+} // namespace
 
 void vorn_abandon_instruction(vorn_execute_data* frame)
 {

@@ -333,7 +333,7 @@ void match(vorn_string* regex, vorn_string* subject, const reference& matches, i
     if (matches) qval_set_reference(&target, matches.variable);
     qel_pcre_match_impl(pattern.entry, subject, return_value, matches ? &target : nullptr, global, true, flags, offset);
 }
-}
+} // namespace
 
 void regex::preg_match(vorn_string* regex, vorn_string* subject, reference matches, int64_t flags, int64_t offset, qval* return_value)
 {

@@ -179,7 +179,7 @@ bool reflection_collect_defaults(vorn_class_entry* ce, bool is_static, vorn_arra
     }
     return true;
 }
-}
+} // namespace
 
 void get_default_properties(vorn_class_entry* ce, qval* result)
 {

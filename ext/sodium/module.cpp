@@ -68,7 +68,7 @@ bool takes_null(const vorn_reference* variable)
     const auto* list = reinterpret_cast<const vorn_property_info_list*>(sources & ~uintptr_t(1));
     return std::all_of(list->sources, list->sources + list->count, takes);
 }
-}
+} // namespace
 
 void forget(const reference& variable)
 {
@@ -94,7 +94,7 @@ void hide_arguments_of_trace(vorn_object* exception)
         qval_release(&values);
     }
 }
-}
+} // namespace
 
 void hide_arguments(vorn_object* exception)
 {

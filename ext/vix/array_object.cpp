@@ -452,7 +452,7 @@ vorn_array* separate_from_readers(array_object* owner)
     }
     return owner->storage.arr;
 }
-}
+} // namespace
 
 vorn_array* vix::table_to_change(array_object* owner)
 {

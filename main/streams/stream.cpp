@@ -830,7 +830,7 @@ void trim_read_buffer(qel_stream* stream, int64_t size)
     const int64_t left = size > stream->position ? size - stream->position : 0;
     if (int64_t(buffered(stream)) > left) stream->writepos = stream->readpos + left;
 }
-}
+} // namespace
 
 int _qel_stream_set_option(qel_stream* stream, int option, int value, void* parameter)
 {

@@ -47,7 +47,7 @@ bool open_library(lazy_library* library)
     take_reserve();
     return library->handle;
 }
-}
+} // namespace
 
 void lazy_libraries_start() { take_reserve(); }
 

@@ -108,7 +108,7 @@ void keep_in_line(char* text, size_t length)
     while (length && text[length - 1] == '\n') length--;
     ruk_msg_make_printable(text, length, '\t');
 }
-}
+} // namespace
 
 void ruk_msg_va(const char* function, int line, int flags, const char* format, va_list arguments)
 {

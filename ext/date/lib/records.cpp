@@ -151,7 +151,7 @@ void print_first_last(const horlo_rel_time* relative)
 {
     if (relative->first_last_day_of) fputs(relative->first_last_day_of == HORLO_FIRST_DAY_OF_MONTH ? " / first day of" : " / last day of", stdout);
 }
-}
+} // namespace
 
 void horlo_dump_time(const horlo_time* time, int options)
 {

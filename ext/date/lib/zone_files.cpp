@@ -265,7 +265,7 @@ template <typename T> void duplicate(T*& part, uint64_t count)
     part = array_of<T>(count);
     memcpy(part, original, count * sizeof(T));
 }
-}
+} // namespace
 
 horlo_tzinfo* horlo_tzinfo_clone(const horlo_tzinfo* zone)
 {

@@ -223,7 +223,7 @@ void print_type(const horlo_tzinfo* zone, unsigned index)
     printf(" = %3u [%5ld %1d %3d '%s' (%d,%d)]\n", index, long(type.utc_offset), type.isdst, int(type.abbr_index),
         zone->abbreviations + type.abbr_index, int(type.isstd), int(type.isut));
 }
-}
+} // namespace
 
 void horlo_dump_zone(const horlo_tzinfo* zone)
 {
