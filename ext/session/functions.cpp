@@ -68,9 +68,13 @@ bool apply_options(vorn_array* options, bool* read_and_close)
     return true;
 }
 
+/// Destructors of what was in it find $_SESSION empty, and may fill it.
 void remove_entries()
 {
-    if (session_array()) vorn_hash_clean(session_array_to_change());
+    if (!session_array()) return;
+    qval empty;
+    qval_set_new_array(&empty, 0);
+    qval_replace(&ps_globals.session_vars_ref.ref->val, &empty);
 }
 
 bool session_start(vorn_array* options)
