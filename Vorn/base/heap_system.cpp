@@ -59,7 +59,7 @@ void unmap_pages(void* address, size_t size)
     if (munmap(address, size) != 0) fprintf(stderr, "\nmunmap() failed: [%d] %s\n", errno, strerror(errno));
 }
 
-void* map_aligned(size_t size)
+void* map_aligned(size_t size, bool in_huge_pages)
 {
     auto* address = static_cast<char*>(map_anywhere(size));
     if (address && offset_in_chunk(address)) {
@@ -72,15 +72,17 @@ void* map_aligned(size_t size)
         address += before;
         if (surplus > before) unmap_pages(address + size, surplus - before);
     }
-    // Long arrays are walked from end to end: with small pages half of the time goes into faults.
-    if (address && (huge_pages || size > VORN_MM_CHUNK)) madvise(address, size, MADV_HUGEPAGE);
+    if (address && (huge_pages || in_huge_pages)) madvise(address, size, MADV_HUGEPAGE);
     return address;
 }
 } // namespace
 
+/// With small pages half of the time that a large heap or a long array takes goes into faults. Most requests need but a few chunks.
 void* map(vorn_mm_heap* heap, size_t size)
 {
-    return heap->storage ? heap->storage->chunk_alloc(heap->storage, size, VORN_MM_CHUNK) : map_aligned(size);
+    constexpr int few_chunks = 3;
+    if (heap->storage) return heap->storage->chunk_alloc(heap->storage, size, VORN_MM_CHUNK);
+    return map_aligned(size, size > VORN_MM_CHUNK || heap->chunk_count >= few_chunks);
 }
 void unmap(vorn_mm_heap* heap, void* address, size_t size)
 {
@@ -221,7 +223,7 @@ bool extend_in_place(vorn_mm_heap* heap, void* address, size_t old_size, size_t 
 /// Moves the pages themselves to a place with room behind them: nothing is copied, and no page exists twice.
 void* move_pages(void* address, size_t old_size, size_t size)
 {
-    void* target = map_aligned(size);
+    void* target = map_aligned(size, true);
     if (target && mremap(address, old_size, old_size, MREMAP_MAYMOVE | MREMAP_FIXED, target) == MAP_FAILED) {
         unmap_pages(target, size);
         return nullptr;
@@ -431,7 +433,7 @@ vorn_mm_heap* make_heap(vorn_mm_chunk* chunk, size_t limit)
 
 vorn_mm_heap* vorn_mm_startup()
 {
-    auto* chunk = static_cast<vorn_mm_chunk*>(map_aligned(VORN_MM_CHUNK));
+    auto* chunk = static_cast<vorn_mm_chunk*>(map_aligned(VORN_MM_CHUNK, false));
     if (chunk) return make_heap(chunk, INT64_MAX);
     cannot_initialize();
     return nullptr;
