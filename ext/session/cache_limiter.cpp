@@ -5,6 +5,7 @@
 #include <time.h>
 
 #include "ext/session/parts.h"
+#include "main/sapi.h"
 
 using namespace sessions;
 
