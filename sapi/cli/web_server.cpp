@@ -31,6 +31,7 @@
 #include "main/services.h"
 #include "sapi/cli/cli.h"
 #include "sapi/cli/web_server.h"
+#include "main/options.h"
 #include "sapi/http_texts.h"
 
 using namespace web;
