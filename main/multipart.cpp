@@ -17,6 +17,7 @@
 #include "main/globals.h"
 #include "main/paths.h"
 #include "main/request_variables.h"
+#include "main/sapi.h"
 
 int (*qel_rfc1867_callback)(unsigned event, void* event_data, void** extra);
 

@@ -2,7 +2,7 @@
 #include "Vorn/api/function.h"
 #include "Vorn/api/ini.h"
 #include "Vorn/api/print.h"
-#include "main/globals.h"
+#include "main/lifecycle.h"
 
 namespace {
 

@@ -14,6 +14,7 @@
 #include "Vorn/compiler/auto_globals.h"
 #include "main/errors.h"
 #include "main/globals.h"
+#include "main/sapi.h"
 #include "main/streams/stream.h"
 #include "main/url.h"
 

@@ -5,6 +5,7 @@
 #include <time.h>
 
 #include "ext/session/running_session.h"
+#include "main/sapi.h"
 
 using namespace sessions;
 

@@ -9,6 +9,7 @@
 #include "ext/session/running_session.h"
 #include "ext/standard/core/core.h"
 #include "main/output.h"
+#include "main/sapi.h"
 
 using namespace sessions;
 

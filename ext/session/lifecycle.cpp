@@ -11,6 +11,7 @@
 #include "ext/session/running_session.h"
 #include "ext/standard/random/random.h"
 #include "main/globals.h"
+#include "main/sapi.h"
 
 using namespace sessions;
 

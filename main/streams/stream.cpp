@@ -28,6 +28,7 @@
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/network.h"
+#include "main/streams/globals.h"
 #include "main/streams/internal.h"
 
 namespace {

@@ -1,7 +1,7 @@
 /* What the files of the command-line program share: its options, its two front ends, process titles. */
 #pragma once
 
-#include "main/globals.h"
+#include "main/options.h"
 #include "main/sapi.h"
 
 extern const qel_option cli_options[];
@@ -15,8 +15,8 @@ enum {
     OPTION_SHOW_INI_FILES = 15,
 };
 
-/// Running scripts (run_modes.cpp), and serving HTTP (web_server.cpp). One of the two records is started in each process. The runners
-/// read the command line again; the result is the exit status.
+/// Running scripts (run_modes.cpp), and serving HTTP (web_scripts.cpp, web_server.cpp). One of the two records is started in each
+/// process. The runners read the command line again; the result is the exit status.
 extern sapi_module_record cli_module_record;
 extern sapi_module_record cli_server_module_record;
 int cli_run(int count, char** words);

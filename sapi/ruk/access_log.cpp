@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "main/sapi.h"
 #include "sapi/ruk/worker.h"
 
 namespace {

@@ -12,6 +12,7 @@
 #include "ext/json/json.h"
 #include "ext/standard/strings/html.h"
 #include "main/output.h"
+#include "main/sapi.h"
 #include "main/services.h"
 #include "sapi/ruk/ruk.h"
 

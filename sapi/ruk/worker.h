@@ -1,7 +1,7 @@
 /* What the files of the worker share: the front end that the runtime talks to, the settings of the module "cgi-fcgi", the current request. */
 #pragma once
 
-#include "main/globals.h"
+#include "main/sapi.h"
 #include "sapi/ruk/fastcgi.h"
 #include "sapi/ruk/ruk.h"
 

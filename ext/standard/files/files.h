@@ -4,6 +4,7 @@
 #include "Vorn/api/function.h"
 #include "Vorn/api/resources.h"
 #include "main/errors.h"
+#include "main/streams/globals.h"
 #include "main/streams/stream.h"
 
 /// The body of flock(), also for file objects. `operation_arg_num` is the parameter that errors name; `would_block` a reference or null.
