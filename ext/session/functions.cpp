@@ -6,7 +6,7 @@
 #include "Vorn/api/ini.h"
 #include "Vorn/api/parse.h"
 #include "Vorn/base/convert.h"
-#include "ext/session/parts.h"
+#include "ext/session/running_session.h"
 #include "ext/standard/core/core.h"
 #include "main/output.h"
 

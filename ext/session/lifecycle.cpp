@@ -8,7 +8,7 @@
 #include "Vorn/api/ini.h"
 #include "Vorn/compiler/auto_globals.h"
 #include "Vorn/vm/variables.h"
-#include "ext/session/parts.h"
+#include "ext/session/running_session.h"
 #include "ext/standard/random/random.h"
 #include "main/globals.h"
 

@@ -4,7 +4,7 @@
 
 #include "Vorn/api/ini.h"
 #include "Vorn/base/convert.h"
-#include "ext/session/parts.h"
+#include "ext/session/running_session.h"
 #include "main/globals.h"
 #include "main/paths.h"
 

@@ -6,7 +6,7 @@
 #include <sys/time.h>
 
 #include "Vorn/base/convert.h"
-#include "ext/session/parts.h"
+#include "ext/session/running_session.h"
 #include "main/globals.h"
 #include "main/request_variables.h"
 

@@ -23,7 +23,7 @@
 #include "Vorn/objects/interfaces.h"
 #include "Vorn/objects/properties.h"
 #include "Vorn/objects/store.h"
-#include "ext/vix/families.h"
+#include "ext/vix/startup.h"
 
 namespace vix {
 

@@ -323,7 +323,7 @@ int qel_file_module_shutdown(int, int)
     return 0;
 }
 
-/* The same functions for modules that offer them under names of their own. */
+/// The same functions for modules that offer them under names of their own.
 #define HANDLER(name) VORN_API void qif_##name(vorn_execute_data* frame, qval* return_value);
 #define DEFINE_HANDLER(name)                                      \
     void qif_##name(vorn_execute_data* frame, qval* return_value) \
