@@ -173,6 +173,12 @@ void add_constant(vorn_class_entry* ce, vorn_string* name, vorn_class_constant* 
     vorn_hash_add_ptr(&ce->constants_table, name, constant);
 }
 
+[[noreturn, gnu::cold]] void refuse_constant(const vorn_string* name, const vorn_class_entry* interface)
+{
+    vorn_error_noreturn(
+        E_COMPILE_ERROR, "Cannot inherit previously-inherited or override constant %s from interface %s", name->val, interface->name->val);
+}
+
 void inherit_constants(vorn_class_entry* ce, vorn_class_entry* parent)
 {
     reserve(&ce->constants_table, parent->constants_table.element_count);
@@ -180,6 +186,7 @@ void inherit_constants(vorn_class_entry* ce, vorn_class_entry* parent)
         auto* theirs = static_cast<vorn_class_constant*>(entry.val.ptr);
         const uint32_t flags = theirs->value.access_flags;
         if (const auto* own = static_cast<const vorn_class_constant*>(vorn_hash_find_ptr(&ce->constants_table, entry.key))) {
+            if (theirs->ce->ce_flags & VORN_CLASS_INTERFACE) refuse_constant(entry.key, theirs->ce);
             if (is_stricter(own->value.access_flags, flags))
                 vorn_error_noreturn(E_COMPILE_ERROR, "Access level to %s::%s must be %s (as in class %s)%s", ce->name->val, entry.key->val,
                     vorn_visibility_name(flags), parent->name->val, or_weaker(flags));
@@ -233,8 +240,7 @@ void inherit_interface_constants(vorn_class_entry* ce, vorn_class_entry* interfa
         if (!present)
             add_constant(ce, entry.key, theirs);
         else if (present->ce != theirs->ce)
-            vorn_error_noreturn(E_COMPILE_ERROR, "Cannot inherit previously-inherited or override constant %s from interface %s", entry.key->val,
-                interface->name->val);
+            refuse_constant(entry.key, interface);
     }
 }
 
