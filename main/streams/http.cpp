@@ -14,6 +14,7 @@
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/services.h"
+#include "main/streams/globals.h"
 #include "main/streams/internal.h"
 #include "main/url.h"
 
