@@ -16,10 +16,10 @@
 #include "main/globals.h"
 #include "main/output.h"
 #include "main/paths.h"
+#include "main/sapi.h"
 #include "main/services.h"
 
 core_globals_record core_globals;
-file_globals_record file_globals = { .def_chunk_size = 8192, .default_socket_timeout = 60 };
 int (*qel_internal_encoding_changed)();
 
 namespace {

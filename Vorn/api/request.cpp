@@ -49,7 +49,7 @@ void release_static_variables(vorn_op_array& function)
     if (!function.static_variables_ptr) return;
     vorn_array* variables = vorn_map_ptr_get(function.static_variables_ptr);
     if (!variables) return;
-    vorn_map_ptr_set(function.static_variables_ptr, (vorn_array*)nullptr);
+    vorn_map_ptr_set(function.static_variables_ptr, static_cast<vorn_array*>(nullptr));
     vorn_array_release(variables);
 }
 
@@ -137,6 +137,12 @@ void release_structures()
     if (executor_globals.hash_iterators != executor_globals.hash_iterators_slots) _efree(executor_globals.hash_iterators);
 }
 
+/// What native code registers before any script does stays for the process.
+void keep_new_entries(const vorn_array* table, uint32_t* persistent_count)
+{
+    while (*persistent_count < table->used && !is_of_the_request(table, table->buckets + *persistent_count)) ++*persistent_count;
+}
+
 void cut_off_request_entries()
 {
     vorn_hash_discard(executor_globals.constants_table, executor_globals.persistent_constants_count);
@@ -156,6 +162,10 @@ void vorn_activate()
     if (compiler_globals.map_ptr_last)
         memset(static_cast<char*>(compiler_globals.map_ptr_base) + 1, 0, compiler_globals.map_ptr_last * sizeof(void*));
     vorn_observer_activate();
+    call_extension_hooks(&vorn_extension::activate); // may run script code
+    keep_new_entries(executor_globals.constants_table, &executor_globals.persistent_constants_count);
+    keep_new_entries(executor_globals.function_table, &executor_globals.persistent_functions_count);
+    keep_new_entries(executor_globals.class_table, &executor_globals.persistent_classes_count);
 }
 
 void vorn_executor_activate()
@@ -200,7 +210,6 @@ void vorn_executor_activate()
     state.trampoline.common.function_name = nullptr;
     state.get_gc_buffer = {};
     vorn_weakrefs_init();
-    call_extension_hooks(&vorn_extension::activate); // everything that they may fill is there; what they register now stays
     state.persistent_constants_count = state.constants_table->used;
     state.persistent_functions_count = state.function_table->used;
     state.persistent_classes_count = state.class_table->used;

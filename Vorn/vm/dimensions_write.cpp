@@ -12,7 +12,7 @@
 namespace {
 using namespace vm;
 
-/* --- Arrays */
+// --- Arrays
 
 /// A key as the instruction's own: the warnings of the value may free the variable that it came from.
 array_key take_key(vorn_execute_data* frame, const vorn_op* op)
@@ -37,15 +37,26 @@ bool key_warns(vorn_execute_data* frame, const vorn_op* op)
         || (op->op2_type != VORN_OPERAND_UNUSED && qval_deref(cell(frame, op, op->op2_type, op->op2))->type == QVAL_TYPE_RESOURCE);
 }
 
+/// `$r[1][0] = $x` where both are one variable: the value is the array that the fetches change. They know where the value's instruction is.
+inline bool changes_value(vorn_execute_data* frame, const vorn_op* fetch, const qval* container)
+{
+    if (!fetch->extended_value || container->type != QVAL_TYPE_REFERENCE) return false;
+    const qval* source = vorn_frame_slot(frame, fetch[fetch->extended_value].op1.var);
+    return source->type == QVAL_TYPE_REFERENCE && source->ref == container->ref;
+}
+
 /// The array that a variable leads to, if nobody else holds it.
-template <kind A> inline vorn_array* own_array(vorn_execute_data* frame, const vorn_op* op)
+template <kind A, bool fetches = false> inline vorn_array* own_array(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval* container = vorn_frame_slot(frame, op->op1.var);
     if constexpr (A == VAR) {
         if (container->type != QVAL_TYPE_INDIRECT) return nullptr;
         container = container->indirect;
     }
-    if (container->type == QVAL_TYPE_REFERENCE) container = &container->ref->val;
+    if (container->type == QVAL_TYPE_REFERENCE) {
+        if (fetches && changes_value(frame, op, container)) return nullptr;
+        container = &container->ref->val;
+    }
     return container->type_info == QVAL_ARRAY && container->arr->header.refcount == 1 ? container->arr : nullptr;
 }
 
@@ -97,7 +108,7 @@ qval* element_to_write(vorn_execute_data* frame, const vorn_op* op, const array_
                      : vorn_hash_index_add_new(array, key->index, &executor_globals.null_qval);
 }
 
-/* --- Strings */
+// --- Strings
 
 /// $string[$key] = $value. Fills a used result, except after an exception.
 void assign_string_offset(vorn_execute_data* frame, const vorn_op* op)
@@ -154,7 +165,7 @@ void refuse_string_offset(vorn_execute_data* frame, const vorn_op* op, offset_us
     if (string_offset(value(frame, op, op->op2_type, op->op2), use, &offset)) vorn_wrong_string_offset();
 }
 
-/* --- Objects */
+// --- Objects
 
 /// The key for an object's handlers, as a copy: what they run may change the variable. Undefined for `[]`.
 void take_object_key(qval* target, vorn_execute_data* frame, const vorn_op* op)
@@ -233,7 +244,7 @@ void fetch_object_dimension(vorn_execute_data* frame, const vorn_op* op, vorn_ob
     vorn_object_release(object);
 }
 
-/* --- Fetching an element's cell */
+// --- Fetching an element's cell
 
 constexpr int mode_of(uint32_t opcode)
 {
@@ -275,35 +286,40 @@ void release_container(vorn_execute_data* frame, const vorn_op* op)
     release(frame, op->op1_type, op->op1);
 }
 
-[[gnu::noinline]] vm_step fetch_slow(vorn_execute_data* frame, const vorn_op* op)
+void fetch_cell(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     const int mode = mode_of(op->opcode);
-    {
-        const qval* container = qval_deref(write<FRAME>(frame, op->op1));
-        switch (container->type) {
-        case QVAL_TYPE_UNDEF:
-        case QVAL_TYPE_NULL:
-        case QVAL_TYPE_FALSE:
-        case QVAL_TYPE_ARRAY: fetch_array_element(frame, op, mode); break;
-        case QVAL_TYPE_OBJECT: fetch_object_dimension(frame, op, container->obj, mode); break;
-        case QVAL_TYPE_STRING: refuse_string_offset(frame, op, mode == VORN_ACCESS_UNSET ? offset_use::unset : offset_use::refer); break;
-        default:
-            if (mode == VORN_ACCESS_UNSET)
-                vorn_cannot_unset_offset();
-            else
-                vorn_use_scalar_as_array();
-        }
+    const qval* container = qval_deref(write<FRAME>(frame, op->op1));
+    switch (container->type) {
+    case QVAL_TYPE_UNDEF:
+    case QVAL_TYPE_NULL:
+    case QVAL_TYPE_FALSE:
+    case QVAL_TYPE_ARRAY: fetch_array_element(frame, op, mode); break;
+    case QVAL_TYPE_OBJECT: fetch_object_dimension(frame, op, container->obj, mode); break;
+    case QVAL_TYPE_STRING: refuse_string_offset(frame, op, mode == VORN_ACCESS_UNSET ? offset_use::unset : offset_use::refer); break;
+    default:
+        if (mode == VORN_ACCESS_UNSET)
+            vorn_cannot_unset_offset();
+        else
+            vorn_use_scalar_as_array();
     }
     release(frame, op->op2_type, op->op2);
     if (op->opcode != VORN_FETCH_LIST_W) release_container(frame, op);
-    VM_RESUME(frame);
+}
+
+VM_COLD void assign_former_value(vorn_execute_data* frame, const vorn_op* op);
+
+[[gnu::noinline]] vm_step fetch_slow(vorn_execute_data* frame, const vorn_op* op)
+{
+    if (changes_value(frame, op, write<FRAME>(frame, op->op1))) VM_BECOME(proceed<assign_former_value, 2>);
+    VM_BECOME(proceed<fetch_cell>);
 }
 
 /// The cell of an element that exists in an array that nobody else holds; null sends the handler to its slow path.
-template <kind A, kind B> inline qval* find_own_element(vorn_execute_data* frame, const vorn_op* op)
+template <kind A, kind B, bool fetches = false> inline qval* find_own_element(vorn_execute_data* frame, const vorn_op* op)
 {
-    vorn_array* array = own_array<A>(frame, op);
+    vorn_array* array = own_array<A, fetches>(frame, op);
     if (!array) return nullptr;
     const qval* key = read<B>(frame, op, op->op2);
     if (key->type == QVAL_TYPE_LONG) return vorn_hash_index_find_inline(array, key->lval);
@@ -313,7 +329,7 @@ template <kind A, kind B> inline qval* find_own_element(vorn_execute_data* frame
 template <kind A, kind B> vm_step fetch(vorn_execute_data* frame, const vorn_op* op)
 {
     if constexpr (is_value(B)) {
-        qval* element = find_own_element<A, B>(frame, op);
+        qval* element = find_own_element<A, B, true>(frame, op);
         if (element && element->type != QVAL_TYPE_INDIRECT) [[likely]] {
             qval_set_indirect(result(frame, op), element);
             VM_CONTINUE(frame, op + 1);
@@ -353,16 +369,25 @@ template <kind A, kind B> vm_step fetch_argument(vorn_execute_data* frame, const
     VM_UNWIND(frame);
 }
 
-/* --- Assignment. The value is the operand of the OP_DATA instruction behind. */
+// --- Assignment. The value is the operand of the OP_DATA instruction behind.
 
-void assign_array_element(vorn_execute_data* frame, const vorn_op* op)
+/// The value that an element is given: `former`, where the variable has changed since.
+void take_data(qval* target, vorn_execute_data* frame, const vorn_op* data, const qval* former)
+{
+    if (former)
+        qval_copy(target, former);
+    else
+        take_value(target, frame, data, data->op1_type, data->op1);
+}
+
+void assign_array_element(vorn_execute_data* frame, const vorn_op* op, const qval* former)
 {
     const vorn_op* data = op + 1;
     const bool append = op->op2_type == VORN_OPERAND_UNUSED;
     if (key_warns(frame, op) || is_undefined(frame, data->op1_type, data->op1)) secure_target(frame, op);
     const array_key key = append ? array_key{ nullptr, 0, true } : take_key(frame, op);
     qval value;
-    take_value(&value, frame, data, data->op1_type, data->op1);
+    take_data(&value, frame, data, former);
     qval* element = key.usable ? element_to_write(frame, op, append ? nullptr : &key, false) : nullptr;
     if (element) {
         assign(element, &value, vorn_frame_is_strict(frame), used_result(frame, op));
@@ -406,13 +431,13 @@ bool assign_existing_element(vorn_execute_data* frame, const vorn_op* op)
     return true;
 }
 
-[[gnu::noinline]] vm_step assign_slow(vorn_execute_data* frame, const vorn_op* op)
+void assign_to_any(vorn_execute_data* frame, const vorn_op* op, const qval* former)
 {
     begin(frame, op);
-    if (!assign_existing_element(frame, op)) {
+    if (former || !assign_existing_element(frame, op)) {
         const qval* container = qval_deref(write<FRAME>(frame, op->op1));
         if (container->type <= QVAL_TYPE_FALSE || container->type == QVAL_TYPE_ARRAY)
-            assign_array_element(frame, op);
+            assign_array_element(frame, op, former);
         else if (container->type == QVAL_TYPE_OBJECT)
             assign_object_dimension(frame, op, container->obj);
         else if (container->type == QVAL_TYPE_STRING && op->op2_type != VORN_OPERAND_UNUSED)
@@ -421,8 +446,9 @@ bool assign_existing_element(vorn_execute_data* frame, const vorn_op* op)
             refuse_assignment(frame, op, container->type == QVAL_TYPE_STRING);
     }
     release_operands(frame, op);
-    VM_CONTINUE(frame, frame->opline + 2);
 }
+void assign_anything(vorn_execute_data* frame, const vorn_op* op) { assign_to_any(frame, op, nullptr); }
+constexpr vm_handler assign_slow = proceed<assign_anything, 2>;
 
 /// A packed array's cell behind its last element, when `key` is the next one and there is room. The caller fills it.
 inline qval* next_packed_cell(vorn_array* array, uint64_t key)
@@ -466,16 +492,16 @@ template <kind A, kind B, kind D> vm_step assign_element(vorn_execute_data* fram
     VM_CONTINUE(frame, op + 2);
 }
 
-/* --- Compound assignment */
+// --- Compound assignment
 
-void assign_computed_array_element(vorn_execute_data* frame, const vorn_op* op)
+void assign_computed_array_element(vorn_execute_data* frame, const vorn_op* op, const qval* former)
 {
     const vorn_op* data = op + 1;
     const bool append = op->op2_type == VORN_OPERAND_UNUSED;
     if (key_warns(frame, op) || is_undefined(frame, data->op1_type, data->op1)) secure_target(frame, op);
     array_key key = append ? array_key{ nullptr, 0, true } : take_key(frame, op);
     qval operand;
-    take_value(&operand, frame, data, data->op1_type, data->op1);
+    take_data(&operand, frame, data, former);
     if (qval* element = key.usable ? element_to_write(frame, op, append ? nullptr : &key, true) : nullptr) {
         if (append) {
             const vorn_array* array = qval_deref(write<FRAME>(frame, op->op1))->arr;
@@ -490,27 +516,37 @@ void assign_computed_array_element(vorn_execute_data* frame, const vorn_op* op)
     release_key(key);
 }
 
-[[gnu::noinline]] vm_step assign_op_slow(vorn_execute_data* frame, const vorn_op* op)
+void compute_any(vorn_execute_data* frame, const vorn_op* op, const qval* former)
 {
     begin(frame, op);
-    {
-        const qval* container = qval_deref(write<FRAME>(frame, op->op1));
-        if (container->type <= QVAL_TYPE_FALSE || container->type == QVAL_TYPE_ARRAY) {
-            if (is_undefined(frame, op->op1_type, op->op1)) vorn_warn_undefined_variable(op->op1.var);
-            assign_computed_array_element(frame, op);
-        } else if (container->type == QVAL_TYPE_OBJECT) {
-            assign_computed_object_dimension(frame, op, container->obj);
-        } else if (container->type == QVAL_TYPE_STRING && op->op2_type != VORN_OPERAND_UNUSED) {
-            const vorn_op* data = op + 1;
-            refuse_string_offset(frame, op, offset_use::refer);
-            release(frame, data->op1_type, data->op1);
-            if (result_is_used(op)) qval_set_null(result(frame, op));
-        } else {
-            refuse_assignment(frame, op, container->type == QVAL_TYPE_STRING);
-        }
+    const qval* container = qval_deref(write<FRAME>(frame, op->op1));
+    if (container->type <= QVAL_TYPE_FALSE || container->type == QVAL_TYPE_ARRAY) {
+        if (is_undefined(frame, op->op1_type, op->op1)) vorn_warn_undefined_variable(op->op1.var);
+        assign_computed_array_element(frame, op, former);
+    } else if (container->type == QVAL_TYPE_OBJECT) {
+        assign_computed_object_dimension(frame, op, container->obj);
+    } else if (container->type == QVAL_TYPE_STRING && op->op2_type != VORN_OPERAND_UNUSED) {
+        const vorn_op* data = op + 1;
+        refuse_string_offset(frame, op, offset_use::refer);
+        release(frame, data->op1_type, data->op1);
+        if (result_is_used(op)) qval_set_null(result(frame, op));
+    } else {
+        refuse_assignment(frame, op, container->type == QVAL_TYPE_STRING);
     }
     release_operands(frame, op);
-    VM_CONTINUE(frame, frame->opline + 2);
+}
+void compute_anything(vorn_execute_data* frame, const vorn_op* op) { compute_any(frame, op, nullptr); }
+constexpr vm_handler assign_op_slow = proceed<compute_anything, 2>;
+
+/// From a fetch up to the assignment that it leads to, with what the value was before them.
+VM_COLD void assign_former_value(vorn_execute_data* frame, const vorn_op* op)
+{
+    const vorn_op* data = op + op->extended_value;
+    qval former;
+    qval_copy_deref(&former, vorn_frame_slot(frame, data->op1.var));
+    for (; op + 1 != data && !executor_globals.exception; op++) fetch_cell(frame, op);
+    if (!executor_globals.exception) (op->opcode == VORN_ASSIGN_DIM ? assign_to_any : compute_any)(frame, op, &former);
+    qval_release(&former);
 }
 
 /// `.=`
@@ -551,7 +587,7 @@ template <kind A, kind B> vm_step assign_op(vorn_execute_data* frame, const vorn
     VM_BECOME(assign_op_slow);
 }
 
-/* --- unset */
+// --- unset
 
 void unset_element(vorn_array* array, const array_key& key)
 {

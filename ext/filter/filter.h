@@ -7,11 +7,12 @@
 #include <string_view>
 
 #include "Vorn/base/hash.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/base/string.h"
 #include "ext/standard/strings/strings.h"
 
 /* clang-format off */
-/* name, value: all constants of the module in the order of their registration */
+/// name, value: all constants of the module in the order of their registration
 #define FILTER_CONSTANTS(X)                                                                                                                  \
     X(INPUT_POST, 0) X(INPUT_GET, 1) X(INPUT_COOKIE, 2) X(INPUT_ENV, 4) X(INPUT_SERVER, 5) X(FILTER_FLAG_NONE, 0)                            \
     X(FILTER_REQUIRE_SCALAR, 0x2000000) X(FILTER_REQUIRE_ARRAY, 0x1000000) X(FILTER_FORCE_ARRAY, 0x4000000)                                  \
@@ -67,7 +68,6 @@ void filter_option_error(const char* message);
 
 // --- Small helpers
 
-inline std::string_view text_of(const vorn_string* string) { return { string->val, string->len }; }
 /// Puts a new value, given away, in place of the old one.
 inline void filter_replace(qval* value, const qval& result) { qval_replace(value, &result); }
 inline void filter_replace(qval* value, vorn_string* string)
@@ -98,7 +98,7 @@ inline qval* filter_option(qval* options, std::string_view name)
 inline std::string_view filter_text_option(qval* options, std::string_view name, std::string_view absent)
 {
     const qval* entry = filter_option(options, name);
-    return entry && entry->type == QVAL_TYPE_STRING ? text_of(entry->str) : absent;
+    return entry && entry->type == QVAL_TYPE_STRING ? view(entry->str) : absent;
 }
 
 constexpr byte_set ascii_letters_and_digits = byte_set().add('a', 'z').add('A', 'Z').add('0', '9');

@@ -150,7 +150,7 @@ bool filter_userinfo_valid(const vorn_string* part)
 {
     static constexpr byte_set plain = byte_set(ascii_letters_and_digits).add("-._~!$&'()*+,;=:");
     if (!part) return true;
-    const std::string_view text = text_of(part);
+    const std::string_view text = view(part);
     for (size_t i = 0; i < text.size(); i++)
         if (!plain[text[i]] && !(text[i] == '%' && starts_hex_pair(text.substr(i + 1)))) return false;
     return true;
@@ -161,13 +161,13 @@ bool is_url(const qel_url* url, int64_t flags)
     if (!url->scheme) return false;
     if (vorn_string_equals_literal_ci(url->scheme, "http") || vorn_string_equals_literal_ci(url->scheme, "https")) {
         if (!url->host) return false;
-        const std::string_view host = text_of(url->host);
+        const std::string_view host = view(url->host);
         uint16_t groups[8];
         const bool is_address
             = host.size() > 1 && host.front() == '[' && host.back() == ']' && filter_validate_ipv6(host.substr(1, host.size() - 2), groups);
         if (!is_address && !filter_validate_domain_name(url->host, true)) return false;
     } else if (!url->host) {
-        const std::string_view scheme = text_of(url->scheme);
+        const std::string_view scheme = view(url->scheme);
         if (scheme != "mailto" && scheme != "news" && scheme != "file") return false;
     }
     if ((flags & FILTER_FLAG_PATH_REQUIRED && !url->path) || (flags & FILTER_FLAG_QUERY_REQUIRED && !url->query)) return false;
@@ -190,7 +190,7 @@ void filter_validate_domain(qval* value, int64_t flags, qval*)
 
 void filter_validate_url(qval* value, int64_t flags, qval*)
 {
-    for (char byte : text_of(value->str))
+    for (char byte : view(value->str))
         if (!url_characters[byte]) return filter_fail(value, flags);
     qel_url* url = qel_url_parse_ex(value->str->val, value->str->len);
     const bool valid = url && is_url(url, flags);
@@ -208,12 +208,12 @@ void filter_validate_email(qval* value, int64_t flags, qval*)
 
 void filter_validate_ip(qval* value, int64_t flags, qval*)
 {
-    if (!is_ip(text_of(value->str), flags)) filter_fail(value, flags);
+    if (!is_ip(view(value->str), flags)) filter_fail(value, flags);
 }
 
 void filter_validate_mac(qval* value, int64_t flags, qval* options)
 {
-    const std::string_view text = text_of(value->str), wanted = filter_text_option(options, "separator", {});
+    const std::string_view text = view(value->str), wanted = filter_text_option(options, "separator", {});
     if (wanted.data() && wanted.size() != 1) return filter_option_error("\"separator\" option must be one character long");
     const size_t group = text.size() == 14 ? 4 : 2; // digits
     const char separator = text.size() == 14 ? '.' : text.size() == 17 ? text[2] : 0;

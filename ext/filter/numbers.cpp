@@ -124,7 +124,7 @@ std::optional<double> to_double(std::string_view number)
 
 void filter_int(qval* value, int64_t flags, qval* options)
 {
-    const std::optional<int64_t> number = parse_any_int(filter_trim(text_of(value->str)), flags);
+    const std::optional<int64_t> number = parse_any_int(filter_trim(view(value->str)), flags);
     if (!number) return filter_fail(value, flags);
     qval* minimum = filter_option(options, "min_range");
     if (minimum && *number < qval_get_long(minimum)) return filter_fail(value, flags);
@@ -142,7 +142,7 @@ void filter_boolean(qval* value, int64_t flags, qval*)
         bool meaning;
     } words[] = { { "", false }, { "1", true }, { "0", false }, { "on", true }, { "no", false }, { "yes", true }, { "off", false }, { "true", true },
         { "false", false } };
-    const std::string_view text = filter_trim(text_of(value->str));
+    const std::string_view text = filter_trim(view(value->str));
     for (const auto& [word, meaning] : words)
         if (vorn_binary_strcasecmp(text.data(), text.size(), word.data(), word.size()) == 0) return filter_replace(value, meaning);
     filter_fail(value, flags);
@@ -150,7 +150,7 @@ void filter_boolean(qval* value, int64_t flags, qval*)
 
 void filter_float(qval* value, int64_t flags, qval* options)
 {
-    const std::string_view text = filter_trim(text_of(value->str));
+    const std::string_view text = filter_trim(view(value->str));
     if (text.empty()) return filter_fail(value, flags);
     const std::string_view decimal = filter_text_option(options, "decimal", ".");
     if (decimal.size() != 1) return filter_option_error("\"decimal\" option must be one character long");

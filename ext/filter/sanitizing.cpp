@@ -13,7 +13,7 @@ void filter_map_apply(qval* value, const byte_set& kept)
 {
     vorn_string* result = vorn_string_alloc(value->str->len, false);
     size_t length = 0;
-    for (char byte : text_of(value->str))
+    for (char byte : view(value->str))
         if (kept[byte]) result->val[length++] = byte;
     filter_replace(value, vorn_string_resize(result, length));
 }
@@ -32,13 +32,13 @@ void filter_encode_html(qval* value, const byte_set& marked)
 {
     if (!value->str->len) return;
     smart_str text = {};
-    for (char byte : text_of(value->str)) {
+    for (char byte : view(value->str)) {
         if (!marked[byte]) {
             smart_str_appendc(&text, byte);
             continue;
         }
         smart_str_appends(&text, "&#");
-        smart_str_append_unsigned(&text, (unsigned char)byte);
+        smart_str_append_unsigned(&text, static_cast<unsigned char>(byte));
         smart_str_appendc(&text, ';');
     }
     filter_replace(value, smart_str_extract(&text));
@@ -74,13 +74,13 @@ void filter_encoded(qval* value, int64_t flags, qval*)
     filter_strip(value, flags);
     vorn_string* result = vorn_string_safe_alloc(value->str->len, 3, 0);
     char* end = result->val;
-    for (char byte : text_of(value->str)) {
+    for (char byte : view(value->str)) {
         if (unreserved[byte]) {
             *end++ = byte;
             continue;
         }
         *end++ = '%';
-        *end++ = "0123456789ABCDEF"[(unsigned char)byte >> 4];
+        *end++ = "0123456789ABCDEF"[static_cast<unsigned char>(byte) >> 4];
         *end++ = "0123456789ABCDEF"[byte & 15];
     }
     filter_replace(value, vorn_string_resize(result, size_t(end - result->val)));
@@ -95,7 +95,7 @@ void filter_special_chars(qval* value, int64_t flags, qval*)
 void filter_full_special_chars(qval* value, int64_t flags, qval*)
 {
     const int quotes = flags & FILTER_FLAG_NO_ENCODE_QUOTES ? 0 : ENT_QUOTES;
-    const std::string_view text = text_of(value->str);
+    const std::string_view text = view(value->str);
     filter_replace(
         value, qel_escape_html_entities_ex(reinterpret_cast<const unsigned char*>(text.data()), text.size(), true, quotes, nullptr, false, false));
 }

@@ -9,9 +9,9 @@ struct qel_json_encoder {
     int32_t max_depth;
     int32_t error_code; // the last error
 };
-/// Objects whose jsonSerialize was called and whose text is not complete, by handle, for all runs; null when there are none. A mark on their
-/// property tables would not do: foreach and the cycle collector give objects new ones.
-extern vorn_array* qel_json_serialized_objects;
+/// Objects whose text is not complete, for all runs; null when there are none: those whose jsonSerialize was called, and those that make a new
+/// table of properties each time. A mark on the table would not do: foreach and the cycle collector give objects new ones, too.
+extern vorn_array* qel_json_listed_objects;
 int qel_json_encode_value(smart_str* text, qval* value, int options, qel_json_encoder* encoder);
 
 /// Other tokens are their own character.

@@ -2,8 +2,8 @@
 
    Containers are walked with a list of open levels, not by recursion: data may nest as deeply as memory allows, and the depth is measured when
    a container closes.
-   Invariant: every table on the list is marked and every object whose jsonSerialize was called is known, so that what contains itself is noticed,
-   also by an encoder that such a method starts. Everything on the list is held, because the methods can drop or change what is being walked.
+   Invariant: every table on the list is marked, and objects that have no table to mark are listed, so that what contains itself is noticed, also
+   by an encoder that a method starts. Everything on the list is held, because the methods can drop or change what is being walked.
    Trap: the list moves when a level is added. */
 #include <array>
 #include <string_view>
@@ -15,13 +15,14 @@
 #include "Vorn/base/operators.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/handlers.h"
+#include "Vorn/objects/properties.h"
 #include "Vorn/objects/store.h"
 #include "ext/json/codec.h"
 #include "ext/standard/strings/utf8.h"
 #include "main/format.h"
 #include "main/globals.h"
 
-vorn_array* qel_json_serialized_objects;
+vorn_array* qel_json_listed_objects;
 
 namespace {
 
@@ -35,8 +36,17 @@ struct level {
     uint32_t position;
     form kind;
     bool has_elements;
-    vorn_refcounted* marked; // as being walked; null when it is immutable or listed as serialized
+    vorn_refcounted* marked; // as being walked; null when it is immutable or its object is listed
+    uint64_t listed; // 0 when not
 };
+
+/// An object can be inside its jsonSerialize and have its properties written, both at once.
+uint64_t list_entry(const vorn_object* object, level::form kind) { return uint64_t(kind) << 32 | object->handle; }
+
+bool has_lasting_table(const vorn_object* object)
+{
+    return object->handlers->get_properties == vorn_std_get_properties && !object->handlers->get_properties_for;
+}
 
 constexpr auto needs_attention = [] {
     std::array<bool, 256> table = {};
@@ -219,15 +229,24 @@ struct writer {
         }
         levels[open++] = added;
     }
+    /// 0 when the object is there already.
+    static uint64_t enlist(const vorn_object* object, level::form kind)
+    {
+        qval nothing;
+        qval_set_null(&nothing);
+        if (!qel_json_listed_objects) qel_json_listed_objects = vorn_new_array(0);
+        const uint64_t entry = list_entry(object, kind);
+        return vorn_hash_index_add(qel_json_listed_objects, entry, &nothing) ? entry : 0;
+    }
     /// Takes the innermost level off the list; it is still held.
     level unmark()
     {
         const level last = levels[--open];
-        if (last.kind == level::serialized) {
-            vorn_hash_index_del(qel_json_serialized_objects, last.object->handle);
-            if (vorn_array_count(qel_json_serialized_objects) == 0) {
-                vorn_array_release(qel_json_serialized_objects);
-                qel_json_serialized_objects = nullptr;
+        if (last.listed) {
+            vorn_hash_index_del(qel_json_listed_objects, last.listed);
+            if (vorn_array_count(qel_json_listed_objects) == 0) {
+                vorn_array_release(qel_json_listed_objects);
+                qel_json_listed_objects = nullptr;
             }
         }
         if (last.marked) last.marked->type_info &= ~uint32_t(VORN_PROTECTED);
@@ -247,12 +266,19 @@ struct writer {
 
     int begin(qval* value, vorn_array* table, level::form kind)
     {
-        // A table of properties that was made for the occasion would be another one the next time.
-        vorn_refcounted* walked = kind == level::properties && table != value->obj->properties ? &value->obj->header : &table->header;
-        if (walked->type_info & VORN_PROTECTED) return fail(JSON_ERROR_RECURSION);
-        if (walked->type_info & VORN_IMMUTABLE) walked = nullptr;
+        vorn_refcounted* walked = &table->header;
+        uint64_t listed = 0;
+        if (kind == level::properties && !has_lasting_table(value->obj)) {
+            walked = nullptr;
+            listed = enlist(value->obj, kind);
+            if (!listed) return fail(JSON_ERROR_RECURSION);
+        } else if (walked->type_info & VORN_PROTECTED) {
+            return fail(JSON_ERROR_RECURSION);
+        } else if (walked->type_info & VORN_IMMUTABLE) {
+            walked = nullptr;
+        }
         qval_hold(value);
-        push({ { .table = table }, *value, 0, kind, false, walked });
+        push({ { .table = table }, *value, 0, kind, false, walked, listed });
         if (walked) walked->type_info |= VORN_PROTECTED;
         smart_str_appendc(text, kind == level::list ? '[' : '{');
         encoder->depth++;
@@ -273,10 +299,10 @@ struct writer {
     {
         qval returned;
         qval_set_null(&returned);
-        if (!qel_json_serialized_objects) qel_json_serialized_objects = vorn_new_array(0);
-        if (!vorn_hash_index_add(qel_json_serialized_objects, object->handle, &returned)) return fail(JSON_ERROR_RECURSION);
+        const uint64_t listed = enlist(object, level::serialized);
+        if (!listed) return fail(JSON_ERROR_RECURSION);
         vorn_object_hold(object);
-        push({ { .object = object }, returned, 0, level::serialized, false, nullptr });
+        push({ { .object = object }, returned, 0, level::serialized, false, nullptr, listed });
 
         vorn_fcall_info info = { .size = sizeof info, .retval = &returned, .object = object };
         vorn_fcall_info_cache cache = { .called_scope = object->ce, .object = object };

@@ -87,7 +87,7 @@ int start_module(int, int module_number)
 int start_request(int, int)
 {
     json_globals.error_code = JSON_ERROR_NONE;
-    qel_json_serialized_objects = nullptr; // a fatal error can leave one behind
+    qel_json_listed_objects = nullptr; // a fatal error can leave one behind
     return 0;
 }
 

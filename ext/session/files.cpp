@@ -16,7 +16,7 @@
 
 #include <algorithm>
 
-#include "ext/session/parts.h"
+#include "ext/session/running_session.h"
 #include "main/paths.h"
 
 using namespace sessions;
@@ -114,11 +114,18 @@ bool has_proper_owner(int fd)
     return fstat(fd, &status) == 0 && (status.st_uid == 0 || status.st_uid == getuid() || status.st_uid == geteuid() || getuid() == 0);
 }
 
+/// Whether an open file has been removed: by whoever had the lock before, or as expired. What is written there is lost.
+bool is_removed(int fd)
+{
+    struct stat status;
+    return fstat(fd, &status) == 0 && status.st_nlink == 0;
+}
+
 /// Opens and locks the id's file unless it is open already. False after a warning.
 bool files_open_locked(ps_files_data* files, vorn_string* id)
 {
     if (!files) return false;
-    if (files->fd >= 0 && files->last_id && vorn_string_equals(files->last_id, id)) return true;
+    if (files->fd >= 0 && files->last_id && vorn_string_equals(files->last_id, id) && !is_removed(files->fd)) return true;
     close_file(files);
     if (!is_valid(id)) {
         qel_error_docref(nullptr, E_WARNING,
@@ -131,20 +138,24 @@ bool files_open_locked(ps_files_data* files, vorn_string* id)
             "Failed to create session data file path. Too short session ID, invalid save_path or path length exceeds %d characters", VORN_MAX_PATH);
         return false;
     }
-    const int fd = open(path.text, O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, files->file_mode);
-    if (fd < 0) {
-        const int error = errno;
-        qel_error_docref(nullptr, E_WARNING, "open(%s, O_RDWR) failed: %s (%d)", path.text, strerror(error), error);
-        return false;
-    }
-    if (!has_proper_owner(fd)) {
-        close(fd);
-        qel_error_docref(nullptr, E_WARNING, "Session data file is not created by your uid");
-        return false;
-    }
-    files->fd = fd;
+    int fd, tries = 0; // some file systems count no names at all
+    do {
+        close_file(files);
+        fd = open(path.text, O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, files->file_mode);
+        if (fd < 0) {
+            const int error = errno;
+            qel_error_docref(nullptr, E_WARNING, "open(%s, O_RDWR) failed: %s (%d)", path.text, strerror(error), error);
+            return false;
+        }
+        if (!has_proper_owner(fd)) {
+            close(fd);
+            qel_error_docref(nullptr, E_WARNING, "Session data file is not created by your uid");
+            return false;
+        }
+        files->fd = fd;
+        while (flock(fd, LOCK_EX) != 0 && errno == EINTR) { }
+    } while (is_removed(fd) && ++tries < 100);
     files->last_id = vorn_string_init(id->val, id->len, false);
-    while (flock(fd, LOCK_EX) != 0 && errno == EINTR) { }
     struct stat status;
     files->size = fstat(fd, &status) == 0 ? size_t(status.st_size) : 0;
     return true;
@@ -205,8 +216,9 @@ int files_destroy(void** data, vorn_string* id)
     file_path path;
     if (!path.build(files, id)) return -1;
     if (files->fd < 0) return 0;
-    close_file(files);
-    return unlink(path.text) != 0 && access(path.text, F_OK) == 0 ? -1 : 0;
+    const int result = unlink(path.text) != 0 && access(path.text, F_OK) == 0 ? -1 : 0;
+    close_file(files); // whoever waits for the lock finds the file gone
+    return result;
 }
 
 int64_t ps_files_cleanup_dir(const char* folder, int64_t max_lifetime)

@@ -7,10 +7,10 @@
 #include "Vorn/api/constants.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/smart_str.h"
-#include "ext/session/parts.h"
+#include "ext/session/running_session.h"
 #include "ext/standard/http/url_rewriter.h"
 #include "ext/standard/random/random.h"
-#include "main/globals.h"
+#include "main/sapi.h"
 #include "main/url.h"
 
 using namespace sessions;

@@ -5,7 +5,7 @@
 #include "Vorn/api/ini.h"
 #include "Vorn/base/smart_str.h"
 #include "Vorn/compiler/auto_globals.h"
-#include "ext/session/parts.h"
+#include "ext/session/running_session.h"
 #include "ext/standard/core/info.h"
 #include "main/globals.h"
 

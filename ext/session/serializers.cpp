@@ -10,7 +10,7 @@
 
 #include "Vorn/base/smart_str.h"
 #include "Vorn/objects/exceptions.h"
-#include "ext/session/parts.h"
+#include "ext/session/running_session.h"
 #include "ext/standard/variables/variables.h"
 
 using namespace sessions;

@@ -4,9 +4,10 @@
 
 #include "Vorn/api/ini.h"
 #include "Vorn/base/convert.h"
-#include "ext/session/parts.h"
+#include "ext/session/running_session.h"
 #include "main/globals.h"
 #include "main/paths.h"
+#include "main/sapi.h"
 
 using namespace sessions;
 

@@ -6,9 +6,9 @@
 #include <sys/time.h>
 
 #include "Vorn/base/convert.h"
-#include "ext/session/parts.h"
-#include "main/globals.h"
+#include "ext/session/running_session.h"
 #include "main/request_variables.h"
+#include "main/sapi.h"
 
 using namespace sessions;
 

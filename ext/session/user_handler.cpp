@@ -8,7 +8,7 @@
 #include "Vorn/api/class_builder.h"
 #include "Vorn/api/classes.h"
 #include "Vorn/api/parse.h"
-#include "ext/session/parts.h"
+#include "ext/session/running_session.h"
 #include "ext/standard/core/core.h"
 
 vorn_class_entry* qel_session_class_entry;

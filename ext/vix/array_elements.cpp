@@ -4,6 +4,7 @@
 #include "Vorn/api/classes.h"
 #include "Vorn/base/owned.h"
 #include "Vorn/objects/properties.h"
+#include "Vorn/vm/dimensions.h"
 #include "Vorn/vm/properties.h"
 #include "Vorn/vm/typed.h"
 #include "Vorn/vm/variables.h"
@@ -13,29 +14,26 @@ using namespace vix;
 
 namespace {
 
-/// What an offset says: an element's name or index. Objects keep the names of properties as text, whatever they look like.
+/// What an offset says, by the rule that all arrays have: an element's name or index.
 class element_key {
 public:
     string_ref name; // none: an integer key
-    uint64_t index = 0;
+    uint64_t index;
+    bool usable; // false after throwing
 
-    element_key(const qval* offset, bool names_properties)
+    /// Can run script code.
+    element_key(const qval* offset, key_use use)
     {
-        switch (offset->type) {
-        case QVAL_TYPE_UNDEF:
-        case QVAL_TYPE_NULL: name = string_ref(vorn_empty_string); return;
-        case QVAL_TYPE_FALSE:
-        case QVAL_TYPE_TRUE: index = offset->type == QVAL_TYPE_TRUE; break;
-        case QVAL_TYPE_LONG: index = uint64_t(offset->lval); break;
-        case QVAL_TYPE_DOUBLE: index = uint64_t(vorn_dval_to_lval(offset->dval)); break;
-        case QVAL_TYPE_RESOURCE: index = uint64_t(offset->res->handle); break;
-        case QVAL_TYPE_STRING:
-            if (names_properties || !vorn_is_numeric_key(offset->str->val, offset->str->len, &index))
-                name = string_ref(vorn_string_hold(offset->str));
-            return;
-        default: return;
-        }
-        if (names_properties) name = string_ref(vorn_long_to_str(int64_t(index)));
+        const array_key key = normalise_key(offset, use);
+        if (key.name) name = string_ref(vorn_string_hold(key.name));
+        index = key.index;
+        usable = key.usable;
+        is_number = !key.name;
+    }
+    /// Takes the form that keys of the owner's table have: objects keep the names of properties as text, whatever they look like.
+    void fit(array_object* owner)
+    {
+        if (is_number && bool(name) != bool(wrapped_object(owner))) name = string_ref(name ? nullptr : vorn_long_to_str(int64_t(index)));
     }
 
     qval* find_in(const vorn_array* table) const { return name ? vorn_hash_find(table, name) : vorn_hash_index_find(table, index); }
@@ -50,9 +48,10 @@ public:
         else
             vorn_error(E_WARNING, "Undefined array key %ld", long(index));
     }
-};
 
-bool is_usable(const qval* offset) { return offset->type != QVAL_TYPE_ARRAY && offset->type != QVAL_TYPE_OBJECT; }
+private:
+    bool is_number;
+};
 
 /// The element's cell; null when there is none, or only a declared property without a value.
 qval* find(array_object* owner, const element_key& key)
@@ -128,15 +127,10 @@ qval* vix::fetch_element(array_object* self, qval* offset, int mode)
     offset = qval_deref(offset);
     array_object* owner = owner_of(self);
     if (adds && !may_change(owner)) return &executor_globals.error_qval;
-    if (!is_usable(offset)) {
-        vorn_type_error("Illegal offset type");
-        return missing(mode);
-    }
-    if (offset->type == QVAL_TYPE_RESOURCE)
-        vorn_error(E_WARNING, "Resource ID#%d used as offset, casting to integer (%d)", offset->res->handle, offset->res->handle);
-
+    element_key key(offset, key_use::element);
+    if (!key.usable) return missing(mode);
     owner = owner_of(self); // whoever handles a warning can exchange it
-    const element_key key(offset, wrapped_object(owner));
+    key.fit(owner);
     if (writes) table_to_change(owner);
     qval* cell = find(owner, key);
     if (!cell) {
@@ -146,6 +140,7 @@ qval* vix::fetch_element(array_object* self, qval* offset, int mode)
         qval nothing;
         qval_set_null(&nothing);
         owner = owner_of(self);
+        key.fit(owner);
         store(owner, key, &nothing);
         cell = find(owner, key);
         if (!cell) return &executor_globals.error_qval;
@@ -179,10 +174,12 @@ void vix::set_element(array_object* self, qval* offset, qval* value)
         append_element(self, value);
         return;
     }
-    if (!is_usable(offset)) return vorn_type_error("Illegal offset type");
-    const element_key key(offset, wrapped_object(owner));
     qval copy;
     qval_copy_deref(&copy, value);
+    element_key key(offset, key_use::element);
+    if (!key.usable) return qval_release(&copy);
+    owner = owner_of(self);
+    key.fit(owner);
     store(owner, key, &copy);
 }
 
@@ -218,12 +215,15 @@ void vix::write_element(array_object* self, qval* offset, qval* value)
 bool vix::contains_element(array_object* self, qval* offset, int check)
 {
     offset = qval_deref(offset);
-    if (!is_usable(offset) || offset->type == QVAL_TYPE_NULL) {
-        vorn_type_error("Illegal offset type in isset or empty");
+    if (offset->type == QVAL_TYPE_NULL) {
+        vorn_illegal_offset_in_isset();
         return false;
     }
+    element_key key(offset, key_use::isset);
+    if (!key.usable) return false;
     array_object* owner = owner_of(self);
-    qval* value = find(owner, element_key(offset, wrapped_object(owner)));
+    key.fit(owner);
+    qval* value = find(owner, key);
     if (!value || check == VORN_PROPERTY_EXISTS) return value;
     value = qval_deref(value);
     return check == VORN_PROPERTY_NOT_EMPTY ? qval_is_true(value) : value->type != QVAL_TYPE_NULL;
@@ -251,8 +251,11 @@ void vix::remove_element(array_object* self, qval* offset)
     array_object* owner = owner_of(self);
     if (!may_change(owner)) return;
     offset = qval_deref(offset);
-    if (!is_usable(offset) || offset->type == QVAL_TYPE_NULL) return vorn_type_error("Illegal offset type in unset");
-    const element_key key(offset, wrapped_object(owner));
+    if (offset->type == QVAL_TYPE_NULL) return vorn_illegal_offset_in_unset();
+    element_key key(offset, key_use::unset);
+    if (!key.usable) return;
+    owner = owner_of(self);
+    key.fit(owner);
     vorn_array* table = table_to_change(owner);
     qval* cell = key.find_in(table);
     if (!cell || qval_follow_indirect(cell)->type == QVAL_TYPE_UNDEF) return key.warn_of_absence();

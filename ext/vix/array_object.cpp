@@ -23,6 +23,13 @@ vorn_array* own_properties(vorn_object* object)
     return object->properties;
 }
 
+/// For looking only: walks mark it to notice circles, so it has to be the same one each time.
+vorn_array* table_to_read(array_object* owner)
+{
+    vorn_object* object = wrapped_object(owner);
+    return object ? vorn_std_get_properties(object) : owner->storage.arr;
+}
+
 // --- Creating
 
 /// The built-in class that an object of `ce` works like.
@@ -187,7 +194,7 @@ int compare(qval* first, qval* second)
         return vorn_std_compare_objects(first, second);
     array_object *a = owner_of(array_object::from(first->obj)), *b = owner_of(array_object::from(second->obj));
     // Comparing values runs script code.
-    vorn_array *left = vorn_array_hold(table_of(a)), *right = vorn_array_hold(table_of(b));
+    vorn_array *left = vorn_array_hold(table_to_read(a)), *right = vorn_array_hold(table_to_read(b));
     const int order = vorn_compare_symbol_tables(left, right);
     const bool are_own = left == first->obj->properties && right == second->obj->properties;
     vorn_array_release(left);
@@ -200,7 +207,7 @@ vorn_array* get_properties_for(vorn_object* object, int purpose)
     array_object* self = array_object::from(object);
     if (!(self->flags & array_object::STD_PROP_LIST)) {
         if (purpose == VORN_PROPERTIES_FOR_ARRAY_CAST) return copy_of_table(owner_of(self));
-        if (purpose == VORN_PROPERTIES_FOR_VAR_EXPORT || purpose == VORN_PROPERTIES_FOR_JSON) return vorn_array_hold(table_of(owner_of(self)));
+        if (purpose == VORN_PROPERTIES_FOR_VAR_EXPORT || purpose == VORN_PROPERTIES_FOR_JSON) return vorn_array_hold(table_to_read(owner_of(self)));
     }
     return vorn_std_get_properties_for(object, purpose);
 }
@@ -428,8 +435,10 @@ vorn_array* vix::table_of(array_object* owner)
     return object ? own_properties(object) : owner->storage.arr;
 }
 
+namespace {
+
 /// Before the first change: the table becomes the owner's, place for place, and its readers get cursors that it keeps up to date.
-static vorn_array* separate_from_readers(array_object* owner)
+vorn_array* separate_from_readers(array_object* owner)
 {
     vorn_array* table = owner->storage.arr;
     if (vorn_array_is_immutable(table) || table->header.refcount > 1) {
@@ -443,6 +452,7 @@ static vorn_array* separate_from_readers(array_object* owner)
     }
     return owner->storage.arr;
 }
+} // namespace
 
 vorn_array* vix::table_to_change(array_object* owner)
 {

@@ -15,9 +15,9 @@
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/store.h"
 #include "Vorn/vm/execute.h"
-#include "ext/vix/families.h"
+#include "ext/vix/startup.h"
 #include "main/errors.h"
-#include "main/globals.h"
+#include "main/lifecycle.h"
 #include "main/streams/stream.h"
 
 namespace {

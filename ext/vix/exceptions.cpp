@@ -1,6 +1,6 @@
 /* The exceptions that the library's classes throw, and that scripts use for their own. They add nothing to their parents but a name. */
 #include "Vorn/objects/exceptions.h"
-#include "ext/vix/families.h"
+#include "ext/vix/startup.h"
 
 int vix_register_exceptions()
 {

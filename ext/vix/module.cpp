@@ -13,7 +13,7 @@
 #include "Vorn/base/smart_str.h"
 #include "ext/standard/core/info.h"
 #include "ext/standard/random/random.h"
-#include "ext/vix/families.h"
+#include "ext/vix/startup.h"
 #include "main/errors.h"
 #include "main/globals.h"
 #include <iterator>

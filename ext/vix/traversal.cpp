@@ -5,7 +5,7 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/objects/interfaces.h"
 #include "Vorn/objects/store.h"
-#include "ext/vix/families.h"
+#include "ext/vix/startup.h"
 
 namespace {
 

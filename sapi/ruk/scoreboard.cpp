@@ -14,6 +14,7 @@
 #include <initializer_list>
 
 #include "Vorn/base/alloc.h"
+#include "main/sapi.h"
 #include "sapi/ruk/ruk.h"
 
 size_t ruk_shm_reserved;

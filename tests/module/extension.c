@@ -19,13 +19,15 @@ static int start(vorn_extension* extension)
     compiler_globals.compiler_options |= VORN_COMPILE_EXTENDED_STMT | VORN_COMPILE_EXTENDED_FCALL;
     return 0;
 }
-/* What a request begins with: a resource, and an object in a variable. */
+/* What a request begins with: a resource, an object in a variable, and what a script of the extension's own declares. */
 static void begin(void)
 {
     qval watched;
     vorn_register_resource(NULL, kind);
     object_init(&watched);
     vorn_hash_str_update(&executor_globals.symbol_table, "watched", 7, &watched);
+    vorn_eval_string("class Count { static $calls = 0; } const STEP = 5;"
+                     "function counted() { static $n = 0; $n += STEP; Count::$calls++; return $n . strrev(Count::$calls); } counted();", NULL, "own script");
 }
 static void compiled(vorn_op_array* code) { vorn_printf("[%s]", code->function_name ? code->function_name->val : "file"); }
 static void statement(vorn_execute_data* frame) { vorn_printf(" %u:", frame->opline->lineno); }

@@ -15,6 +15,7 @@ END
 run() { "$QEL" -n -d extension_dir="$SCRATCH" "$@" 2>&1 | sed "s|$SCRATCH|DIR|g"; echo; }
 run -d vorn_extension=watcher "$SCRATCH/use.qel"
 run -d vorn_extension=watcher -r 'echo count(get_resources("watch")), gettype($watched), vix_object_id($watched);' # made before the script
+run -d vorn_extension=watcher -r 'echo counted(), counted(), (new ReflectionFunction("counted"))->getFileName();' # declared before
 run -d vorn_extension="$SCRATCH/watcher.so" -v | tail -2
 for refused in newer older module; do run -d vorn_extension=$refused -r 'echo count(get_loaded_extensions(true));'; done
 run -d vorn_extension=watcher -d vorn_extension=watcher.so -r 'echo count(get_loaded_extensions(true));'

@@ -15,6 +15,11 @@
 namespace {
 
 struct query_writer {
+    struct written_object {
+        const vorn_object* object;
+        const written_object* outer;
+    };
+    const written_object* innermost; // of those that may have no lasting table
     smart_str* query;
     std::string_view separator;
     decltype(&qel_url_encode) encode;
@@ -90,7 +95,7 @@ private:
         vorn_string_release_if_any(temporary);
     }
 
-    /// Tables on the way down are marked, so that circles end.
+    /// Tables on the way down are marked, so that circles end. Some objects have another table each time they are asked.
     void write_nested(vorn_array* table, qval* value)
     {
         const bool can_be_marked = !vorn_array_is_immutable(table);
@@ -100,10 +105,19 @@ private:
         else {
             vorn_object* object = value->obj;
             vorn_object_hold(object);
-            write(object->handlers->get_properties(object), {}, "%5D", object);
+            write_object(object);
             vorn_object_release(object);
         }
         if (can_be_marked) table->header.type_info &= ~uint32_t(VORN_PROTECTED);
+    }
+    void write_object(vorn_object* object)
+    {
+        for (const written_object* outer = innermost; outer; outer = outer->outer)
+            if (outer->object == object) return;
+        const written_object here = { object, innermost };
+        if (object->handlers->get_properties != vorn_std_get_properties) innermost = &here;
+        write(object->handlers->get_properties(object), {}, "%5D", object);
+        innermost = here.outer;
     }
 };
 
@@ -117,7 +131,8 @@ int qel_url_encode_hash_ex(vorn_array* table, smart_str* builder, const char* nu
         if (!separator || !*separator) separator = "&";
     }
     vorn_string* held = vorn_string_init_fast(separator, strlen(separator)); // script code can change the setting meanwhile
-    query_writer writer = { builder, { held->val, held->len }, encoding == QEL_QUERY_RFC3986 ? qel_raw_url_encode : qel_url_encode };
+    const query_writer::written_object outermost = { object, nullptr };
+    query_writer writer = { &outermost, builder, { held->val, held->len }, encoding == QEL_QUERY_RFC3986 ? qel_raw_url_encode : qel_url_encode };
     query_writer::append(&writer.prefix, { key_prefix, key_prefix_length });
     writer.write(table, { number_prefix, number_prefix_length }, { key_suffix, key_suffix_length }, object);
     smart_str_free(&writer.prefix);

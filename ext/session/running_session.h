@@ -1,4 +1,4 @@
-/* What the files of the "session" module offer each other. */
+/* The running session: what the files of the module offer each other. */
 #pragma once
 
 #include "Vorn/api/function.h"
