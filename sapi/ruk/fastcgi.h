@@ -43,6 +43,7 @@ struct fastcgi_request {
     enum { BUFFER_SIZE = 8192, END_SIZE = 16 };
     int listening_socket;
     int connection; // -1: none
+    int64_t accepted; // when it was, in milliseconds
     int id;
     bool keep; // the connection, for the next request
     bool ended; // the web server waits for nothing more: what is written is dropped
