@@ -19,11 +19,13 @@
 #include "Vorn/compiler/extensions.h"
 #include "Vorn/language/ini.h"
 #include "Vorn/language/source.h"
+#include "main/config_files.h"
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/globals.h"
 #include "main/path_text.h"
 #include "main/paths.h"
+#include "main/sapi.h"
 #include "main/services.h"
 
 char *qel_ini_opened_path, *qel_ini_scanned_path, *qel_ini_scanned_files;

@@ -23,6 +23,7 @@
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/store.h"
 #include "main/globals.h"
+#include "main/lifecycle.h"
 #include "main/output.h"
 #include "main/paths.h"
 #include "main/services.h"

@@ -23,7 +23,7 @@ struct sink {
     virtual void pad(char byte, size_t count) = 0;
 };
 
-/* Both growable builders. */
+/// Both growable builders.
 template <class Builder, char* (*extend)(Builder*, size_t)> struct builder_sink final : sink {
     Builder* builder;
     explicit builder_sink(Builder* target)
@@ -34,7 +34,7 @@ template <class Builder, char* (*extend)(Builder*, size_t)> struct builder_sink 
     void pad(char byte, size_t count) override { memset(extend(builder, count), byte, count); }
 };
 
-/* Keeps what fits, counts everything. */
+/// Keeps what fits, counts everything.
 struct buffer_sink final : sink {
     char *place, *end;
     size_t total = 0;
@@ -46,12 +46,12 @@ struct buffer_sink final : sink {
     size_t take(size_t length)
     {
         total += length;
-        return std::min(length, (size_t)(end - place));
+        return std::min(length, static_cast<size_t>(end - place));
     }
     void append(const char* bytes, size_t length) override
     {
         length = take(length);
-        if (length) place = (char*)mempcpy(place, bytes, length);
+        if (length) place = static_cast<char*>(mempcpy(place, bytes, length));
     }
     void pad(char byte, size_t count) override
     {
@@ -65,7 +65,7 @@ struct conversion {
     bool left = false, plus = false, space = false, alternate = false, zero = false;
     int width = 0, precision = -1;
     bool has_precision = false;
-    int size = 4; /* bytes of an integer argument */
+    int size = 4; // bytes of an integer argument
 };
 
 struct arguments {
@@ -127,16 +127,16 @@ uint64_t read_integer(const conversion& spec, arguments& values, bool is_signed)
     if (spec.size == 8) return va_arg(values.list, uint64_t);
     unsigned value = va_arg(values.list, unsigned);
     switch (spec.size) {
-    case 1: return is_signed ? (uint64_t)(signed char)value : (unsigned char)value;
-    case 2: return is_signed ? (uint64_t)(short)value : (unsigned short)value;
-    default: return is_signed ? (uint64_t)(int)value : value;
+    case 1: return is_signed ? static_cast<uint64_t>(static_cast<signed char>(value)) : static_cast<unsigned char>(value);
+    case 2: return is_signed ? static_cast<uint64_t>(static_cast<short>(value)) : static_cast<unsigned short>(value);
+    default: return is_signed ? static_cast<uint64_t>(static_cast<int>(value)) : value;
     }
 }
 
-/* sign or prefix, zeros, body, within the width */
+/// sign or prefix, zeros, body, within the width
 void put(sink& out, const conversion& spec, const char* prefix, size_t zeros, const char* body, size_t length)
 {
-    size_t prefix_length = strlen(prefix), total = prefix_length + zeros + length, width = (size_t)spec.width;
+    size_t prefix_length = strlen(prefix), total = prefix_length + zeros + length, width = static_cast<size_t>(spec.width);
     size_t padding = width > total ? width - total : 0;
     if (padding && !spec.left) {
         if (spec.zero)
@@ -159,7 +159,7 @@ void put_integer(sink& out, conversion spec, char type, arguments& values)
     bool is_signed = type == 'd' || type == 'i';
     uint64_t value = read_integer(spec, values, is_signed);
     if (is_signed || type == 'u') {
-        bool negative = is_signed && (int64_t)value < 0;
+        bool negative = is_signed && static_cast<int64_t>(value) < 0;
         text = vorn_print_ulong_to_buf(end, negative ? 0 - value : value);
         if (is_signed) prefix = sign_of(spec, negative);
     } else {
@@ -170,9 +170,9 @@ void put_integer(sink& out, conversion spec, char type, arguments& values)
         while (rest >>= bits);
         if (spec.alternate && value) prefix = type == 'o' ? "0" : type == 'X' ? "0X" : "0x";
     }
-    size_t length = (size_t)(end - text);
+    size_t length = static_cast<size_t>(end - text);
     if (spec.has_precision) spec.zero = false;
-    put(out, spec, prefix, spec.precision > (int)length ? (size_t)spec.precision - length : 0, text, length);
+    put(out, spec, prefix, spec.precision > static_cast<int>(length) ? static_cast<size_t>(spec.precision) - length : 0, text, length);
 }
 
 void put_double(sink& out, conversion spec, char type, double value)
@@ -194,8 +194,8 @@ void put_double(sink& out, conversion spec, char type, double value)
         char* end = vorn_print_double(value, precision ? precision : 1, point, type == 'g' ? 'e' : 'E', buffer);
         negative = buffer[0] == '-';
         text += negative;
-        if (spec.alternate && !memchr(buffer, point, (size_t)(end - buffer))) *end++ = point;
-        length = (size_t)(end - text);
+        if (spec.alternate && !memchr(buffer, point, static_cast<size_t>(end - buffer))) *end++ = point;
+        length = static_cast<size_t>(end - text);
     } else {
         text = qel_conv_fp(type == 'f' ? 'F' : type, value, spec.alternate, precision < 0 ? 6 : precision, point, &negative, buffer, &length);
     }
@@ -219,12 +219,12 @@ void put_one(sink& out, const conversion& spec, char type, arguments& values)
     case 's': {
         const char* text = va_arg(values.list, const char*);
         if (!text) text = "(null)";
-        put(out, spec, "", 0, text, spec.precision >= 0 ? strnlen(text, (size_t)spec.precision) : strlen(text));
+        put(out, spec, "", 0, text, spec.precision >= 0 ? strnlen(text, static_cast<size_t>(spec.precision)) : strlen(text));
         break;
     }
     case 'p': {
         char buffer[24], *end = std::to_chars(buffer, buffer + sizeof buffer, va_arg(values.list, uintptr_t), 16).ptr;
-        put(out, spec, "0x", 0, buffer, (size_t)(end - buffer));
+        put(out, spec, "0x", 0, buffer, static_cast<size_t>(end - buffer));
         break;
     }
     case 'f':
@@ -234,7 +234,7 @@ void put_one(sink& out, const conversion& spec, char type, arguments& values)
     case 'g':
     case 'G':
     case 'H': put_double(out, spec, type, va_arg(values.list, double)); break;
-    case 'n': (void)va_arg(values.list, void*); break; /* never writes through the pointer */
+    case 'n': (void)va_arg(values.list, void*); break; // never writes through the pointer
     case '%': out.append("%", 1); break;
     default: out.append("%", 1); out.append(&type, 1);
     }
@@ -247,9 +247,9 @@ void format_to(sink& out, const char* format, va_list list)
     while (true) {
         const char* plain = format;
         format = strchrnul(format, '%');
-        if (format != plain) out.append(plain, (size_t)(format - plain));
+        if (format != plain) out.append(plain, static_cast<size_t>(format - plain));
         if (!*format++) break;
-        if (*format == 's') { /* nearly all there is */
+        if (*format == 's') { // nearly all there is
             put_one(out, conversion(), *format++, values);
             continue;
         }
@@ -267,7 +267,7 @@ size_t format_to_buffer(char* buffer, size_t size, const char* format, va_list l
     if (size) *out.place = 0;
     return out.total;
 }
-}
+} // namespace
 
 void qel_printf_to_smart_str(smart_str* destination, const char* format, va_list list)
 {
@@ -280,11 +280,14 @@ void qel_printf_to_smart_string(smart_string* destination, const char* format, v
     format_to(out, format, list);
 }
 
-int ap_qel_vsnprintf(char* buffer, size_t size, const char* format, va_list list) { return (int)format_to_buffer(buffer, size, format, list); }
+int ap_qel_vsnprintf(char* buffer, size_t size, const char* format, va_list list)
+{
+    return static_cast<int>(format_to_buffer(buffer, size, format, list));
+}
 int ap_qel_vslprintf(char* buffer, size_t size, const char* format, va_list list)
 {
     size_t length = format_to_buffer(buffer, size, format, list);
-    return (int)(length < size ? length : size ? size - 1 : 0);
+    return static_cast<int>(length < size ? length : size ? size - 1 : 0);
 }
 int ap_qel_snprintf(char* buffer, size_t size, const char* format, ...)
 {
@@ -315,7 +318,7 @@ char* qel_conv_fp(char format, double value, bool add_point, int precision, char
     *negative = value < 0;
     auto style = format == 'F' ? std::chars_format::fixed : std::chars_format::scientific;
     char* end = std::to_chars(buffer, buffer + precision + 340, fabs(value), style, precision).ptr;
-    char* digits_end = format == 'F' ? end : (char*)memchr(buffer, 'e', (size_t)(end - buffer));
+    char* digits_end = format == 'F' ? end : static_cast<char*>(memchr(buffer, 'e', static_cast<size_t>(end - buffer)));
     if (precision > 0) digits_end[-precision - 1] = point;
     int exponent = 0;
     char sign = '+';
@@ -330,7 +333,7 @@ char* qel_conv_fp(char format, double value, bool add_point, int precision, char
         *end++ = sign;
         end = std::to_chars(end, end + 4, exponent).ptr;
     }
-    *length = (size_t)(end - buffer);
+    *length = static_cast<size_t>(end - buffer);
     return buffer;
 }
 

@@ -17,6 +17,7 @@
 #include "main/globals.h"
 #include "main/paths.h"
 #include "main/request_variables.h"
+#include "main/sapi.h"
 
 int (*qel_rfc1867_callback)(unsigned event, void* event_data, void** extra);
 
@@ -86,7 +87,7 @@ struct body_reader {
     std::string_view next_piece(bool* complete)
     {
         if (available <= delimiter_length) fill();
-        char* found = static_cast<char*>(memmem(at, available, delimiter, delimiter_length));
+        auto* found = static_cast<char*>(memmem(at, available, delimiter, delimiter_length));
         size_t length = available;
         if (found)
             length = size_t(found - at);
@@ -161,10 +162,10 @@ bool read_headers(body_reader& body, part_headers* headers)
     } while (strcmp(line, body.delimiter + 1));
     smart_string* current = nullptr; // the header that the next line may continue
     while ((line = body.next_line()) && *line) {
-        char* colon = isspace((unsigned char)*line) ? nullptr : strchr(line, ':');
+        char* colon = isspace(static_cast<unsigned char>(*line)) ? nullptr : strchr(line, ':');
         if (colon) {
             *colon++ = 0;
-            while (isspace((unsigned char)*colon)) colon++;
+            while (isspace(static_cast<unsigned char>(*colon))) colon++;
             current = !strcasecmp(line, "Content-Disposition") ? &headers->disposition : !strcasecmp(line, "Content-Type") ? &headers->type : nullptr;
             if (current && current->c) current = nullptr; // the first one counts
             line = colon;
@@ -192,7 +193,7 @@ char* skip_to(char* text, char stop)
 /// Takes quotes, and the backslashes that protect them, off a value.
 char* unquote(char* text)
 {
-    while (isspace((unsigned char)*text)) text++;
+    while (isspace(static_cast<unsigned char>(*text))) text++;
     const char quote = *text;
     if (quote != '"' && quote != '\'') {
         text[strcspn(text, " \t\r\n")] = 0;
@@ -214,7 +215,7 @@ void read_disposition(char* text, char** name, char** filename)
         char* end = skip_to(text, ';');
         char* next = *end ? end + 1 : end;
         *end = 0;
-        while (isspace((unsigned char)*text)) text++;
+        while (isspace(static_cast<unsigned char>(*text))) text++;
         if (char* equals = strchr(text, '=')) {
             *equals = 0;
             if (!strcasecmp(text, "name"))
@@ -237,7 +238,7 @@ vorn_string* normalized_name(const char* name)
     for (bool in_base = true; *name; name++) {
         if (*name == '[') in_base = false;
         *to++ = in_base && (*name == ' ' || *name == '.') ? '_' : *name;
-        if (*name == '[' && isspace((unsigned char)name[1])) name++;
+        if (*name == '[' && isspace(static_cast<unsigned char>(name[1]))) name++;
     }
     *to = 0;
     result->len = size_t(to - result->val);
@@ -315,7 +316,7 @@ int copy_to_file(upload& upload, int error, int64_t* size)
         if (piece.empty() && !complete) return error ? error : UPLOAD_ERR_PARTIAL;
         size_t length = piece.size();
         if (error || !length) continue;
-        char* data = const_cast<char*>(piece.data());
+        auto* data = const_cast<char*>(piece.data());
         if (refused(upload, RFC1867_FILE_DATA, rfc1867_file_data_event{ bytes_read(), *size, data, length, &length }))
             error = UPLOAD_ERR_EXTENSION;
         else if (core_globals.upload_max_filesize > 0 && *size + int64_t(length) > core_globals.upload_max_filesize)

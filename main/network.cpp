@@ -17,7 +17,7 @@
 #include "Vorn/base/string.h"
 #include "main/errors.h"
 #include "main/format.h"
-#include "main/globals.h"
+#include "main/streams/globals.h"
 
 namespace {
 

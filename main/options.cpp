@@ -1,28 +1,16 @@
-/* The parser of command-line options, which both programs use. It walks the arguments from outside: each call gives one option.
+#include "main/options.h"
 
-   Short options may share an argument ("-hv"), so the place inside it is kept between calls, until a call names another variable
-   for the value: that is somebody else, who starts afresh. */
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
-
-#include "main/globals.h"
-
-int32_t qel_optidx = -1;
 
 namespace {
 
 enum class fault { colon_in_flags, no_such_option, no_value };
 
-struct place {
-    int position; // in the current argument; 0: at its start
-    bool in_bundle;
-    char** caller;
-} at;
-
-int fail(fault what, int argument, int position, char character, bool show)
+int fail(const qel_option_scan* scan, fault what, int argument, int position, char character)
 {
-    if (!show) return -2;
+    if (!scan->shows_errors) return -2;
     fprintf(stderr, "Error in argument %d, char %d: ", argument, position + 1);
     switch (what) {
     case fault::colon_in_flags: fprintf(stderr, ": in flags\n"); break;
@@ -46,62 +34,61 @@ const qel_option* find_short(const qel_option* options, char character)
     return nullptr;
 }
 
-void next_argument(int* index)
+void next_argument(qel_option_scan* scan)
 {
-    at.position = 0;
-    at.in_bundle = false;
-    ++*index;
+    scan->position = 0;
+    scan->index++;
 }
 
 } // namespace
 
-int qel_getopt(int argc, char* const* argv, const qel_option* options, char** value, int* index, int show_errors, int)
+int qel_getopt(qel_option_scan* scan)
 {
-    qel_optidx = -1;
-    if (at.caller != value) at = { 0, false, value };
-    if (*index >= argc) return -1;
-    const int argument = *index;
-    char* text = argv[argument];
+    scan->option = nullptr;
+    scan->value = nullptr;
+    if (!scan->index) scan->index = 1;
+    if (scan->index >= scan->argc) return -1;
+    const int argument = scan->index;
+    char* text = scan->argv[argument];
     const qel_option* option;
     char* rest; // what may be the value, in the same argument
+    int position = 0;
 
-    if (!at.in_bundle && (text[0] != '-' || !text[1])) return -1;
-    if (!at.in_bundle && text[1] == '-') {
+    if (!scan->position && (text[0] != '-' || !text[1])) return -1;
+    if (!scan->position && text[1] == '-') {
         char* equals = strchr(text + 2, '=');
         const size_t length = equals ? size_t(equals - text) - 2 : strlen(text + 2);
-        option = find_long(options, text + 2, length);
-        if (!text[2] || !option) next_argument(index);
+        option = find_long(scan->options, text + 2, length);
+        if (!text[2] || !option) next_argument(scan);
         if (!text[2]) return -1; // "--" ends the options
         if (!option) {
-            if (show_errors) fprintf(stderr, "Error in argument %d: option not found %.*s\n", argument, int(length) + 2, text);
+            if (scan->shows_errors) fprintf(stderr, "Error in argument %d: option not found %.*s\n", argument, int(length) + 2, text);
             return -2;
         }
         rest = equals ? equals + 1 : nullptr;
     } else {
-        if (!at.in_bundle) at.position = 1;
-        at.in_bundle = true;
-        const int position = at.position++;
+        position = scan->position ? scan->position : 1;
+        scan->position = position + 1;
         const char character = text[position];
-        const bool is_last = !text[at.position];
-        option = character == ':' ? nullptr : find_short(options, character);
-        if (character == ':' || (is_last && (!option || option->argument == QEL_OPTION_FLAG))) next_argument(index);
-        if (!option) return fail(character == ':' ? fault::colon_in_flags : fault::no_such_option, argument, position, character, show_errors);
+        const bool is_last = !text[scan->position];
+        option = character == ':' ? nullptr : find_short(scan->options, character);
+        if (character == ':' || (is_last && (!option || option->argument == QEL_OPTION_FLAG))) next_argument(scan);
+        if (!option) return fail(scan, character == ':' ? fault::colon_in_flags : fault::no_such_option, argument, position, character);
         if (option->argument == QEL_OPTION_FLAG) {
-            qel_optidx = int32_t(option - options);
+            scan->option = option;
             return option->character;
         }
-        rest = is_last ? nullptr : text + at.position + (text[at.position] == '=');
+        rest = is_last ? nullptr : text + scan->position + (text[scan->position] == '=');
     }
 
-    const int position = at.in_bundle ? at.position - 1 : 0;
-    next_argument(index);
+    next_argument(scan);
     if (option->argument != QEL_OPTION_FLAG && rest)
-        *value = rest;
+        scan->value = rest;
     else if (option->argument == QEL_OPTION_VALUE) {
-        if (*index >= argc) return fail(fault::no_value, argument, position, text[position], show_errors);
-        *value = argv[(*index)++];
+        if (scan->index >= scan->argc) return fail(scan, fault::no_value, argument, position, text[position]);
+        scan->value = scan->argv[scan->index++];
     }
-    qel_optidx = int32_t(option - options);
+    scan->option = option;
     return option->character;
 }
 

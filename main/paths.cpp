@@ -22,6 +22,7 @@
 #include "main/format.h"
 #include "main/globals.h"
 #include "main/path_text.h"
+#include "main/sapi.h"
 #include "main/streams/stream.h"
 
 namespace {

@@ -14,6 +14,7 @@
 #include "Vorn/compiler/auto_globals.h"
 #include "main/errors.h"
 #include "main/globals.h"
+#include "main/sapi.h"
 #include "main/streams/stream.h"
 #include "main/url.h"
 
@@ -112,7 +113,7 @@ bool store_by_name(char* name, const char* received, vorn_array* target, qval* v
             return false;
         }
         char* next = bracket + 1;
-        if (isspace((unsigned char)*next)) next++;
+        if (isspace(static_cast<unsigned char>(*next))) next++;
         char* end = strchr(next, ']');
         if (!end) {
             if (level > 1) break; // a[b][c is a[b]
@@ -190,7 +191,7 @@ void register_pairs(int source, char* text, const char* separators, qval* array)
     int64_t count = 0;
     char* rest;
     for (char* name = strtok_r(text, separators, &rest); name; name = strtok_r(nullptr, separators, &rest)) {
-        while (cookies && isspace((unsigned char)*name)) name++;
+        while (cookies && isspace(static_cast<unsigned char>(*name))) name++;
         char* value = strchr(name, '=');
         if (cookies && (!*name || value == name)) continue;
         if (++count > core_globals.max_input_vars) {
@@ -250,11 +251,11 @@ void qel_std_post_handler(char*, qval* array)
         data.len = searched + (more ? size_t(length) : 0);
         while (start < data.len) {
             char* pair = data.c + start;
-            char* end = static_cast<char*>(memchr(data.c + searched, '&', data.len - searched));
+            auto* end = static_cast<char*>(memchr(data.c + searched, '&', data.len - searched));
             if (!end && more) break; // the rest of the pair is still to come
             if (!end) end = data.c + data.len;
             start = searched = size_t(end - data.c) + 1;
-            char* equals = static_cast<char*>(memchr(pair, '=', size_t(end - pair)));
+            auto* equals = static_cast<char*>(memchr(pair, '=', size_t(end - pair)));
             char* value = equals ? equals + 1 : end;
             const size_t value_length = qel_url_decode(value, size_t(end - value));
             qel_url_decode(pair, size_t((equals ? equals : end) - pair));
@@ -391,7 +392,7 @@ bool create_request(vorn_string* name)
     static constexpr char letters[] = "PGC"; // in the order of the slots
     bool merged[3] = {};
     for (; order && *order; order++) {
-        const char* letter = strchr(letters, toupper((unsigned char)*order));
+        const char* letter = strchr(letters, toupper(static_cast<unsigned char>(*order)));
         if (!letter || merged[letter - letters]) continue;
         merged[letter - letters] = true;
         merge(all.arr, core_globals.http_globals[letter - letters].arr);

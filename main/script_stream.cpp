@@ -2,7 +2,7 @@
 #include "Vorn/api/engine.h"
 #include "Vorn/base/string.h"
 #include "Vorn/language/source.h"
-#include "main/globals.h"
+#include "main/lifecycle.h"
 #include "main/streams/internal.h"
 
 namespace {

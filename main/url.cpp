@@ -36,7 +36,7 @@ const char* find_any(const char* from, const char* end, const char* wanted)
 bool is_scheme(const char* from, const char* to)
 {
     for (; from < to; from++)
-        if (!isalnum((unsigned char)*from) && *from != '+' && *from != '-' && *from != '.') return false;
+        if (!isalnum(static_cast<unsigned char>(*from)) && *from != '+' && *from != '-' && *from != '.') return false;
     return true;
 }
 
@@ -128,7 +128,7 @@ bool read(qel_url* url, const char* text, const char* end, bool* has_port)
 
 qel_url* qel_url_parse_ex2(const char* text, size_t length, bool* has_port)
 {
-    qel_url* url = static_cast<qel_url*>(_ecalloc(1, sizeof(qel_url)));
+    auto* url = static_cast<qel_url*>(_ecalloc(1, sizeof(qel_url)));
     *has_port = false;
     if (read(url, text, text + length, has_port)) return url;
     qel_url_free(url);
@@ -153,7 +153,7 @@ void qel_url_free(qel_url* url)
 char* qel_replace_controlchars_ex(char* text, size_t length)
 {
     for (size_t i = 0; text && i < length; i++)
-        if (iscntrl((unsigned char)text[i])) text[i] = '_';
+        if (iscntrl(static_cast<unsigned char>(text[i]))) text[i] = '_';
     return text;
 }
 
@@ -207,7 +207,7 @@ template <form Form> vorn_string* encode(const char* bytes, size_t length)
             continue;
         }
         for (const char* stop = end - bytes > 16 ? bytes + 16 : end; bytes < stop; bytes++) {
-            const unsigned char c = (unsigned char)*bytes;
+            const auto c = static_cast<unsigned char>(*bytes);
             if (stays<Form>(c))
                 *to++ = char(c);
             else if (Form == form::plain && c == ' ')

@@ -1,7 +1,8 @@
 /* The modules compiled into a program, in the order of registration. Each program adds the one that only it has, or null. */
 #pragma once
 
-#include "main/globals.h"
+#include "main/lifecycle.h"
+
 
 #define VORN_COMPILED_MODULES_BEFORE(X) X(date) X(libxml) X(openssl) X(pcre) X(zlib) X(filter) X(hash) X(json)
 #define VORN_COMPILED_MODULES_AFTER(X) X(reflection) X(session) X(sodium) X(vix) X(standard)

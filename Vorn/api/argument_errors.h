@@ -44,7 +44,8 @@ enum {
     F(BOOL, "of type bool")                                                                                                                         \
     F(BOOL_OR_NULL, "of type ?bool")                                                                                                                \
     F(STRING, "of type string")                                                                                                                     \
-    F(STRING_OR_NULL, "of type ?string") F(ARRAY, "of type array") F(ARRAY_OR_NULL, "of type ?array") F(ARRAY_OR_LONG, "of type array|int")         \
+    F(STRING_OR_NULL, "of type ?string")                                                                                                            \
+    F(ARRAY, "of type array") F(ARRAY_OR_NULL, "of type ?array") F(ARRAY_OR_LONG, "of type array|int")                                              \
         F(ARRAY_OR_LONG_OR_NULL, "of type array|int|null") F(ITERABLE, "of type iterable") F(ITERABLE_OR_NULL, "of type ?iterable")                 \
             F(CALLABLE, "a valid callback") F(CALLABLE_OR_NULL, "a valid callback or null") F(RESOURCE, "of type resource")                         \
                 F(RESOURCE_OR_NULL, "of type resource or null") F(PATH, "of type string") F(PATH_OR_NULL, "of type ?string")                        \

@@ -83,8 +83,8 @@ template <text Text> struct property_row {
 template <text Text> constexpr class_property property = [] {
     using data = property_row<Text>;
     constexpr const parameter& source = data::parsed.parameters[0];
-    return class_property{ data::at(source.name), data::parsed.flags, { (void*)data::at(source.classes), source.type }, source.kind, source.literal,
-        data::at(source.default_text) };
+    return class_property{ data::at(source.name), data::parsed.flags, { const_cast<char*>(data::at(source.classes)), source.type }, source.kind,
+        source.literal, data::at(source.default_text) };
 }();
 
 } // namespace native

@@ -39,8 +39,8 @@ void (*vorn_on_timeout)(int seconds);
 char* (*vorn_getenv)(const char* name, size_t name_length);
 vorn_string* (*vorn_resolve_path)(const char* filename, size_t length);
 void (*vorn_interrupt_function)(vorn_execute_data* frame);
-int (*vorn_post_startup_cb)(void);
-void (*vorn_post_shutdown_cb)(void);
+int (*vorn_post_startup_cb)();
+void (*vorn_post_shutdown_cb)();
 int (*vorn_preload_autoload)(vorn_string* filename);
 
 namespace {
@@ -206,7 +206,7 @@ int vorn_post_startup()
         if (ce->type == VORN_INTERNAL_CLASS && ce->ce_flags & VORN_CLASS_HAS_TYPED_PROPERTIES) resolve_property_types(ce);
     }
     if (vorn_post_startup_cb) {
-        int (*callback)(void) = vorn_post_startup_cb;
+        int (*callback)() = vorn_post_startup_cb;
         vorn_post_startup_cb = nullptr;
         if (callback() != 0) return -1;
     }

@@ -177,7 +177,9 @@ bool check_value(const argument_check& check, qval* slot)
 
 [[gnu::visibility("default")]] void return_text(qval* result, std::string_view text) { qval_set_bytes(result, text.data(), text.size()); }
 
-static bool run(callable& callback, qval* result, qval* arguments, uint32_t count, bool give)
+namespace {
+
+bool run(callable& callback, qval* result, qval* arguments, uint32_t count, bool give)
 {
     if (callback.repeated.count != count) callback.repeated.prepare(&callback.cache, count);
     if (callback.repeated.run(result, arguments, give)) return result->type != QVAL_TYPE_UNDEF;
@@ -187,6 +189,8 @@ static bool run(callable& callback, qval* result, qval* arguments, uint32_t coun
     const int status = (give ? vorn_call_function_consuming : vorn_call_function)(&callback.info, &callback.cache);
     return status == 0 && result->type != QVAL_TYPE_UNDEF;
 }
+} // namespace
+
 [[gnu::visibility("default")]] bool callable::call(qval* result, qval* arguments, uint32_t count)
 {
     return run(*this, result, arguments, count, false);

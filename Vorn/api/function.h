@@ -410,11 +410,11 @@ template <text Text> struct row {
         argument_information<parsed.count> filled;
         uint32_t mode = parsed.returns_reference ? VORN_ARG_BY_REFERENCE : 0;
         filled.entries[0]
-            = { { .required_num_args = parsed.required }, { (void*)name_at(parsed.result.classes), parsed.result.type | mode }, nullptr };
+            = { { .required_num_args = parsed.required }, { const_cast<char*>(name_at(parsed.result.classes)), parsed.result.type | mode }, nullptr };
         for (unsigned i = 0; i < parsed.count; i++) {
             const parameter& source = parsed.parameters[i];
             filled.entries[i + 1]
-                = { { .name = name_at(source.name) }, { (void*)name_at(source.classes), source.type }, name_at(source.default_text) };
+                = { { .name = name_at(source.name) }, { const_cast<char*>(name_at(source.classes)), source.type }, name_at(source.default_text) };
         }
         return filled;
     }();

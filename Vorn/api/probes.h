@@ -54,5 +54,5 @@ template <typename... Arguments> void fire(int probe, Arguments... arguments)
     const uintptr_t words[5] = { word(arguments)... };
     vorn_fire_probe(probe, words[0], words[1], words[2], words[3], words[4]);
 }
-}
+} // namespace probe
 #endif

@@ -49,7 +49,7 @@ void release_static_variables(vorn_op_array& function)
     if (!function.static_variables_ptr) return;
     vorn_array* variables = vorn_map_ptr_get(function.static_variables_ptr);
     if (!variables) return;
-    vorn_map_ptr_set(function.static_variables_ptr, (vorn_array*)nullptr);
+    vorn_map_ptr_set(function.static_variables_ptr, static_cast<vorn_array*>(nullptr));
     vorn_array_release(variables);
 }
 

@@ -6,8 +6,8 @@
 vorn_arena* vorn_arena_create(size_t size)
 {
     auto block = (vorn_arena*)_emalloc(size);
-    block->ptr = (char*)(block + 1);
-    block->end = (char*)block + size;
+    block->ptr = reinterpret_cast<char*>(block + 1);
+    block->end = reinterpret_cast<char*>(block) + size;
     block->prev = nullptr;
     return block;
 }
@@ -23,7 +23,7 @@ void vorn_arena_destroy(vorn_arena* arena)
 
 void* vorn_arena_grow(vorn_arena** arena, size_t size)
 {
-    size_t current = (*arena)->end - (char*)*arena;
+    size_t current = (*arena)->end - reinterpret_cast<char*>(*arena);
     size_t needed = sizeof(vorn_arena) + size;
     vorn_arena* block = vorn_arena_create(current > needed ? current : needed);
     block->prev = *arena;

@@ -9,7 +9,7 @@ constexpr bool is_digit(char c) { return c >= '0' && c <= '9'; }
 constexpr bool is_letter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
 constexpr bool is_alphanumeric(char c) { return is_digit(c) || is_letter(c); }
 
-/* White space has three extents. */
+// White space has three extents.
 
 /// Parts the words of a line.
 constexpr bool is_blank(char c) { return c == ' ' || c == '\t'; }

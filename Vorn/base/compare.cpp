@@ -18,14 +18,14 @@ int sign(int result) { return (result > 0) - (result < 0); }
 
 int compare_bytes(const vorn_string* a, const vorn_string* b) { return sign(vorn_binary_strcmp(a->val, a->len, b->val, b->len)); }
 
-/* A number against a string: as numbers when the string is one, else the number's text against the string. */
+/// A number against a string: as numbers when the string is one, else the number's text against the string.
 template <class Number> int compare_to_string(Number number, const vorn_string* string, vorn_string* (*print)(Number))
 {
     int64_t integer;
     double value;
     switch (vorn_numeric_string(string->val, string->len, &integer, &value, false, nullptr)) {
-    case QVAL_TYPE_LONG: return order(number, (Number)integer);
-    case QVAL_TYPE_DOUBLE: return order((double)number, value);
+    case QVAL_TYPE_LONG: return order(number, static_cast<Number>(integer));
+    case QVAL_TYPE_DOUBLE: return order(static_cast<double>(number), value);
     }
     vorn_string* text = print(number);
     int result = compare_bytes(text, string);
@@ -45,7 +45,7 @@ int compare_double_to_string(double number, const vorn_string* string)
     return std::isnan(number) ? 1 : compare_to_string(number, string, print_double);
 }
 
-/* Last resort for an operand: what it is worth as a number. Arrays stay. */
+/// Last resort for an operand: what it is worth as a number. Arrays stay.
 qval number_for_comparison(const qval* value)
 {
     qval result = *value;
@@ -64,7 +64,7 @@ qval number_for_comparison(const qval* value)
     return result;
 }
 
-/* Leaves it to the object that is one of the operands. Both are held: a __toString may take the variables away that they come from. */
+/// Leaves it to the object that is one of the operands. Both are held: a __toString may take the variables away that they come from.
 int compare_with_object(const vorn_object* object, const qval* a, const qval* b)
 {
     vorn_check_nesting();
@@ -86,12 +86,12 @@ int compare_mixed(qval* a, qval* b, bool converted)
     if (a->type <= QVAL_TYPE_TRUE || b->type <= QVAL_TYPE_TRUE) return order<int>(qval_is_true(a), qval_is_true(b));
     qval number = number_for_comparison(a), other = number_for_comparison(b);
     if (executor_globals.exception) return 1;
-    /* Numbers on both sides find their rule; an array on either side has none. */
+    // Numbers on both sides find their rule; an array on either side has none.
     if (number.type == QVAL_TYPE_ARRAY || other.type == QVAL_TYPE_ARRAY) return compare_mixed(&number, &other, true);
     return vorn_compare(&number, &other);
 }
 
-/* Both strings as numbers; false when they compare as text. */
+/// Both strings as numbers; false when they compare as text.
 bool compare_as_numbers(const vorn_string* a, const vorn_string* b, int* result)
 {
     int64_t integer_a, integer_b;
@@ -107,19 +107,19 @@ bool compare_as_numbers(const vorn_string* a, const vorn_string* b, int* result)
         return true;
     }
     if (type_a == QVAL_TYPE_LONG) {
-        *result = overflow_b ? -overflow_b : order((double)integer_a, b_value);
+        *result = overflow_b ? -overflow_b : order(static_cast<double>(integer_a), b_value);
         return true;
     }
     if (type_b == QVAL_TYPE_LONG) {
-        *result = overflow_a ? overflow_a : order(a_value, (double)integer_b);
+        *result = overflow_a ? overflow_a : order(a_value, static_cast<double>(integer_b));
         return true;
     }
-    /* Equal only because both left the range of exact doubles: the digits decide. */
+    // Equal only because both left the range of exact doubles: the digits decide.
     if (a_value == b_value && ((overflow_a && overflow_a == overflow_b) || std::isinf(a_value))) return false;
     *result = order(a_value, b_value);
     return true;
 }
-}
+} // namespace
 
 int vorni_smart_strcmp(vorn_string* first, vorn_string* second)
 {
@@ -139,8 +139,8 @@ int vorn_compare(qval* first, qval* second)
     second = qval_deref(second);
     switch (pair(first, second)) {
     case operators::int_int: return order(first->lval, second->lval);
-    case operators::int_double: return order((double)first->lval, second->dval);
-    case operators::double_int: return order(first->dval, (double)second->lval);
+    case operators::int_double: return order(static_cast<double>(first->lval), second->dval);
+    case operators::double_int: return order(first->dval, static_cast<double>(second->lval));
     case operators::double_double: return order(first->dval, second->dval);
     case pair(QVAL_TYPE_STRING, QVAL_TYPE_STRING): return first->str == second->str ? 0 : vorni_smart_strcmp(first->str, second->str);
     case pair(QVAL_TYPE_ARRAY, QVAL_TYPE_ARRAY): return vorn_compare_symbol_tables(first->arr, second->arr);
@@ -161,11 +161,16 @@ int compare_function(qval* result, qval* first, qval* second)
     qval_set_int(result, vorn_compare(first, second));
     return 0;
 }
-template <class Relation> static int relation_function(qval* result, qval* first, qval* second)
+
+namespace {
+
+template <class Relation> int relation_function(qval* result, qval* first, qval* second)
 {
     qval_set_bool(result, Relation::order(vorn_compare(first, second)));
     return 0;
 }
+} // namespace
+
 int is_equal_function(qval* result, qval* first, qval* second) { return relation_function<operators::equal>(result, first, second); }
 int is_not_equal_function(qval* result, qval* first, qval* second) { return relation_function<operators::not_equal>(result, first, second); }
 int is_smaller_function(qval* result, qval* first, qval* second) { return relation_function<operators::smaller>(result, first, second); }
@@ -192,14 +197,18 @@ int numeric_compare_function(qval* first, qval* second)
     return order(a, b);
 }
 
-/* --- Identity */
+// --- Identity
 
-static int differ(qval* first, qval* second)
+namespace {
+
+int differ(qval* first, qval* second)
 {
     first = qval_deref(first);
     second = qval_deref(second);
     return !vorn_is_identical(first, second);
 }
+} // namespace
+
 bool vorn_is_identical(qval* first, qval* second)
 {
     if (first->type != second->type) return false;
@@ -227,12 +236,16 @@ int is_not_identical_function(qval* result, qval* first, qval* second)
     return 0;
 }
 
-/* --- Byte strings */
+// --- Byte strings
 
-static int length_difference(size_t first, size_t second) { return (int)std::clamp<int64_t>((int64_t)(first - second), INT32_MIN, INT32_MAX); }
-/* `fold` maps a byte to what it counts as; nullptr compares the bytes themselves. */
-template <class Fold>
-static int compare_folded(const char* first, size_t first_length, const char* second, size_t second_length, size_t limit, Fold fold)
+namespace {
+
+int length_difference(size_t first, size_t second)
+{
+    return static_cast<int>(std::clamp<int64_t>(static_cast<int64_t>(first - second), INT32_MIN, INT32_MAX));
+}
+/// `fold` maps a byte to what it counts as; nullptr compares the bytes themselves.
+template <class Fold> int compare_folded(const char* first, size_t first_length, const char* second, size_t second_length, size_t limit, Fold fold)
 {
     first_length = std::min(first_length, limit);
     second_length = std::min(second_length, limit);
@@ -242,13 +255,14 @@ static int compare_folded(const char* first, size_t first_length, const char* se
             if (int result = memcmp(first, second, common)) return result;
         } else {
             for (size_t i = 0; i < common; i++)
-                if (int result = fold((unsigned char)first[i]) - fold((unsigned char)second[i])) return result;
+                if (int result = fold(static_cast<unsigned char>(first[i])) - fold(static_cast<unsigned char>(second[i]))) return result;
         }
     }
     return length_difference(first_length, second_length);
 }
-static int fold_ascii(unsigned char byte) { return vorn_tolower_map[byte]; }
-static int fold_by_locale(unsigned char byte) { return tolower(byte); }
+int fold_ascii(unsigned char byte) { return vorn_tolower_map[byte]; }
+int fold_by_locale(unsigned char byte) { return tolower(byte); }
+} // namespace
 
 int vorn_binary_strcmp(const char* first, size_t first_length, const char* second, size_t second_length)
 {
@@ -281,7 +295,7 @@ int vorn_binary_qval_strcmp(qval* first, qval* second)
 }
 int vorn_binary_qval_strncmp(qval* first, qval* second, qval* limit)
 {
-    return vorn_binary_strncmp(first->str->val, first->str->len, second->str->val, second->str->len, (size_t)limit->lval);
+    return vorn_binary_strncmp(first->str->val, first->str->len, second->str->val, second->str->len, static_cast<size_t>(limit->lval));
 }
 int vorn_binary_qval_strcasecmp(qval* first, qval* second)
 {
@@ -289,13 +303,15 @@ int vorn_binary_qval_strcasecmp(qval* first, qval* second)
 }
 int vorn_binary_qval_strncasecmp(qval* first, qval* second, qval* limit)
 {
-    return vorn_binary_strncasecmp_l(first->str->val, first->str->len, second->str->val, second->str->len, (size_t)limit->lval);
+    return vorn_binary_strncasecmp_l(first->str->val, first->str->len, second->str->val, second->str->len, static_cast<size_t>(limit->lval));
 }
 
-/* --- Any two values as strings */
+// --- Any two values as strings
 
-/* Both are held: turning the second one into a string can run script code, which may assign to a variable that the first one is from. */
-template <class Compare> static int compare_strings_of(qval* first, qval* second, Compare compare)
+namespace {
+
+/// Both are held: turning the second one into a string can run script code, which may assign to a variable that the first one is from.
+template <class Compare> int compare_strings_of(qval* first, qval* second, Compare compare)
 {
     vorn_string *a = qval_get_string(first), *b = qval_get_string(second);
     int result = compare(a, b);
@@ -303,6 +319,8 @@ template <class Compare> static int compare_strings_of(qval* first, qval* second
     vorn_string_release(b);
     return result;
 }
+} // namespace
+
 int string_compare_function(qval* first, qval* second) { return string_compare_function_ex(first, second, false); }
 int string_case_compare_function(qval* first, qval* second) { return string_compare_function_ex(first, second, true); }
 int string_compare_function_ex(qval* first, qval* second, bool case_insensitive)
@@ -315,7 +333,7 @@ int string_locale_compare_function(qval* first, qval* second)
     return compare_strings_of(first, second, [](const vorn_string* a, const vorn_string* b) { return strcoll(a->val, b->val); });
 }
 
-/* --- Classes */
+// --- Classes
 
 bool vorn_class_implements_interface(const vorn_class_entry* ce, const vorn_class_entry* interface_ce)
 {

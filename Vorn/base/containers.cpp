@@ -7,34 +7,38 @@
 #include "Vorn/base/alloc.h"
 #include "Vorn/base/sort.h"
 
-/* --- Linked list */
+// --- Linked list
 
-static vorn_llist_element* new_node(const vorn_llist* list, const void* element)
+namespace {
+
+vorn_llist_element* new_node(const vorn_llist* list, const void* element)
 {
-    vorn_llist_element* node = (vorn_llist_element*)vorn_pemalloc(offsetof(vorn_llist_element, data) + list->size, list->persistent);
+    auto* node = static_cast<vorn_llist_element*>(vorn_pemalloc(offsetof(vorn_llist_element, data) + list->size, list->persistent));
     memcpy(node->data, element, list->size);
     return node;
 }
-static void free_node(vorn_llist* list, vorn_llist_element* node)
+void free_node(vorn_llist* list, vorn_llist_element* node)
 {
     if (list->dtor) list->dtor(node->data);
     vorn_pefree(node, list->persistent);
 }
-static void remove_node(vorn_llist* list, vorn_llist_element* node)
+void remove_node(vorn_llist* list, vorn_llist_element* node)
 {
     (node->prev ? node->prev->next : list->head) = node->next;
     (node->next ? node->next->prev : list->tail) = node->prev;
     list->count--;
     free_node(list, node);
 }
-/* Calls visit with every node; the node may go meanwhile. */
-template <class Visit> static void each_node(vorn_llist* list, Visit visit)
+
+/// Calls visit with every node; the node may go meanwhile.
+template <class Visit> void each_node(vorn_llist* list, Visit visit)
 {
     for (vorn_llist_element *node = list->head, *next; node; node = next) {
         next = node->next;
         visit(node);
     }
 }
+} // namespace
 
 void vorn_llist_init(vorn_llist* list, size_t size, vorn_llist_dtor dtor, uint8_t persistent)
 {
@@ -111,15 +115,15 @@ void vorn_llist_apply_with_arguments(vorn_llist* list, void (*function)(void* el
 void vorn_llist_sort(vorn_llist* list, vorn_llist_order compare)
 {
     if (list->count == 0) return;
-    vorn_llist_element** nodes = (vorn_llist_element**)_safe_emalloc(list->count, sizeof(vorn_llist_element*), 0);
+    vorn_llist_element** nodes = static_cast<vorn_llist_element**>(_safe_emalloc(list->count, sizeof(vorn_llist_element*), 0));
     size_t count = 0;
     each_node(list, [&](vorn_llist_element* node) { nodes[count++] = node; });
     auto swap = [](void* a, void* b) {
-        void* old = *(void**)a;
-        *(void**)a = *(void**)b;
-        *(void**)b = old;
+        void* old = *static_cast<void**>(a);
+        *static_cast<void**>(a) = *static_cast<void**>(b);
+        *static_cast<void**>(b) = old;
     };
-    vorn_sort(nodes, count, sizeof *nodes, (vorn_compare_func)compare, swap);
+    vorn_sort(nodes, count, sizeof *nodes, reinterpret_cast<vorn_compare_func>(compare), swap);
     for (size_t i = 0; i < count; i++) {
         nodes[i]->prev = i > 0 ? nodes[i - 1] : nullptr;
         nodes[i]->next = i + 1 < count ? nodes[i + 1] : nullptr;
@@ -130,12 +134,16 @@ void vorn_llist_sort(vorn_llist* list, vorn_llist_order compare)
 }
 size_t vorn_llist_count(vorn_llist* list) { return list->count; }
 
-static void* element_at(vorn_llist* list, vorn_llist_position* position, vorn_llist_element* node)
+namespace {
+
+void* element_at(vorn_llist* list, vorn_llist_position* position, vorn_llist_element* node)
 {
     *(position ? position : &list->traverse_ptr) = node;
     return node ? node->data : nullptr;
 }
-static vorn_llist_element* current_node(vorn_llist* list, vorn_llist_position* position) { return position ? *position : list->traverse_ptr; }
+vorn_llist_element* current_node(vorn_llist* list, vorn_llist_position* position) { return position ? *position : list->traverse_ptr; }
+} // namespace
+
 void* vorn_llist_get_first_ex(vorn_llist* list, vorn_llist_position* position) { return element_at(list, position, list->head); }
 void* vorn_llist_get_last_ex(vorn_llist* list, vorn_llist_position* position) { return element_at(list, position, list->tail); }
 void* vorn_llist_get_next_ex(vorn_llist* list, vorn_llist_position* position)
@@ -149,25 +157,31 @@ void* vorn_llist_get_prev_ex(vorn_llist* list, vorn_llist_position* position)
     return node ? element_at(list, position, node->prev) : nullptr;
 }
 
-/* --- Stack of elements */
+// --- Stack of elements
 
-static void* stack_element(const vorn_stack* stack, int index) { return (char*)stack->elements + (size_t)stack->size * (size_t)index; }
+namespace {
+
+void* stack_element(const vorn_stack* stack, int index)
+{
+    return static_cast<char*>(stack->elements) + static_cast<size_t>(stack->size) * static_cast<size_t>(index);
+}
+} // namespace
 
 void vorn_stack_init(vorn_stack* stack, int size) { *stack = { .size = size, .top = 0, .max = 0, .elements = nullptr }; }
 int vorn_stack_push(vorn_stack* stack, const void* element)
 {
     if (stack->top >= stack->max) {
         stack->max += 16;
-        stack->elements = _safe_erealloc(stack->elements, (size_t)stack->size, (size_t)stack->max, 0);
+        stack->elements = _safe_erealloc(stack->elements, static_cast<size_t>(stack->size), static_cast<size_t>(stack->max), 0);
     }
-    memcpy(stack_element(stack, stack->top), element, (size_t)stack->size);
+    memcpy(stack_element(stack, stack->top), element, static_cast<size_t>(stack->size));
     return stack->top++;
 }
 void* vorn_stack_top(const vorn_stack* stack) { return stack->top > 0 ? stack_element(stack, stack->top - 1) : nullptr; }
 void vorn_stack_del_top(vorn_stack* stack) { stack->top--; }
 int vorn_stack_int_top(const vorn_stack* stack)
 {
-    int32_t* element = (int32_t*)vorn_stack_top(stack);
+    auto* element = static_cast<int32_t*>(vorn_stack_top(stack));
     return element ? *element : -1;
 }
 bool vorn_stack_is_empty(const vorn_stack* stack) { return stack->top == 0; }
@@ -179,7 +193,9 @@ void vorn_stack_destroy(vorn_stack* stack)
     stack->elements = nullptr;
 }
 
-template <class Call> static void walk_stack(vorn_stack* stack, int direction, Call call)
+namespace {
+
+template <class Call> void walk_stack(vorn_stack* stack, int direction, Call call)
 {
     if (direction == VORN_STACK_TOP_DOWN) {
         for (int i = stack->top - 1; i >= 0; i--)
@@ -189,6 +205,8 @@ template <class Call> static void walk_stack(vorn_stack* stack, int direction, C
             if (call(stack_element(stack, i))) return;
     }
 }
+} // namespace
+
 void vorn_stack_apply(vorn_stack* stack, int direction, int (*function)(void* element)) { walk_stack(stack, direction, function); }
 void vorn_stack_apply_with_argument(vorn_stack* stack, int direction, int (*function)(void* element, void* argument), void* argument)
 {
@@ -203,7 +221,7 @@ void vorn_stack_clean(vorn_stack* stack, void (*function)(void* element), bool f
     stack->top = stack->max = 0;
 }
 
-/* --- Stack of pointers */
+// --- Stack of pointers
 
 void vorn_ptr_stack_init(vorn_ptr_stack* stack) { vorn_ptr_stack_init_ex(stack, false); }
 void vorn_ptr_stack_init_ex(vorn_ptr_stack* stack, bool persistent)
@@ -214,7 +232,8 @@ void vorn_ptr_stack_n_push(vorn_ptr_stack* stack, int count, ...)
 {
     if (stack->top + count > stack->max) {
         while (stack->top + count > stack->max) stack->max += 64;
-        stack->elements = (void**)vorn_perealloc(stack->elements, sizeof(void*) * (size_t)stack->max, stack->persistent != 0);
+        stack->elements
+            = static_cast<void**>(vorn_perealloc(stack->elements, sizeof(void*) * static_cast<size_t>(stack->max), stack->persistent != 0));
         stack->top_element = stack->elements + stack->top;
     }
     va_list arguments;

@@ -13,7 +13,7 @@
 
 namespace {
 
-/* The object as a value of the target type; false after a warning, or when the handler gave something else. */
+/// The object as a value of the target type; false after a warning, or when the handler gave something else.
 bool cast(vorn_object* object, int target, qval* result)
 {
     qval_set_undef(result);
@@ -30,8 +30,8 @@ vorn_string* print_double(double number, char point)
     char buffer[longest_precision + 32];
     int64_t precision = executor_globals.precision;
     if (precision > longest_precision) precision = longest_precision;
-    char* end = vorn_print_double(number, precision == 0 ? 1 : (int)precision, point, 'E', buffer);
-    return vorn_string_init(buffer, (size_t)(end - buffer), false);
+    char* end = vorn_print_double(number, precision == 0 ? 1 : static_cast<int>(precision), point, 'E', buffer);
+    return vorn_string_init(buffer, static_cast<size_t>(end - buffer), false);
 }
 
 vorn_string* object_to_string(qval* value)
@@ -51,7 +51,7 @@ vorn_string* resource_to_string(const vorn_resource* resource)
     return vorn_string_from_text(strcat(buffer, text));
 }
 
-/* Null when an object has none; the exception is pending then. */
+/// Null when an object has none; the exception is pending then.
 vorn_string* to_string(qval* value)
 {
     value = qval_deref(value);
@@ -66,9 +66,9 @@ vorn_string* to_string(qval* value)
     default: return vorn_empty_string;
     }
 }
-}
+} // namespace
 
-/* --- Reading */
+// --- Reading
 
 int64_t qval_get_long_func(qval* value)
 {
@@ -101,7 +101,7 @@ double qval_get_double_func(qval* value)
     value = qval_deref(value);
     switch (value->type) {
     case QVAL_TYPE_TRUE: return 1;
-    case QVAL_TYPE_LONG: return (double)value->lval;
+    case QVAL_TYPE_LONG: return static_cast<double>(value->lval);
     case QVAL_TYPE_DOUBLE: return value->dval;
     case QVAL_TYPE_STRING: return vorn_strtod(value->str->val, nullptr);
     case QVAL_TYPE_ARRAY: return vorn_array_count(value->arr) ? 1 : 0;
@@ -122,7 +122,7 @@ vorn_string* qval_get_string_func(qval* value)
 
 vorn_string* qval_try_get_string_func(qval* value)
 {
-    const bool warns = qval_deref(value)->type == QVAL_TYPE_ARRAY; /* the error handler may throw, and drop the value */
+    const bool warns = qval_deref(value)->type == QVAL_TYPE_ARRAY; // the error handler may throw, and drop the value
     vorn_string* string = to_string(value);
     return VORN_UNLIKELY(warns) && executor_globals.exception ? nullptr : string;
 }
@@ -156,45 +156,49 @@ int64_t vorn_dval_to_lval_slow(double number)
 {
     constexpr double two_64 = 18446744073709551616.0;
     number = fmod(number, two_64);
-    return (int64_t)(uint64_t)(number < 0 ? number + two_64 : number);
+    return static_cast<int64_t>(static_cast<uint64_t>(number < 0 ? number + two_64 : number));
 }
 
-/* --- Numbers as text */
+// --- Numbers as text
 
-/* "00" to "99" */
+/// "00" to "99"
 struct digit_pairs {
     char text[200]{};
     consteval digit_pairs()
     {
-        for (int i = 0; i < 200; i++) text[i] = (char)('0' + (i % 2 ? i / 2 % 10 : i / 20));
+        for (int i = 0; i < 200; i++) text[i] = static_cast<char>('0' + (i % 2 ? i / 2 % 10 : i / 20));
     }
 };
-static constexpr digit_pairs pairs;
+
+namespace {
+
+constexpr digit_pairs pairs;
+}
 
 char* vorn_print_ulong_to_buf(char* end, uint64_t number)
 {
     *end = 0;
     for (; number >= 100; number /= 100) memcpy(end -= 2, pairs.text + 2 * (number % 100), 2);
-    if (number >= 10) return (char*)memcpy(end - 2, pairs.text + 2 * number, 2);
-    *--end = (char)('0' + number);
+    if (number >= 10) return static_cast<char*>(memcpy(end - 2, pairs.text + 2 * number, 2));
+    *--end = static_cast<char>('0' + number);
     return end;
 }
 char* vorn_print_long_to_buf(char* end, int64_t number)
 {
-    char* text = vorn_print_ulong_to_buf(end, number < 0 ? 0 - (uint64_t)number : (uint64_t)number);
+    char* text = vorn_print_ulong_to_buf(end, number < 0 ? 0 - static_cast<uint64_t>(number) : static_cast<uint64_t>(number));
     if (number < 0) *--text = '-';
     return text;
 }
 vorn_string* vorn_long_to_str(int64_t number)
 {
-    if ((uint64_t)number <= 9) return vorn_one_char_string['0' + number];
+    if (static_cast<uint64_t>(number) <= 9) return vorn_one_char_string['0' + number];
     char buffer[24], *end = buffer + sizeof buffer - 1, *text = vorn_print_long_to_buf(end, number);
-    return vorn_string_init(text, (size_t)(end - text), false);
+    return vorn_string_init(text, static_cast<size_t>(end - text), false);
 }
 vorn_string* vorn_double_to_str(double number) { return print_double(number, '.'); }
 void vorn_locale_sprintf_double(qval* cell) { qval_set_new_string(cell, print_double(cell->dval, *localeconv()->decimal_point)); }
 
-/* --- In place */
+// --- In place
 
 void convert_to_null(qval* cell)
 {
@@ -284,8 +288,10 @@ void convert_scalar_to_number(qval* cell)
     qval_replace(cell, &result);
 }
 
-/* One element, or one property "scalar", that takes over the cell's value. */
-static vorn_array* wrap(qval* cell, vorn_string* name)
+namespace {
+
+/// One element, or one property "scalar", that takes over the cell's value.
+vorn_array* wrap(qval* cell, vorn_string* name)
 {
     vorn_array* array = vorn_new_array(1);
     if (name)
@@ -295,7 +301,7 @@ static vorn_array* wrap(qval* cell, vorn_string* name)
     return array;
 }
 
-static vorn_array* object_to_array(qval* cell)
+vorn_array* object_to_array(qval* cell)
 {
     vorn_object* object = cell->obj;
     vorn_array* properties = vorn_get_properties_for(cell, VORN_PROPERTIES_FOR_ARRAY_CAST);
@@ -306,6 +312,7 @@ static vorn_array* object_to_array(qval* cell)
     vorn_array_release(properties);
     return array;
 }
+} // namespace
 
 void convert_to_array(qval* cell)
 {

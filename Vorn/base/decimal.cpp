@@ -15,11 +15,11 @@
 
 namespace {
 
-/* No double has more significant digits than these; a fixed notation adds at most 309 before the point. */
+/// No double has more significant digits than these; a fixed notation adds at most 309 before the point.
 constexpr int most_digits = 767, most_decimals = 1100;
 char digit_buffer[most_decimals + 320];
 
-/* Reads "d.ddde+X": the digits without the point move to the front of the buffer, trailing zeros go. Returns the decimal-point position. */
+/// Reads "d.ddde+X": the digits without the point move to the front of the buffer, trailing zeros go. Returns the decimal-point position.
 int take_scientific(char* buffer, char* end, char** last)
 {
     char* exponent_letter = end;
@@ -28,7 +28,7 @@ int take_scientific(char* buffer, char* end, char** last)
     std::from_chars(exponent_letter[1] == '+' ? exponent_letter + 2 : exponent_letter + 1, end, exponent);
     char* digits_end = exponent_letter;
     if (buffer[1] == '.') {
-        memmove(buffer + 1, buffer + 2, (size_t)(exponent_letter - buffer - 2));
+        memmove(buffer + 1, buffer + 2, static_cast<size_t>(exponent_letter - buffer - 2));
         digits_end--;
     }
     while (digits_end > buffer + 1 && digits_end[-1] == '0') digits_end--;
@@ -47,12 +47,12 @@ int significant(double value, int count, char* buffer, char** last)
     return take_scientific(buffer, std::to_chars(buffer, buffer + count + 16, value, std::chars_format::scientific, count - 1).ptr, last);
 }
 
-/* Rounds at `count` digits after the decimal point, before it when negative. */
+/// Rounds at `count` digits after the decimal point, before it when negative.
 int fixed(double value, int count, char* buffer, char** last)
 {
     int digits = shortest(value, buffer, last) + std::min(count, most_decimals);
     if (digits > 0) return significant(value, digits, buffer, last);
-    /* Only the rounding of the first digit can leave anything: above half of the last place, not at it (0 is even). */
+    // Only the rounding of the first digit can leave anything: above half of the last place, not at it (0 is even).
     int point = significant(value, most_digits, buffer, last);
     bool up = digits == 0 && (buffer[0] > '5' || (buffer[0] == '5' && buffer[1]));
     *last = buffer + up;
@@ -60,7 +60,7 @@ int fixed(double value, int count, char* buffer, char** last)
     **last = 0;
     return up ? point + 1 : -count;
 }
-}
+} // namespace
 
 char* vorn_dtoa(double value, int mode, int count, int* point, int* negative, char** end)
 {
@@ -75,7 +75,7 @@ char* vorn_dtoa(double value, int mode, int count, int* point, int* negative, ch
         if (mode < 0 || mode > 9) mode = 0;
         if (mode >= 6) mode -= 4;
         bool limited = mode > 1;
-        if (mode == 4 || mode == 5) { /* the shortest digits if they are short enough */
+        if (mode == 4 || mode == 5) { // the shortest digits if they are short enough
             *point = shortest(value, buffer, &last);
             limited = last - buffer > (mode == 4 ? std::max(count, 1) : *point + count);
             mode -= 2;
@@ -89,8 +89,8 @@ char* vorn_dtoa(double value, int mode, int count, int* point, int* negative, ch
     return buffer;
 }
 void vorn_freedtoa(char*) { }
-int vorn_startup_strtod(void) { return 1; }
-int vorn_shutdown_strtod(void) { return 1; }
+int vorn_startup_strtod() { return 1; }
+int vorn_shutdown_strtod() { return 1; }
 
 char* vorn_print_double(double value, int precision, char point, char exponent_letter, char* out)
 {
@@ -100,13 +100,13 @@ char* vorn_print_double(double value, int precision, char point, char exponent_l
     char digits[most_digits + 16], *last;
     if (value == 0) return stpcpy(out, "0");
     int position = precision < 0 ? shortest(value, digits, &last) : significant(value, precision, digits, &last);
-    int count = (int)(last - digits);
+    int count = static_cast<int>(last - digits);
     if (precision < 0) precision = 17;
     if (position < -3 || position > precision) {
         *out++ = digits[0];
         *out++ = point;
         if (count > 1)
-            out = (char*)mempcpy(out, digits + 1, (size_t)count - 1);
+            out = static_cast<char*>(mempcpy(out, digits + 1, static_cast<size_t>(count) - 1));
         else
             *out++ = '0';
         *out++ = exponent_letter;
@@ -115,16 +115,16 @@ char* vorn_print_double(double value, int precision, char point, char exponent_l
     } else if (position <= 0) {
         *out++ = '0';
         *out++ = point;
-        memset(out, '0', (size_t)-position);
-        out = (char*)mempcpy(out - position, digits, (size_t)count);
+        memset(out, '0', static_cast<size_t>(-position));
+        out = static_cast<char*>(mempcpy(out - position, digits, static_cast<size_t>(count)));
     } else if (count <= position) {
-        out = (char*)mempcpy(out, digits, (size_t)count);
-        memset(out, '0', (size_t)(position - count));
+        out = static_cast<char*>(mempcpy(out, digits, static_cast<size_t>(count)));
+        memset(out, '0', static_cast<size_t>(position - count));
         out += position - count;
     } else {
-        out = (char*)mempcpy(out, digits, (size_t)position);
+        out = static_cast<char*>(mempcpy(out, digits, static_cast<size_t>(position)));
         *out++ = point;
-        out = (char*)mempcpy(out, digits + position, (size_t)(count - position));
+        out = static_cast<char*>(mempcpy(out, digits + position, static_cast<size_t>(count - position)));
     }
     *out = 0;
     return out;
@@ -141,9 +141,9 @@ double vorn_strtod(const char* text, const char** end)
 
     const char* scan = start;
     while (*scan == '0') scan++;
-    const char* first = scan; /* the first digit that counts */
+    const char* first = scan; // the first digit that counts
     while (ascii::is_digit(*scan)) scan++;
-    int64_t magnitude = scan - first; /* digits before the point, or minus the zeros after it */
+    int64_t magnitude = scan - first; // digits before the point, or minus the zeros after it
     bool has_digits = scan != start;
     if (*scan == '.') {
         const char* fraction = ++scan;
@@ -173,8 +173,10 @@ double vorn_strtod(const char* text, const char** end)
     return negative ? -number : number;
 }
 
-/* The digits of a base that is a power of two, after an optional prefix "0" + letter. */
-static double power_of_two_base(const char* text, const char** end, int base, char letter)
+namespace {
+
+/// The digits of a base that is a power of two, after an optional prefix "0" + letter.
+double power_of_two_base(const char* text, const char** end, int base, char letter)
 {
     const char* digit = text;
     if (letter && digit[0] == '0' && (digit[1] | 0x20) == letter) digit += 2;
@@ -188,6 +190,8 @@ static double power_of_two_base(const char* text, const char** end, int base, ch
     if (end) *end = digit != first ? digit : text;
     return value;
 }
+} // namespace
+
 double vorn_hex_strtod(const char* text, const char** end) { return power_of_two_base(text, end, 16, 'x'); }
 double vorn_bin_strtod(const char* text, const char** end) { return power_of_two_base(text, end, 2, 'b'); }
 double vorn_oct_strtod(const char* text, const char** end)
@@ -198,6 +202,6 @@ double vorn_oct_strtod(const char* text, const char** end)
     return value;
 }
 
-void vorn_init_fpu(void) { }
-void vorn_shutdown_fpu(void) { }
-void vorn_ensure_fpu_mode(void) { }
+void vorn_init_fpu() { }
+void vorn_shutdown_fpu() { }
+void vorn_ensure_fpu_mode() { }

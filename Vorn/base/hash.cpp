@@ -11,11 +11,14 @@
 
 namespace {
 
-constexpr uint32_t no_position = UINT32_MAX, packed_mask = (uint32_t)-2, usual_size = 8, smallest_size = 2, largest_size = 0x80000000u;
+constexpr uint32_t no_position = UINT32_MAX, packed_mask = static_cast<uint32_t>(-2), usual_size = 8, smallest_size = 2, largest_size = 0x80000000u;
 constexpr uint32_t empty_slots[2] = { no_position, no_position };
 
-/* Where a chain begins. */
-uint32_t& slot(const vorn_array* table, uint64_t hash) { return ((uint32_t*)table->buckets)[(int32_t)((uint32_t)hash | table->table_mask)]; }
+/// Where a chain begins.
+uint32_t& slot(const vorn_array* table, uint64_t hash)
+{
+    return (reinterpret_cast<uint32_t*>(table->buckets))[static_cast<int32_t>(static_cast<uint32_t>(hash) | table->table_mask)];
+}
 uint32_t& slot(const vorn_array* table, const vorn_bucket& bucket) { return slot(table, bucket.key ? bucket.h : vorn_hash_of_index(bucket.h)); }
 
 bool is_persistent(const vorn_array* table) { return (table->header.type_info & VORN_PERSISTENT) != 0; }
@@ -27,7 +30,7 @@ bool has_counted_keys(const vorn_array* table) { return !(table->flags & (VORN_A
     vorn_error_noreturn(E_ERROR, "Possible integer overflow in memory allocation (%u * %zu + %zu)", size, element, sizeof(vorn_bucket));
 }
 
-/* --- Sizes. An uninitialised table keeps what was asked for: a list gets just that, a hashed table the next power of two. */
+// --- Sizes. An uninitialised table keeps what was asked for: a list gets just that, a hashed table the next power of two.
 
 inline uint32_t asked_size(uint32_t request)
 {
@@ -40,29 +43,29 @@ uint32_t hashed_size(uint32_t request)
     request = asked_size(request);
     return 2u << (31 - __builtin_clz(request - 1));
 }
-/* Long lists grow by half: their elements take 24 bytes at most. */
+/// Long lists grow by half: their elements take 24 bytes at most.
 uint32_t next_list_size(uint32_t size)
 {
     if (VORN_UNLIKELY(size >= largest_size)) too_large(size * 2, sizeof(vorn_bucket));
     return size < 4096 ? size * 2 : size + size / 2 < largest_size ? size + size / 2 : largest_size;
 }
 
-/* --- Storage blocks. A hashed one is the slots, then the buckets. Most have the usual size, for which all lengths are constants.
-   A list has one more cell in front, its head. In place of a type that holds two empty slots: looking for a string finds nothing there and
-   need not ask for the form. Its value is the number of cells before it that the list has given up, because array_shift() lets the list begin
-   one cell later. `table_size` counts from where it begins. */
+// --- Storage blocks. A hashed one is the slots, then the buckets. Most have the usual size, for which all lengths are constants.
+// A list has one more cell in front, its head. In place of a type that holds two empty slots: looking for a string finds nothing there and
+// need not ask for the form. Its value is the number of cells before it that the list has given up, because array_shift() lets the list begin
+// one cell later. `table_size` counts from where it begins.
 
-size_t slot_bytes(uint32_t size) { return (size_t)size * 2 * sizeof(uint32_t); }
-size_t hashed_bytes(uint32_t size) { return slot_bytes(size) + (size_t)size * sizeof(vorn_bucket); }
-size_t list_bytes(uint32_t size) { return sizeof(qval) + (size_t)size * sizeof(qval); }
+size_t slot_bytes(uint32_t size) { return static_cast<size_t>(size) * 2 * sizeof(uint32_t); }
+size_t hashed_bytes(uint32_t size) { return slot_bytes(size) + static_cast<size_t>(size) * sizeof(vorn_bucket); }
+size_t list_bytes(uint32_t size) { return sizeof(qval) + static_cast<size_t>(size) * sizeof(qval); }
 
-uint32_t given_up(const vorn_array* list) { return (uint32_t)list->cells[-1].value; }
+uint32_t given_up(const vorn_array* list) { return static_cast<uint32_t>(list->cells[-1].value); }
 void write_head(qval* cells, uint32_t given_up) { cells[-1] = { .value = given_up, .type_info = no_position, .u2 = no_position }; }
 
 char* block(const vorn_array* table)
 {
-    if (vorn_hash_is_packed(table)) return (char*)(table->cells - 1 - given_up(table));
-    return (char*)table->buckets - slot_bytes(table->table_size);
+    if (vorn_hash_is_packed(table)) return reinterpret_cast<char*>(table->cells - 1 - given_up(table));
+    return reinterpret_cast<char*>(table->buckets) - slot_bytes(table->table_size);
 }
 void* new_block(size_t bytes, bool persistent)
 {
@@ -71,19 +74,20 @@ void* new_block(size_t bytes, bool persistent)
 }
 qval* new_cells(uint32_t size, bool persistent)
 {
-    qval* cells = (qval*)new_block(list_bytes(size), persistent) + 1;
+    auto* cells = static_cast<qval*>(new_block(list_bytes(size), persistent)) + 1;
     write_head(cells, 0);
     return cells;
 }
 vorn_bucket* new_buckets(uint32_t size, bool persistent)
 {
-    if (size == usual_size && !persistent) return (vorn_bucket*)((char*)vorn_emalloc_inline(hashed_bytes(usual_size)) + slot_bytes(usual_size));
-    return (vorn_bucket*)((char*)new_block(hashed_bytes(size), persistent) + slot_bytes(size));
+    if (size == usual_size && !persistent)
+        return reinterpret_cast<vorn_bucket*>(static_cast<char*>(vorn_emalloc_inline(hashed_bytes(usual_size))) + slot_bytes(usual_size));
+    return reinterpret_cast<vorn_bucket*>(static_cast<char*>(new_block(hashed_bytes(size), persistent)) + slot_bytes(size));
 }
 void free_block(vorn_array* table)
 {
     if (!vorn_hash_is_packed(table) && table->table_size == usual_size && !is_persistent(table)) {
-        vorn_efree_size((char*)table->buckets - slot_bytes(usual_size), hashed_bytes(usual_size));
+        vorn_efree_size(reinterpret_cast<char*>(table->buckets) - slot_bytes(usual_size), hashed_bytes(usual_size));
         return;
     }
     const size_t bytes = vorn_hash_is_packed(table) ? list_bytes(table->table_size + given_up(table)) : hashed_bytes(table->table_size);
@@ -95,7 +99,7 @@ void free_block(vorn_array* table)
 void clear_slots(const vorn_array* table)
 {
     if (table->table_size == usual_size)
-        memset((char*)table->buckets - slot_bytes(usual_size), 0xFF, slot_bytes(usual_size));
+        memset(reinterpret_cast<char*>(table->buckets) - slot_bytes(usual_size), 0xFF, slot_bytes(usual_size));
     else
         memset(block(table), 0xFF, slot_bytes(table->table_size));
 }
@@ -107,29 +111,30 @@ void init_packed(vorn_array* table)
 }
 void init_hashed(vorn_array* table)
 {
-    table->table_size = hashed_size(table->table_size);
-    table->table_mask = -2 * table->table_size;
-    table->buckets = new_buckets(table->table_size, is_persistent(table));
+    const uint32_t size = hashed_size(table->table_size);
+    table->buckets = new_buckets(size, is_persistent(table)); /* first: without memory the table stays as it is */
+    table->table_size = size;
+    table->table_mask = -2 * size;
     table->flags = VORN_ARRAY_STATIC_KEYS;
     clear_slots(table);
 }
 
-/* Moves the elements into a fresh hashed block of the given size. */
+/// Moves the elements into a fresh hashed block of the given size.
 void move_to_hashed(vorn_array* table, uint32_t size)
 {
     vorn_bucket* buckets = new_buckets(size, is_persistent(table));
     if (vorn_hash_is_packed(table))
         for (uint32_t position = 0; position < table->used; position++) buckets[position] = { table->cells[position], position, nullptr };
     else
-        memcpy(buckets, table->buckets, (size_t)table->used * sizeof(vorn_bucket));
+        memcpy(buckets, table->buckets, static_cast<size_t>(table->used) * sizeof(vorn_bucket));
     free_block(table);
     table->buckets = buckets;
     table->table_mask = -2 * size;
     table->table_size = size;
-    table->flags &= (uint8_t)~VORN_ARRAY_PACKED;
+    table->flags &= static_cast<uint8_t>(~VORN_ARRAY_PACKED);
     vorn_hash_rehash(table);
 }
-/* Gives a hashed table other cells, those of a packed one. */
+/// Gives a hashed table other cells, those of a packed one.
 void become_packed(vorn_array* table, qval* cells)
 {
     free_block(table);
@@ -138,7 +143,7 @@ void become_packed(vorn_array* table, qval* cells)
     table->flags |= VORN_ARRAY_PACKED | VORN_ARRAY_STATIC_KEYS;
 }
 
-/* Room for `least` elements. A list that has given up many cells goes back there: a queue stays in its block. */
+/// Room for `least` elements. A list that has given up many cells goes back there: a queue stays in its block.
 [[gnu::noinline]] void grow_list(vorn_array* table, uint32_t least)
 {
     if (const uint32_t before = given_up(table)) {
@@ -152,10 +157,10 @@ void become_packed(vorn_array* table, qval* cells)
     if (size < least) size = least;
     const size_t bytes = list_bytes(size);
     void* memory = is_persistent(table) ? __vorn_realloc(block(table), bytes) : _erealloc2(block(table), bytes, list_bytes(table->used));
-    table->cells = (qval*)memory + 1;
+    table->cells = static_cast<qval*>(memory) + 1;
     table->table_size = size;
 }
-/* Makes room in a full hashed table: compacts it when more than a 32nd of the positions is deleted, else doubles it. */
+/// Makes room in a full hashed table: compacts it when more than a 32nd of the positions is deleted, else doubles it.
 [[gnu::noinline]] void grow_hashed(vorn_array* table)
 {
     if (table->used > table->element_count + (table->element_count >> 5)) {
@@ -166,7 +171,7 @@ void become_packed(vorn_array* table, qval* cells)
     move_to_hashed(table, table->table_size * 2);
 }
 
-/* --- Keys */
+// --- Keys
 
 struct string_key {
     vorn_string* string;
@@ -186,7 +191,7 @@ struct string_key {
     {
         if (!vorn_string_is_interned(string)) {
             string->header.refcount++;
-            table->flags &= (uint8_t)~VORN_ARRAY_STATIC_KEYS;
+            table->flags &= static_cast<uint8_t>(~VORN_ARRAY_STATIC_KEYS);
         }
         return string;
     }
@@ -208,7 +213,7 @@ struct bytes_key {
     {
         vorn_string* string = vorn_string_init(bytes, length, is_persistent(table));
         string->h = h;
-        table->flags &= (uint8_t)~VORN_ARRAY_STATIC_KEYS;
+        table->flags &= static_cast<uint8_t>(~VORN_ARRAY_STATIC_KEYS);
         return string;
     }
 };
@@ -219,12 +224,13 @@ struct integer_key {
     bool is(const vorn_bucket* bucket) const { return bucket->h == h && !bucket->key; }
     vorn_string* take(vorn_array* table) const
     {
-        if ((int64_t)h >= table->next_free_key) table->next_free_key = (int64_t)h < INT64_MAX ? (int64_t)h + 1 : INT64_MAX;
+        if (static_cast<int64_t>(h) >= table->next_free_key)
+            table->next_free_key = static_cast<int64_t>(h) < INT64_MAX ? static_cast<int64_t>(h) + 1 : INT64_MAX;
         return nullptr;
     }
 };
 
-/* A position in a chain; `link` is what leads to it: the slot or the predecessor's chain word. */
+/// A position in a chain; `link` is what leads to it: the slot or the predecessor's chain word.
 template <class Key> vorn_bucket* find(const vorn_array* table, const Key& key, uint32_t** link = nullptr)
 {
     vorn_bucket* buckets = table->buckets;
@@ -240,7 +246,7 @@ template <class Key> vorn_bucket* find(const vorn_array* table, const Key& key, 
     return nullptr;
 }
 
-/* The value under a key, whatever the form. */
+/// The value under a key, whatever the form.
 template <class Key> qval* look_up(const vorn_array* table, const Key& key)
 {
     vorn_bucket* bucket = find(table, key);
@@ -248,7 +254,7 @@ template <class Key> qval* look_up(const vorn_array* table, const Key& key)
 }
 qval* look_up(const vorn_array* table, const integer_key& key) { return vorn_hash_index_find_inline(table, key.h); }
 
-/* --- Storing */
+// --- Storing
 
 enum class store { add, update, update_indirect, add_new };
 
@@ -260,8 +266,8 @@ enum class store { add, update, update_indirect, add_new };
         destructor(value);
 }
 
-/* Puts a value into a cell of the table. The old one is destroyed last: script code that this runs finds the new value, and what it does to
-   the table cannot hurt the store. False: the cell may be elsewhere by now. */
+/// Puts a value into a cell of the table. The old one is destroyed last: script code that this runs finds the new value, and what it does to
+/// the table cannot hurt the store. False: the cell may be elsewhere by now.
 bool exchange(const vorn_array* table, qval* cell, const qval* value)
 {
     qval old;
@@ -275,7 +281,7 @@ template <class Key> qval* replace(vorn_array* table, vorn_bucket* bucket, const
 {
     qval* cell = follow ? qval_follow_indirect(&bucket->val) : &bucket->val;
     const bool own_cell = cell == &bucket->val;
-    const uint32_t position = (uint32_t)(bucket - table->buckets);
+    const uint32_t position = static_cast<uint32_t>(bucket - table->buckets);
     if (exchange(table, cell, value) || !own_cell) return cell;
     if (VORN_LIKELY(!vorn_hash_is_packed(table)) && VORN_LIKELY(position < table->used)) {
         bucket = table->buckets + position;
@@ -291,11 +297,12 @@ qval* replace_in_list(vorn_array* table, uint64_t key, const qval* value)
 
 template <class Key> [[gnu::always_inline]] inline qval* append_bucket(vorn_array* table, const Key& key, const qval* value)
 {
+    vorn_string* name = key.take(table); /* first: it may lack memory */
     uint32_t position = table->used++;
     table->element_count++;
     vorn_bucket* bucket = table->buckets + position;
     bucket->h = key.h;
-    bucket->key = key.take(table);
+    bucket->key = name;
     uint32_t& head = slot(table, key.hash());
     bucket->val.next = head;
     head = position;
@@ -312,10 +319,10 @@ void become_hashed(vorn_array* table)
     move_to_hashed(table, hashed_size(table->used < table->table_size ? table->table_size : table->used + 1));
 }
 
-/* The way of the few that find no room, or another form: kept out of the others' way. */
+/// The way of the few that find no room, or another form: kept out of the others' way.
 template <class Key> [[gnu::noinline]] qval* make_room_and_append(vorn_array* table, Key key, const qval* value)
 {
-    qval copy = *value; /* it may lie in this table */
+    qval copy = *value; // it may lie in this table
     table->flags&(VORN_ARRAY_UNINITIALIZED | VORN_ARRAY_PACKED) ? become_hashed(table) : grow_hashed(table);
     return append_bucket(table, key, &copy);
 }
@@ -336,14 +343,14 @@ template <store mode, class Key> [[gnu::always_inline]] inline qval* store_strin
     return store_hashed<mode>(table, key, value);
 }
 
-/* Stores behind the last position of a packed table; those in between become holes. */
+/// Stores behind the last position of a packed table; those in between become holes.
 qval* store_packed(vorn_array* table, uint64_t key, const qval* value)
 {
     qval* cell = table->cells + key;
     for (qval* hole = table->cells + table->used; hole < cell; hole++) hole->type_info = QVAL_TYPE_UNDEF;
     qval_copy_value(cell, value);
-    table->used = (uint32_t)key + 1;
-    if (table->next_free_key <= (int64_t)key) table->next_free_key = (int64_t)key + 1;
+    table->used = static_cast<uint32_t>(key) + 1;
+    if (table->next_free_key <= static_cast<int64_t>(key)) table->next_free_key = static_cast<int64_t>(key) + 1;
     table->element_count++;
     return cell;
 }
@@ -358,7 +365,7 @@ template <store mode> qval* store_index(vorn_array* table, uint64_t key, const q
         if (VORN_LIKELY(key < table->table_size)) return store_packed(table, key, value);
         if (key >> 1 < table->table_size && table->table_size >> 1 < table->element_count) {
             qval copy = *value;
-            grow_list(table, (uint32_t)key + 1);
+            grow_list(table, static_cast<uint32_t>(key) + 1);
             return store_packed(table, key, &copy);
         }
         return make_room_and_append(table, integer_key{ key }, value);
@@ -374,11 +381,11 @@ template <store mode> qval* store_index(vorn_array* table, uint64_t key, const q
     return store_hashed<mode>(table, integer_key{ key }, value);
 }
 
-uint64_t free_key(const vorn_array* table) { return table->next_free_key == INT64_MIN ? 0 : (uint64_t)table->next_free_key; }
+uint64_t free_key(const vorn_array* table) { return table->next_free_key == INT64_MIN ? 0 : static_cast<uint64_t>(table->next_free_key); }
 
-/* --- Deleting */
+// --- Deleting
 
-/* Deletes the element at a position that has already left its chain. Can run script code. */
+/// Deletes the element at a position that has already left its chain. Can run script code.
 void remove(vorn_array* table, uint32_t position)
 {
     table->element_count--;
@@ -408,11 +415,11 @@ template <class Key> int del(vorn_array* table, const Key& key)
     vorn_bucket* bucket = find(table, key, &link);
     if (!bucket) return -1;
     *link = bucket->val.next;
-    remove(table, (uint32_t)(bucket - table->buckets));
+    remove(table, static_cast<uint32_t>(bucket - table->buckets));
     return 0;
 }
 
-/* Empties the cell behind an INDIRECT element instead of deleting the element. */
+/// Empties the cell behind an INDIRECT element instead of deleting the element.
 template <class Key> int del_indirect(vorn_array* table, const Key& key)
 {
     vorn_bucket* bucket = find(table, key);
@@ -428,7 +435,7 @@ template <class Key> int del_indirect(vorn_array* table, const Key& key)
 }
 
 #ifdef QEL_CHECKED
-/* Every live element is counted; in a hashed table it is found in the chain of its hash, behind the heads of higher positions only. */
+/// Every live element is counted; in a hashed table it is found in the chain of its hash, behind the heads of higher positions only.
 void check(const vorn_array* table)
 {
     auto demand = [](bool condition) {
@@ -453,7 +460,7 @@ void check(const vorn_array* table)
 void check(const vorn_array*) { }
 #endif
 
-/* --- Destroying all elements; the storage stays. Can run script code. */
+/// --- Destroying all elements; the storage stays. Can run script code.
 void destroy_elements(vorn_array* table)
 {
     check(table);
@@ -473,15 +480,15 @@ void destroy_elements(vorn_array* table)
     }
 }
 
-/* Takes a bucket out of its chain. */
+/// Takes a bucket out of its chain.
 void unlink(vorn_array* table, const vorn_bucket* bucket)
 {
-    uint32_t position = (uint32_t)(bucket - table->buckets);
+    uint32_t position = static_cast<uint32_t>(bucket - table->buckets);
     uint32_t* link = &slot(table, *bucket);
     while (*link != position) link = &table->buckets[*link].val.next;
     *link = bucket->val.next;
 }
-}
+} // namespace
 
 extern "C" const vorn_array vorn_empty_array = {
     .header = { 2, VORN_IMMUTABLE_ARRAY_INFO },
@@ -489,7 +496,7 @@ extern "C" const vorn_array vorn_empty_array = {
     .iterators_count = 0,
     .leading_gap = 0,
     .table_mask = packed_mask,
-    .buckets = (vorn_bucket*)(empty_slots + 2),
+    .buckets = const_cast<vorn_bucket*>(reinterpret_cast<const vorn_bucket*>(empty_slots + 2)),
     .used = 0,
     .element_count = 0,
     .table_size = usual_size,
@@ -498,7 +505,7 @@ extern "C" const vorn_array vorn_empty_array = {
     .destructor = qval_ptr_dtor,
 };
 
-/* --- Making, growing, changing form */
+// --- Making, growing, changing form
 
 void _vorn_hash_init(vorn_array* table, uint32_t size, vorn_destructor destructor, bool persistent)
 {
@@ -508,7 +515,7 @@ void _vorn_hash_init(vorn_array* table, uint32_t size, vorn_destructor destructo
         .iterators_count = 0,
         .leading_gap = 0,
         .table_mask = packed_mask,
-        .buckets = (vorn_bucket*)(empty_slots + 2),
+        .buckets = const_cast<vorn_bucket*>(reinterpret_cast<const vorn_bucket*>(empty_slots + 2)),
         .used = 0,
         .element_count = 0,
         .table_size = asked_size(size),
@@ -517,7 +524,7 @@ void _vorn_hash_init(vorn_array* table, uint32_t size, vorn_destructor destructo
         .destructor = destructor,
     };
 }
-vorn_array* _vorn_new_array_0(void) { return _vorn_new_array(usual_size); }
+vorn_array* _vorn_new_array_0() { return _vorn_new_array(usual_size); }
 vorn_array* _vorn_new_array(uint32_t size)
 {
     vorn_array* array = (vorn_array*)_emalloc(sizeof(vorn_array));
@@ -558,11 +565,13 @@ void vorn_hash_extend(vorn_array* table, uint32_t size, bool packed)
     }
 }
 
-/* Moves the elements together. Each is given to place(from, to), also when it stays. Iterators follow the element they stand on; one on a
-   deleted position goes to the next live element. */
-template <class Element, class Place> static void close_gaps(vorn_array* table, const Element* elements, Place place)
+namespace {
+
+/// Moves the elements together. Each is given to place(from, to), also when it stays. Iterators follow the element they stand on; one on a
+/// deleted position goes to the next live element.
+template <class Element, class Place> void close_gaps(vorn_array* table, const Element* elements, Place place)
 {
-    auto is_live = [=](uint32_t position) { return ((const qval*)(elements + position))->type != QVAL_TYPE_UNDEF; };
+    auto is_live = [=](uint32_t position) { return reinterpret_cast<const qval*>(elements + position)->type != QVAL_TYPE_UNDEF; };
     const uint32_t used = table->used;
     uint32_t to = 0;
     for (; to < used && is_live(to); to++) place(to, to);
@@ -583,6 +592,7 @@ template <class Element, class Place> static void close_gaps(vorn_array* table, 
     if (table->internal_pointer > to) table->internal_pointer = to;
     if (has_iterators) _vorn_hash_iterators_update(table, used, to);
 }
+} // namespace
 
 void vorn_hash_rehash(vorn_array* table)
 {
@@ -637,11 +647,13 @@ void vorn_hash_discard(vorn_array* table, uint32_t used)
     table->leading_gap = 0;
 }
 
-/* --- Copying */
+// --- Copying
 
-/* A copy of a value of `source` into another table. A reference that nobody else shares is only its value there, unless that is the source
-   array itself. False: the value is an INDIRECT one that leads nowhere. */
-static inline bool copy_element(const vorn_array* source, qval* target, const qval* value)
+namespace {
+
+/// A copy of a value of `source` into another table. A reference that nobody else shares is only its value there, unless that is the source
+/// array itself. False: the value is an INDIRECT one that leads nowhere.
+inline bool copy_element(const vorn_array* source, qval* target, const qval* value)
 {
     if (value->type == QVAL_TYPE_INDIRECT) value = value->indirect;
     if (value->type == QVAL_TYPE_UNDEF) return false;
@@ -656,7 +668,7 @@ static inline bool copy_element(const vorn_array* source, qval* target, const qv
     return true;
 }
 
-static void duplicate_list(vorn_array* source, vorn_array* target)
+void duplicate_list(vorn_array* source, vorn_array* target)
 {
     const qval *from = source->cells, *end = from + source->used;
     qval* to = target->cells = new_cells(target->table_size, false);
@@ -668,8 +680,8 @@ static void duplicate_list(vorn_array* source, vorn_array* target)
         if (!copy_element(source, to, from)) to->type_info = QVAL_TYPE_UNDEF;
 }
 
-/* `squeeze`: what is missing leaves no hole. */
-template <bool squeeze> static vorn_array* duplicate(vorn_array* source)
+/// `squeeze`: what is missing leaves no hole.
+template <bool squeeze> vorn_array* duplicate(vorn_array* source)
 {
     vorn_array* target = _vorn_new_array_0();
     target->next_free_key = source->next_free_key;
@@ -700,7 +712,7 @@ template <bool squeeze> static vorn_array* duplicate(vorn_array* source)
     memcpy(block(target), block(source), heads);
     const vorn_bucket* from = source->buckets;
     vorn_bucket *to = target->buckets, *end = to + used;
-    /* Position for position first; what is missing then goes in one sweep. */
+    // Position for position first; what is missing then goes in one sweep.
     uint32_t copied = 0;
     bool counted_keys = has_counted_keys(source);
     for (; to < end; to++, from++) {
@@ -717,11 +729,12 @@ template <bool squeeze> static vorn_array* duplicate(vorn_array* source)
     if (squeeze && copied != used) vorn_hash_rehash(target);
     return target;
 }
+} // namespace
 
 vorn_array* vorn_array_dup(vorn_array* source) { return duplicate<true>(source); }
 vorn_array* vorn_array_dup_positions(vorn_array* source) { return duplicate<false>(source); }
 
-/* --- Storing */
+// --- Storing
 
 qval* vorn_hash_add(vorn_array* table, vorn_string* key, qval* value) { return store_string<store::add>(table, string_key(key), value); }
 qval* vorn_hash_update(vorn_array* table, vorn_string* key, qval* value) { return store_string<store::update>(table, string_key(key), value); }
@@ -748,7 +761,9 @@ qval* vorn_hash_str_add_new(vorn_array* table, const char* key, size_t length, q
     return store_string<store::add_new>(table, bytes_key(key, length), value);
 }
 
-template <class Key> static qval* store_string_by_mode(vorn_array* table, const Key& key, const qval* value, uint32_t mode)
+namespace {
+
+template <class Key> qval* store_string_by_mode(vorn_array* table, const Key& key, const qval* value, uint32_t mode)
 {
     switch (mode) {
     case VORN_HASH_UPDATE: return store_string<store::update>(table, key, value);
@@ -757,6 +772,8 @@ template <class Key> static qval* store_string_by_mode(vorn_array* table, const 
     default: return store_string<store::update_indirect>(table, key, value);
     }
 }
+} // namespace
+
 qval* vorn_hash_add_or_update(vorn_array* table, vorn_string* key, qval* value, uint32_t mode)
 {
     return store_string_by_mode(table, string_key(key), value, mode);
@@ -766,7 +783,11 @@ qval* vorn_hash_str_add_or_update(vorn_array* table, const char* key, size_t len
     return store_string_by_mode(table, bytes_key(key, length), value, mode);
 }
 
-static constexpr qval null_value = { .value = 0, .type_info = QVAL_TYPE_NULL, .u2 = 0 };
+namespace {
+
+constexpr qval null_value = { .value = 0, .type_info = QVAL_TYPE_NULL, .u2 = 0 };
+}
+
 qval* vorn_hash_add_empty_element(vorn_array* table, vorn_string* key) { return store_string<store::add>(table, string_key(key), &null_value); }
 qval* vorn_hash_str_add_empty_element(vorn_array* table, const char* key, size_t length)
 {
@@ -799,7 +820,7 @@ vorn_bucket* vorn_hash_set_bucket_key(vorn_array* table, vorn_bucket* bucket, vo
     bucket->key = new_key.take(table);
     bucket->h = new_key.h;
     vorn_string_release(old_key);
-    uint32_t position = (uint32_t)(bucket - table->buckets);
+    uint32_t position = static_cast<uint32_t>(bucket - table->buckets);
     uint32_t* link = &slot(table, *bucket);
     while (*link != no_position && *link > position) link = &table->buckets[*link].val.next;
     bucket->val.next = *link;
@@ -807,10 +828,13 @@ vorn_bucket* vorn_hash_set_bucket_key(vorn_array* table, vorn_bucket* bucket, vo
     return bucket;
 }
 
-/* --- Finding */
+// --- Finding
 
 qval* vorn_hash_find(const vorn_array* table, vorn_string* key) { return look_up(table, string_key(key)); }
-qval* _vorn_hash_find_known_hash(const vorn_array* table, const vorn_string* key) { return look_up(table, string_key((vorn_string*)key)); }
+qval* _vorn_hash_find_known_hash(const vorn_array* table, const vorn_string* key)
+{
+    return look_up(table, string_key(const_cast<vorn_string*>(key)));
+}
 qval* vorn_hash_str_find(const vorn_array* table, const char* key, size_t length) { return look_up(table, bytes_key(key, length)); }
 qval* vorn_hash_index_find(const vorn_array* table, uint64_t key) { return vorn_hash_index_find_inline(table, key); }
 qval* _vorn_hash_index_find(const vorn_array* table, uint64_t key) { return vorn_hash_index_find_inline(table, key); }
@@ -830,7 +854,7 @@ void* vorn_hash_str_find_ptr_lc(const vorn_array* table, const char* key, size_t
     return pointer;
 }
 
-/* --- Deleting */
+// --- Deleting
 
 int vorn_hash_del(vorn_array* table, vorn_string* key) { return del(table, string_key(key)); }
 int vorn_hash_del_ind(vorn_array* table, vorn_string* key) { return del_indirect(table, string_key(key)); }
@@ -840,7 +864,7 @@ int vorn_hash_index_del(vorn_array* table, uint64_t key)
 {
     if (!vorn_hash_is_packed(table)) return del(table, integer_key{ key });
     if (key >= table->used || table->cells[key].type == QVAL_TYPE_UNDEF) return -1;
-    remove(table, (uint32_t)key);
+    remove(table, static_cast<uint32_t>(key));
     return 0;
 }
 void vorn_hash_del_at(vorn_array* table, uint32_t position)
@@ -848,9 +872,9 @@ void vorn_hash_del_at(vorn_array* table, uint32_t position)
     if (!vorn_hash_is_packed(table)) unlink(table, table->buckets + position);
     remove(table, position);
 }
-void vorn_hash_del_bucket(vorn_array* table, vorn_bucket* bucket) { vorn_hash_del_at(table, (uint32_t)(bucket - table->buckets)); }
+void vorn_hash_del_bucket(vorn_array* table, vorn_bucket* bucket) { vorn_hash_del_at(table, static_cast<uint32_t>(bucket - table->buckets)); }
 
-/* --- Destroying */
+// --- Destroying
 
 void vorn_hash_destroy(vorn_array* table)
 {
@@ -862,7 +886,7 @@ void vorn_hash_destroy(vorn_array* table)
 void vorn_array_destroy(vorn_array* array)
 {
     if (array->header.type_info & VORN_GC_INFO) gc_remove_from_buffer(&array->header);
-    array->header.type_info = (uint32_t)QVAL_TYPE_NULL | VORN_NOT_COLLECTABLE; /* nobody takes it for an array while its values go */
+    array->header.type_info = static_cast<uint32_t>(QVAL_TYPE_NULL) | VORN_NOT_COLLECTABLE; // nobody takes it for an array while its values go
     vorn_hash_destroy(array);
     vorn_efree_size(array, sizeof(vorn_array));
 }
@@ -901,7 +925,7 @@ bool _vorn_handle_numeric_str_ex(const char* key, size_t length, uint64_t* index
     uint64_t number = 0;
     for (; digit < end; digit++) {
         if (*digit < '0' || *digit > '9') return false;
-        number = number * 10 + (uint64_t)(*digit - '0');
+        number = number * 10 + static_cast<uint64_t>(*digit - '0');
     }
     if (number > (uint64_t)INT64_MAX + negative) return false;
     *index = negative ? 0 - number : number;

@@ -14,16 +14,16 @@ uint32_t live_from(const vorn_array* table, uint32_t position)
     while (position < table->used && !vorn_hash_is_live(table, position)) position++;
     return position;
 }
-}
+} // namespace
 
-/* --- Positions */
+// --- Positions
 
 uint32_t vorn_hash_first_position(vorn_array* table)
 {
     const uint32_t known = vorn_hash_leading_gap(table), first = live_from(table, known);
     if (first == known) return first;
-    const uint32_t shift = first < 0x800 ? 0 : 21 - (uint32_t)__builtin_clz(first);
-    table->leading_gap = (uint16_t)(shift << 11 | first >> shift);
+    const uint32_t shift = first < 0x800 ? 0 : 21 - static_cast<uint32_t>(__builtin_clz(first));
+    table->leading_gap = static_cast<uint16_t>(shift << 11 | first >> shift);
     return first;
 }
 
@@ -77,7 +77,7 @@ void vorn_hash_get_current_key_qval_ex(const vorn_array* table, qval* key, const
     uint64_t h;
     switch (vorn_hash_get_current_key_ex(table, &name, &h, position)) {
     case VORN_HASH_KEY_IS_STRING: qval_set_string(key, vorn_string_hold(name)); break;
-    case VORN_HASH_KEY_IS_LONG: qval_set_int(key, (int64_t)h); break;
+    case VORN_HASH_KEY_IS_LONG: qval_set_int(key, static_cast<int64_t>(h)); break;
     default: qval_set_null(key);
     }
 }
@@ -93,30 +93,33 @@ qval* vorn_hash_get_current_data_ex(vorn_array* table, uint32_t* position)
     return current < table->used ? vorn_hash_value_at(table, current) : nullptr;
 }
 
-/* --- Iterators. A slot is free (null), bound to a table, or bound to one that has been destroyed. A table's count stays at 255 once it got
-   there: such a table is treated as always having iterators.
+// --- Iterators. A slot is free (null), bound to a table, or bound to one that has been destroyed. A table's count stays at 255 once it got
+// there: such a table is treated as always having iterators.
+//
+// While a table is being walked, script code may copy it and go on with either of the two. So an iterator is a ring of slots, linked by
+// next_copy: one for each table that may turn up next. The one that does wins, the others are given back.
 
-   While a table is being walked, script code may copy it and go on with either of the two. So an iterator is a ring of slots, linked by
-   next_copy: one for each table that may turn up next. The one that does wins, the others are given back. */
+namespace {
 
-static vorn_array* const destroyed_table = (vorn_array*)UINTPTR_MAX;
+vorn_array* const destroyed_table = (vorn_array*)UINTPTR_MAX;
 
-static void count_iterator(vorn_array* table, int step)
+void count_iterator(vorn_array* table, int step)
 {
-    if (table && table != destroyed_table && table->iterators_count != 255) table->iterators_count += (uint8_t)step;
+    if (table && table != destroyed_table && table->iterators_count != 255) table->iterators_count += static_cast<uint8_t>(step);
 }
-static void bind(vorn_hash_iterator& iterator, vorn_array* table, uint32_t position)
+void bind(vorn_hash_iterator& iterator, vorn_array* table, uint32_t position)
 {
     count_iterator(iterator.table, -1);
     count_iterator(table, 1);
     iterator.table = table;
     iterator.position = position;
 }
+} // namespace
 
 uint32_t vorn_hash_iterator_add(vorn_array* table, uint32_t position)
 {
     vorn_executor_globals& globals = executor_globals;
-    uint32_t number = globals.hash_iterators_used; /* free slots in between are looked for only when the last one is taken */
+    uint32_t number = globals.hash_iterators_used; // free slots in between are looked for only when the last one is taken
     if (number == globals.hash_iterators_count)
         for (number = 0; number < globals.hash_iterators_count && globals.hash_iterators[number].table;) number++;
     if (number == globals.hash_iterators_count) {
@@ -126,7 +129,7 @@ uint32_t vorn_hash_iterator_add(vorn_array* table, uint32_t position)
             globals.hash_iterators = (vorn_hash_iterator*)_emalloc(bytes);
             memcpy(globals.hash_iterators, globals.hash_iterators_slots, number * sizeof(vorn_hash_iterator));
         } else {
-            globals.hash_iterators = (vorn_hash_iterator*)_erealloc(globals.hash_iterators, bytes);
+            globals.hash_iterators = static_cast<vorn_hash_iterator*>(_erealloc(globals.hash_iterators, bytes));
         }
         memset(globals.hash_iterators + number, 0, (count - number) * sizeof(vorn_hash_iterator));
         globals.hash_iterators_count = count;
@@ -137,14 +140,16 @@ uint32_t vorn_hash_iterator_add(vorn_array* table, uint32_t position)
     return number;
 }
 
-static void release_slot(uint32_t number)
+namespace {
+
+void release_slot(uint32_t number)
 {
     vorn_executor_globals& globals = executor_globals;
     bind(globals.hash_iterators[number], nullptr, 0);
     while (globals.hash_iterators_used > 0 && !globals.hash_iterators[globals.hash_iterators_used - 1].table) globals.hash_iterators_used--;
 }
-/* Gives back all other slots of the ring. */
-static void drop_copies(uint32_t number)
+/// Gives back all other slots of the ring.
+void drop_copies(uint32_t number)
 {
     vorn_hash_iterator* iterators = executor_globals.hash_iterators;
     for (uint32_t copy = iterators[number].next_copy, next; copy != number; copy = next) {
@@ -153,6 +158,7 @@ static void drop_copies(uint32_t number)
     }
     iterators[number].next_copy = number;
 }
+} // namespace
 
 void _vorn_hash_iterators_copy(vorn_array* table, vorn_array* copy)
 {
@@ -160,7 +166,7 @@ void _vorn_hash_iterators_copy(vorn_array* table, vorn_array* copy)
         vorn_hash_iterator* iterators = executor_globals.hash_iterators;
         if (iterators[number].table != table) continue;
         uint32_t position = iterators[number].position < copy->used ? iterators[number].position : copy->used;
-        uint32_t unused = iterators[number].next_copy; /* a slot of the ring whose table is gone */
+        uint32_t unused = iterators[number].next_copy; // a slot of the ring whose table is gone
         while (unused != number && iterators[unused].table != destroyed_table) unused = iterators[unused].next_copy;
         if (unused != number) {
             bind(iterators[unused], copy, position);
@@ -185,24 +191,28 @@ uint32_t vorn_hash_iterator_pos(uint32_t number, vorn_array* table)
     if (VORN_UNLIKELY(iterator.next_copy != number)) drop_copies(number);
     return iterator.position;
 }
-/* The walk is about to make references of the elements: a copy made meanwhile must not see them. */
+/// The walk is about to make references of the elements: a copy made meanwhile must not see them.
 uint32_t vorn_hash_iterator_pos_ex(uint32_t number, qval* array) { return vorn_hash_iterator_pos(number, vorn_array_separate(array)); }
 
 void vorn_hash_iterator_set_pos(uint32_t number, uint32_t position) { executor_globals.hash_iterators[number].position = position; }
 
 void vorn_hash_iterator_del(uint32_t number)
 {
-    if (number == UINT32_MAX) return; /* a loop over nothing */
+    if (number == UINT32_MAX) return; // a loop over nothing
     drop_copies(number);
     release_slot(number);
 }
 
-template <class Visit> static void iterators_of(const vorn_array* table, Visit visit)
+namespace {
+
+template <class Visit> void iterators_of(const vorn_array* table, Visit visit)
 {
     vorn_hash_iterator *iterator = executor_globals.hash_iterators, *end = iterator + executor_globals.hash_iterators_used;
     for (; iterator != end; iterator++)
         if (iterator->table == table) visit(*iterator);
 }
+} // namespace
+
 uint32_t vorn_hash_iterators_lower_pos(vorn_array* table, uint32_t start)
 {
     uint32_t lowest = table->used;
@@ -239,19 +249,23 @@ void vorn_hash_iterators_remove(vorn_array* table)
     iterators_of(table, [&](vorn_hash_iterator& iterator) { iterator.table = destroyed_table; });
 }
 
-/* --- Apply */
+// --- Apply
 
-/* Deletes the element when the callback asked for it; true ends the walk. */
-static bool obey(vorn_array* table, uint32_t position, int answer)
+namespace {
+
+/// Deletes the element when the callback asked for it; true ends the walk.
+bool obey(vorn_array* table, uint32_t position, int answer)
 {
     if (answer & VORN_HASH_APPLY_REMOVE && position < table->used && vorn_hash_is_live(table, position)) vorn_hash_del_at(table, position);
     return answer & VORN_HASH_APPLY_STOP;
 }
-template <class Call> static void apply(vorn_array* table, Call call)
+
+template <class Call> void apply(vorn_array* table, Call call)
 {
     for (uint32_t position = 0; position < table->used; position++)
         if (vorn_hash_is_live(table, position) && obey(table, position, call(element_at(table, position)))) return;
 }
+} // namespace
 
 void vorn_hash_apply(vorn_array* table, vorn_apply_func function)
 {
@@ -261,7 +275,10 @@ void vorn_hash_apply_with_argument(vorn_array* table, vorn_apply_func_arg functi
 {
     apply(table, [&](vorn_element element) { return function(&element.val, argument); });
 }
-static void apply_with_list(vorn_array* table, vorn_apply_func_args function, int count, va_list arguments)
+
+namespace {
+
+void apply_with_list(vorn_array* table, vorn_apply_func_args function, int count, va_list arguments)
 {
     apply(table, [&](vorn_element element) {
         vorn_hash_key key = { element.h, element.key };
@@ -272,6 +289,8 @@ static void apply_with_list(vorn_array* table, vorn_apply_func_args function, in
         return answer;
     });
 }
+} // namespace
+
 void vorn_hash_apply_with_arguments(vorn_array* table, vorn_apply_func_args function, int count, ...)
 {
     va_list arguments;
@@ -286,7 +305,7 @@ void vorn_hash_reverse_apply(vorn_array* table, vorn_apply_func function)
             return;
 }
 
-/* --- Copying and merging. The copy constructor is what adds references. */
+// --- Copying and merging. The copy constructor is what adds references.
 
 void vorn_hash_copy(vorn_array* target, vorn_array* source, vorn_copy_ctor copy_constructor)
 {
@@ -296,8 +315,10 @@ void vorn_hash_copy(vorn_array* target, vorn_array* source, vorn_copy_ctor copy_
     }
 }
 
-/* Adds under a string key; an INDIRECT cell that leads nowhere counts as absent and is filled. */
-static qval* add_following(vorn_array* target, vorn_string* key, qval* value)
+namespace {
+
+/// Adds under a string key; an INDIRECT cell that leads nowhere counts as absent and is filled.
+qval* add_following(vorn_array* target, vorn_string* key, qval* value)
 {
     qval* existing = vorn_hash_find(target, key);
     if (!existing) return vorn_hash_add_new(target, key, value);
@@ -305,6 +326,8 @@ static qval* add_following(vorn_array* target, vorn_string* key, qval* value)
     qval_copy_value(existing->indirect, value);
     return existing->indirect;
 }
+} // namespace
+
 void vorn_hash_merge(vorn_array* target, vorn_array* source, vorn_copy_ctor copy_constructor, bool overwrite)
 {
     for (auto [h, key, value] : followed_elements(source)) {
@@ -326,16 +349,19 @@ void vorn_hash_merge_ex(vorn_array* target, vorn_array* source, vorn_copy_ctor c
     }
 }
 
-/* --- Arrays and property tables */
+// --- Arrays and property tables
 
-/* A held copy for another table; a reference that nobody else shares is only its value there. */
-static qval unshared_copy(const qval* value)
+namespace {
+
+/// A held copy for another table; a reference that nobody else shares is only its value there.
+qval unshared_copy(const qval* value)
 {
     if (value->type == QVAL_TYPE_REFERENCE && value->ref->header.refcount == 1) value = &value->ref->val;
     qval copy;
     qval_copy(&copy, value);
     return copy;
 }
+} // namespace
 
 vorn_array* vorn_symtable_to_proptable(vorn_array* table)
 {
@@ -355,7 +381,7 @@ vorn_array* vorn_symtable_to_proptable(vorn_array* table)
             vorn_hash_update(result, element.key, &value);
             continue;
         }
-        vorn_string* name = vorn_long_to_str((int64_t)element.h);
+        vorn_string* name = vorn_long_to_str(static_cast<int64_t>(element.h));
         vorn_hash_update(result, name, &value);
         vorn_string_release(name);
     }
@@ -380,7 +406,7 @@ vorn_array* vorn_proptable_to_symtable(vorn_array* table, bool always_copy)
     return result;
 }
 
-/* --- Sorting */
+// --- Sorting
 
 void vorn_hash_bucket_swap(vorn_bucket* a, vorn_bucket* b)
 {
@@ -411,20 +437,24 @@ void vorn_hash_sort_ex(vorn_array* table, vorn_sort_func sort, vorn_bucket_compa
         vorn_hash_packed_to_hash(table);
     else if (table->used != table->element_count)
         vorn_hash_rehash(table);
-    /* Each value carries its ordinal, so that comparison functions can keep equal ones in order. */
+    // Each value carries its ordinal, so that comparison functions can keep equal ones in order.
     for (uint32_t position = 0; position < table->used; position++) vorn_hash_value_at(table, position)->u2 = position;
     table->internal_pointer = 0;
     if (renumber) {
-        sort(table->cells, table->used, sizeof(qval), (vorn_compare_func)compare, (vorn_swap_func)vorn_hash_bucket_renum_swap);
+        sort(table->cells, table->used, sizeof(qval), reinterpret_cast<vorn_compare_func>(compare),
+            reinterpret_cast<vorn_swap_func>(vorn_hash_bucket_renum_swap));
     } else {
-        sort(table->buckets, table->used, sizeof(vorn_bucket), (vorn_compare_func)compare, (vorn_swap_func)vorn_hash_bucket_swap);
+        sort(table->buckets, table->used, sizeof(vorn_bucket), reinterpret_cast<vorn_compare_func>(compare),
+            reinterpret_cast<vorn_swap_func>(vorn_hash_bucket_swap));
         vorn_hash_rehash(table);
     }
 }
 
-/* --- Comparing */
+// --- Comparing
 
-static int compare_keys(const vorn_hash_key& first, const vorn_hash_key& second)
+namespace {
+
+int compare_keys(const vorn_hash_key& first, const vorn_hash_key& second)
 {
     if (!first.key && !second.key) return first.h == second.h ? 0 : first.h > second.h ? 1 : -1;
     if (!first.key || !second.key) return first.key ? 1 : -1;
@@ -432,7 +462,7 @@ static int compare_keys(const vorn_hash_key& first, const vorn_hash_key& second)
     return first.key == second.key ? 0 : memcmp(first.key->val, second.key->val, first.key->len);
 }
 
-static int compare_elements(const vorn_array* first, const vorn_array* second, vorn_value_compare compare, bool ordered)
+int compare_elements(const vorn_array* first, const vorn_array* second, vorn_value_compare compare, bool ordered)
 {
     uint32_t other = 0;
     for (uint32_t position = 0; position < first->used; position++) {
@@ -458,17 +488,22 @@ static int compare_elements(const vorn_array* first, const vorn_array* second, v
     }
     return 0;
 }
+} // namespace
 
-/* The tables that comparisons are inside of, innermost first. */
+/// The tables that comparisons are inside of, innermost first.
 struct comparison {
     vorn_array* table;
     comparison* outer;
 };
-static comparison* comparisons;
 
-void vorn_hash_abandon_comparisons(void)
+namespace {
+
+comparison* comparisons;
+}
+
+void vorn_hash_abandon_comparisons()
 {
-    for (; comparisons; comparisons = comparisons->outer) comparisons->table->header.type_info &= ~(uint32_t)VORN_PROTECTED;
+    for (; comparisons; comparisons = comparisons->outer) comparisons->table->header.type_info &= ~static_cast<uint32_t>(VORN_PROTECTED);
 }
 
 int vorn_hash_compare(vorn_array* first, vorn_array* second, vorn_value_compare compare, bool ordered)
@@ -477,7 +512,7 @@ int vorn_hash_compare(vorn_array* first, vorn_array* second, vorn_value_compare 
     if (first->header.type_info & VORN_PROTECTED) vorn_nesting_too_deep();
     vorn_check_nesting();
     if (first->element_count != second->element_count) return first->element_count > second->element_count ? 1 : -1;
-    /* Objects among the elements can run script code; holding the tables keeps it from changing them. */
+    // Objects among the elements can run script code; holding the tables keeps it from changing them.
     vorn_array_hold(second);
     int result;
     if (vorn_array_is_immutable(first)) {
@@ -487,7 +522,7 @@ int vorn_hash_compare(vorn_array* first, vorn_array* second, vorn_value_compare 
         comparisons = &here;
         first->header.type_info |= VORN_PROTECTED;
         result = compare_elements(first, second, compare, ordered);
-        first->header.type_info &= ~(uint32_t)VORN_PROTECTED;
+        first->header.type_info &= ~static_cast<uint32_t>(VORN_PROTECTED);
         comparisons = here.outer;
         vorn_array_release(first);
     }
@@ -509,7 +544,7 @@ qval* vorn_hash_minmax(const vorn_array* table, vorn_bucket_compare compare, uin
     return best_value;
 }
 
-/* --- Counting */
+// --- Counting
 
 uint32_t vorn_array_recount(vorn_array* table)
 {
@@ -521,13 +556,14 @@ uint32_t vorn_array_count(vorn_array* table)
 {
     if (VORN_UNLIKELY(table->flags & VORN_ARRAY_HAS_EMPTY_INDIRECT)) {
         uint32_t count = vorn_array_recount(table);
-        if (count == table->element_count) table->flags &= (uint8_t)~VORN_ARRAY_HAS_EMPTY_INDIRECT;
+        if (count == table->element_count && table != &executor_globals.symbol_table)
+            table->flags &= static_cast<uint8_t>(~VORN_ARRAY_HAS_EMPTY_INDIRECT);
         return count;
     }
-    return VORN_UNLIKELY(table == &executor_globals.symbol_table) ? vorn_array_recount(table) : table->element_count;
+    return table->element_count;
 }
 
-/* --- The table that other builds guard with a lock: here each function is the plain one */
+// --- The table that other builds guard with a lock: here each function is the plain one
 
 void vorn_ts_hash_init(vorn_ts_hash* table, uint32_t size, vorn_destructor destructor, bool persistent)
 {
@@ -546,7 +582,7 @@ void vorn_ts_hash_apply_with_arguments(vorn_ts_hash* table, vorn_apply_func_args
     apply_with_list(&table->hash, function, count, arguments);
     va_end(arguments);
 }
-int vorn_ts_hash_num_elements(vorn_ts_hash* table) { return (int)table->hash.element_count; }
+int vorn_ts_hash_num_elements(vorn_ts_hash* table) { return static_cast<int>(table->hash.element_count); }
 
 #define FORWARD(result, name, parameters, ...) \
     result vorn_ts_hash_##name parameters { return vorn_hash_##name(&table->hash __VA_OPT__(, ) __VA_ARGS__); }
@@ -574,7 +610,7 @@ FORWARD(
 FORWARD(void, merge_ex, (vorn_ts_hash * table, vorn_ts_hash* source, vorn_copy_ctor constructor, vorn_merge_checker checker, void* parameter),
     &source->hash, constructor, checker, parameter)
 FORWARD(int, compare, (vorn_ts_hash * table, vorn_ts_hash* second, vorn_value_compare compare, bool ordered), &second->hash, compare, ordered)
-FORWARD(qval*, minmax, (vorn_ts_hash * table, vorn_bucket_compare compare, int maximum), compare, (uint32_t)maximum)
+FORWARD(qval*, minmax, (vorn_ts_hash * table, vorn_bucket_compare compare, int maximum), compare, static_cast<uint32_t>(maximum))
 #undef FORWARD
 
 void vorn_ts_hash_copy_to_hash(vorn_array* target, vorn_ts_hash* source, vorn_copy_ctor copy_constructor)

@@ -25,16 +25,18 @@ consteval bool bins_agree()
     return true;
 }
 
-/* --- Pages */
+// --- Pages
 
-static bool pages_are_free(const vorn_mm_chunk* chunk, uint32_t first, uint32_t count)
+namespace {
+
+bool pages_are_free(const vorn_mm_chunk* chunk, uint32_t first, uint32_t count)
 {
     for (uint32_t page = first; page < first + count; page++)
         if (chunk->free_map[page / 64] >> page % 64 & 1) return false;
     return true;
 }
 
-static void mark_used(vorn_mm_chunk* chunk, uint32_t first, uint32_t count)
+void mark_used(vorn_mm_chunk* chunk, uint32_t first, uint32_t count)
 {
     for (uint32_t page = first, end = first + count; page < end;) {
         uint32_t bit = page % 64, here = std::min(64 - bit, end - page);
@@ -42,6 +44,8 @@ static void mark_used(vorn_mm_chunk* chunk, uint32_t first, uint32_t count)
         page += here;
     }
 }
+} // namespace
+
 void mark_free(vorn_mm_chunk* chunk, uint32_t first, uint32_t count)
 {
     for (uint32_t page = first, end = first + count; page < end;) {
@@ -51,8 +55,10 @@ void mark_free(vorn_mm_chunk* chunk, uint32_t first, uint32_t count)
     }
 }
 
-/* The first page of the best range for `count` pages, 0 when the chunk has none. */
-static uint32_t find_pages(vorn_mm_chunk* chunk, uint32_t count)
+namespace {
+
+/// The first page of the best range for `count` pages, 0 when the chunk has none.
+uint32_t find_pages(vorn_mm_chunk* chunk, uint32_t count)
 {
     if (chunk->free_pages < count) return 0;
     uint32_t best = 0, best_length = VORN_MM_PAGES, word = 0;
@@ -62,7 +68,7 @@ static uint32_t find_pages(vorn_mm_chunk* chunk, uint32_t count)
             if (++word == VORN_MM_PAGES / 64) return best;
             bits = chunk->free_map[word];
         }
-        uint32_t first = word * 64 + (uint32_t)__builtin_ctzll(~bits);
+        uint32_t first = word * 64 + static_cast<uint32_t>(__builtin_ctzll(~bits));
         bits &= bits + 1;
         while (bits == 0) {
             word++;
@@ -74,7 +80,7 @@ static uint32_t find_pages(vorn_mm_chunk* chunk, uint32_t count)
             }
             bits = chunk->free_map[word];
         }
-        uint32_t length = word * 64 + (uint32_t)__builtin_ctzll(bits) - first;
+        uint32_t length = word * 64 + static_cast<uint32_t>(__builtin_ctzll(bits)) - first;
         if (length == count) return first;
         if (length > count && length < best_length) {
             best = first;
@@ -83,6 +89,7 @@ static uint32_t find_pages(vorn_mm_chunk* chunk, uint32_t count)
         bits |= bits - 1;
     }
 }
+} // namespace
 
 void make_empty(vorn_mm_chunk* chunk)
 {
@@ -92,24 +99,26 @@ void make_empty(vorn_mm_chunk* chunk)
     chunk->page_map[0] = large_run | VORN_MM_FIRST_PAGE;
 }
 
-/* Null: a collection has freed pages, search again. */
-static vorn_mm_chunk* add_chunk(vorn_mm_heap* heap, uint32_t count)
+namespace {
+
+/// Null: a collection has freed pages, search again.
+vorn_mm_chunk* add_chunk(vorn_mm_heap* heap, uint32_t count)
 {
     vorn_mm_chunk* chunk = heap->cached_chunks;
     if (chunk) {
         heap->cached_count--;
         heap->cached_chunks = chunk->next;
     } else {
-        /* When the limit was lowered below what is mapped, the difference wraps and nothing is limited until the request ends:
-           shutdown functions run after a memory error that way. */
+        // When the limit was lowered below what is mapped, the difference wraps and nothing is limited until the request ends:
+        // shutdown functions run after a memory error that way.
         if (VORN_UNLIKELY(heap->limit - heap->mapped < VORN_MM_CHUNK)) {
             if (vorn_mm_gc(heap)) return nullptr;
-            if (!heap->overflow) exhausted(heap, limit_reached, heap->limit, (size_t)count * VORN_MM_PAGE);
+            if (!heap->overflow) exhausted(heap, limit_reached, heap->limit, static_cast<size_t>(count) * VORN_MM_PAGE);
         }
-        chunk = (vorn_mm_chunk*)map(heap, VORN_MM_CHUNK);
+        chunk = static_cast<vorn_mm_chunk*>(map(heap, VORN_MM_CHUNK));
         if (VORN_UNLIKELY(!chunk)) {
             if (vorn_mm_gc(heap)) return nullptr;
-            exhausted(heap, out_of_memory, heap->mapped, (size_t)count * VORN_MM_PAGE);
+            exhausted(heap, out_of_memory, heap->mapped, static_cast<size_t>(count) * VORN_MM_PAGE);
         }
         mapped_more(heap, VORN_MM_CHUNK);
     }
@@ -126,7 +135,7 @@ static vorn_mm_chunk* add_chunk(vorn_mm_heap* heap, uint32_t count)
     return chunk;
 }
 
-static void* alloc_pages(vorn_mm_heap* heap, uint32_t count)
+void* alloc_pages(vorn_mm_heap* heap, uint32_t count)
 {
     vorn_mm_chunk* chunk = heap->main_chunk;
     uint32_t first = find_pages(chunk, count);
@@ -143,7 +152,7 @@ static void* alloc_pages(vorn_mm_heap* heap, uint32_t count)
         }
         first = find_pages(chunk, count);
     }
-    if (steps > 2 && count <= 7) { /* small runs are asked for often: keep their chunk near the start */
+    if (steps > 2 && count <= 7) { // small runs are asked for often: keep their chunk near the start
         chunk->prev->next = chunk->next;
         chunk->next->prev = chunk->prev;
         chunk->next = heap->main_chunk->next;
@@ -155,8 +164,9 @@ static void* alloc_pages(vorn_mm_heap* heap, uint32_t count)
     mark_used(chunk, first, count);
     chunk->page_map[first] = large_run | count;
     if (first == chunk->free_tail) chunk->free_tail = first + count;
-    return (char*)chunk + (size_t)first * VORN_MM_PAGE;
+    return reinterpret_cast<char*>(chunk) + static_cast<size_t>(first) * VORN_MM_PAGE;
 }
+} // namespace
 
 void delete_chunk(vorn_mm_heap* heap, vorn_mm_chunk* chunk)
 {
@@ -197,22 +207,22 @@ void free_pages(vorn_mm_heap* heap, vorn_mm_chunk* chunk, uint32_t first, uint32
     if (chunk != heap->main_chunk && chunk->free_pages == VORN_MM_PAGES - VORN_MM_FIRST_PAGE) delete_chunk(heap, chunk);
 }
 
-/* --- Small and large blocks */
+// --- Small and large blocks
 
 [[gnu::noinline]] static void* start_run(vorn_mm_heap* heap, unsigned bin)
 {
     static_assert(bins_agree());
     const bin_shape shape = bins[bin];
-    char* run = (char*)alloc_pages(heap, shape.pages);
+    auto* run = static_cast<char*>(alloc_pages(heap, shape.pages));
     vorn_mm_chunk* chunk = chunk_of(run);
-    uint32_t first = (uint32_t)(offset_in_chunk(run) / VORN_MM_PAGE);
+    uint32_t first = static_cast<uint32_t>(offset_in_chunk(run) / VORN_MM_PAGE);
     chunk->page_map[first] = small_run | bin;
     for (uint32_t page = 1; page < shape.pages; page++) chunk->page_map[first + page] = inside_run | page << distance_shift | bin;
-    char* last = run + (size_t)shape.size * (shape.elements - 1u);
+    char* last = run + static_cast<size_t>(shape.size) * (shape.elements - 1u);
     for (char* element = run + shape.size; element < last; element += shape.size)
-        ((vorn_mm_free_slot*)element)->next = (vorn_mm_free_slot*)(element + shape.size);
-    ((vorn_mm_free_slot*)last)->next = nullptr;
-    heap->bin_free[bin] = (vorn_mm_free_slot*)(run + shape.size);
+        (reinterpret_cast<vorn_mm_free_slot*>(element))->next = reinterpret_cast<vorn_mm_free_slot*>(element + shape.size);
+    (reinterpret_cast<vorn_mm_free_slot*>(last))->next = nullptr;
+    heap->bin_free[bin] = reinterpret_cast<vorn_mm_free_slot*>(run + shape.size);
     return run;
 }
 
@@ -229,7 +239,7 @@ void* alloc_small(vorn_mm_heap* heap, unsigned bin) { return take_small(heap, bi
 inline void drop_small(vorn_mm_heap* heap, void* pointer, unsigned bin)
 {
     heap->size -= bins[bin].size;
-    vorn_mm_free_slot* slot = (vorn_mm_free_slot*)pointer;
+    auto* slot = static_cast<vorn_mm_free_slot*>(pointer);
     slot->next = heap->bin_free[bin];
     heap->bin_free[bin] = slot;
 }
@@ -237,13 +247,16 @@ void free_small(vorn_mm_heap* heap, void* pointer, unsigned bin) { drop_small(he
 
 inline size_t pages_for(size_t size) { return (size + VORN_MM_PAGE - 1) / VORN_MM_PAGE; }
 
-static void* alloc_large(vorn_mm_heap* heap, size_t size)
+namespace {
+
+void* alloc_large(vorn_mm_heap* heap, size_t size)
 {
     size_t pages = pages_for(size);
-    void* block = alloc_pages(heap, (uint32_t)pages);
+    void* block = alloc_pages(heap, static_cast<uint32_t>(pages));
     grew(heap, pages * VORN_MM_PAGE);
     return block;
 }
+} // namespace
 
 inline void* alloc(vorn_mm_heap* heap, size_t size)
 {
@@ -251,21 +264,24 @@ inline void* alloc(vorn_mm_heap* heap, size_t size)
     return size <= VORN_MM_MAX_LARGE ? alloc_large(heap, size) : alloc_huge(heap, size);
 }
 
-/* The page-map word of a block that is not huge. */
+/// The page-map word of a block that is not huge.
 inline uint32_t describe(vorn_mm_heap* heap, const void* pointer)
 {
     vorn_mm_chunk* chunk = chunk_of(pointer);
     if (VORN_UNLIKELY(chunk->heap != heap)) corrupted();
     uint32_t word = chunk->page_map[offset_in_chunk(pointer) / VORN_MM_PAGE];
-    if (VORN_UNLIKELY(!(word & small_run)) && (uintptr_t)pointer % VORN_MM_PAGE) corrupted();
+    if (VORN_UNLIKELY(!(word & small_run)) && reinterpret_cast<uintptr_t>(pointer) % VORN_MM_PAGE) corrupted();
     return word;
 }
 
-static void free_large(vorn_mm_heap* heap, void* pointer, uint32_t pages)
+namespace {
+
+void free_large(vorn_mm_heap* heap, void* pointer, uint32_t pages)
 {
-    heap->size -= (size_t)pages * VORN_MM_PAGE;
-    free_pages(heap, chunk_of(pointer), (uint32_t)(offset_in_chunk(pointer) / VORN_MM_PAGE), pages);
+    heap->size -= static_cast<size_t>(pages) * VORN_MM_PAGE;
+    free_pages(heap, chunk_of(pointer), static_cast<uint32_t>(offset_in_chunk(pointer) / VORN_MM_PAGE), pages);
 }
+} // namespace
 
 inline void free(vorn_mm_heap* heap, void* pointer)
 {
@@ -280,14 +296,17 @@ inline void free(vorn_mm_heap* heap, void* pointer)
         free_large(heap, pointer, word & 0x3FF);
 }
 
-static size_t block_size(vorn_mm_heap* heap, const void* pointer)
+namespace {
+
+size_t block_size(vorn_mm_heap* heap, const void* pointer)
 {
     if (offset_in_chunk(pointer) == 0) return huge_size(heap, pointer);
     uint32_t word = describe(heap, pointer);
-    return word & small_run ? bins[word & 0x1F].size : (size_t)(word & 0x3FF) * VORN_MM_PAGE;
+    return word & small_run ? bins[word & 0x1F].size : static_cast<size_t>(word & 0x3FF) * VORN_MM_PAGE;
 }
+} // namespace
 
-/* The old and the new block exist side by side for a moment; that is no peak of the script's own. */
+/// The old and the new block exist side by side for a moment; that is no peak of the script's own.
 void* move_block(vorn_mm_heap* heap, void* pointer, size_t old_size, size_t size, size_t copy_size)
 {
     size_t peak = heap->peak;
@@ -298,18 +317,20 @@ void* move_block(vorn_mm_heap* heap, void* pointer, size_t old_size, size_t size
     return block;
 }
 
-/* Changes the length of a large run where it stands; false when the pages behind it are taken. */
-static bool resize_large(vorn_mm_heap* heap, void* pointer, uint32_t old_pages, uint32_t pages)
+namespace {
+
+/// Changes the length of a large run where it stands; false when the pages behind it are taken.
+bool resize_large(vorn_mm_heap* heap, void* pointer, uint32_t old_pages, uint32_t pages)
 {
     vorn_mm_chunk* chunk = chunk_of(pointer);
-    uint32_t first = (uint32_t)(offset_in_chunk(pointer) / VORN_MM_PAGE);
+    uint32_t first = static_cast<uint32_t>(offset_in_chunk(pointer) / VORN_MM_PAGE);
     if (pages < old_pages) {
-        heap->size -= (size_t)(old_pages - pages) * VORN_MM_PAGE;
+        heap->size -= static_cast<size_t>(old_pages - pages) * VORN_MM_PAGE;
         chunk->free_pages += old_pages - pages;
         mark_free(chunk, first + pages, old_pages - pages);
     } else if (pages > old_pages) {
         if (first + pages > VORN_MM_PAGES || !pages_are_free(chunk, first + old_pages, pages - old_pages)) return false;
-        grew(heap, (size_t)(pages - old_pages) * VORN_MM_PAGE);
+        grew(heap, static_cast<size_t>(pages - old_pages) * VORN_MM_PAGE);
         chunk->free_pages -= pages - old_pages;
         mark_used(chunk, first + old_pages, pages - old_pages);
         chunk->free_tail = std::max(chunk->free_tail, first + pages);
@@ -318,7 +339,7 @@ static bool resize_large(vorn_mm_heap* heap, void* pointer, uint32_t old_pages, 
     return true;
 }
 
-static void* realloc(vorn_mm_heap* heap, void* pointer, size_t size, size_t copy_size)
+void* realloc(vorn_mm_heap* heap, void* pointer, size_t size, size_t copy_size)
 {
     if (VORN_UNLIKELY(offset_in_chunk(pointer) == 0)) return pointer ? realloc_huge(heap, pointer, size, copy_size) : alloc(heap, size);
     uint32_t word = describe(heap, pointer);
@@ -328,9 +349,11 @@ static void* realloc(vorn_mm_heap* heap, void* pointer, size_t size, size_t copy
         return move_block(heap, pointer, bins[bin].size, size, copy_size);
     }
     uint32_t pages = word & 0x3FF;
-    if (size > VORN_MM_MAX_SMALL && size <= VORN_MM_MAX_LARGE && resize_large(heap, pointer, pages, (uint32_t)pages_for(size))) return pointer;
-    return move_block(heap, pointer, (size_t)pages * VORN_MM_PAGE, size, copy_size);
+    if (size > VORN_MM_MAX_SMALL && size <= VORN_MM_MAX_LARGE && resize_large(heap, pointer, pages, static_cast<uint32_t>(pages_for(size))))
+        return pointer;
+    return move_block(heap, pointer, static_cast<size_t>(pages) * VORN_MM_PAGE, size, copy_size);
 }
+} // namespace
 
 size_t checked_size(size_t count, size_t size, size_t offset)
 {
@@ -339,11 +362,11 @@ size_t checked_size(size_t count, size_t size, size_t offset)
         vorn_error_noreturn(E_ERROR, "Possible integer overflow in memory allocation (%zu * %zu + %zu)", count, size, offset);
     return sum;
 }
-}
+} // namespace heap
 
 using namespace heap;
 
-/* --- Blocks of a given heap */
+// --- Blocks of a given heap
 
 void* _vorn_mm_alloc(vorn_mm_heap* heap, size_t size) { return alloc(heap, size); }
 void _vorn_mm_free(vorn_mm_heap* heap, void* pointer) { heap::free(heap, pointer); }
@@ -351,7 +374,7 @@ void* _vorn_mm_realloc(vorn_mm_heap* heap, void* pointer, size_t size) { return 
 void* _vorn_mm_realloc2(vorn_mm_heap* heap, void* pointer, size_t size, size_t copy_size) { return heap::realloc(heap, pointer, size, copy_size); }
 size_t _vorn_mm_block_size(vorn_mm_heap* heap, void* pointer) { return block_size(heap, pointer); }
 
-/* --- Blocks of the current heap */
+// --- Blocks of the current heap
 
 void*(_emalloc)(size_t size)
 {
@@ -387,8 +410,8 @@ void _efree_large(void* pointer, size_t size)
         heap->custom_free(pointer);
         return;
     }
-    if (chunk_of(pointer)->heap != heap || (uintptr_t)pointer % VORN_MM_PAGE) corrupted();
-    free_large(heap, pointer, (uint32_t)pages_for(size));
+    if (chunk_of(pointer)->heap != heap || reinterpret_cast<uintptr_t>(pointer) % VORN_MM_PAGE) corrupted();
+    free_large(heap, pointer, static_cast<uint32_t>(pages_for(size)));
 }
 void* _emalloc_huge(size_t size)
 {
@@ -433,7 +456,7 @@ void* _safe_erealloc(void* pointer, size_t count, size_t size, size_t offset) { 
 char* _estrndup(const char* bytes, size_t length)
 {
     if (VORN_UNLIKELY(length == SIZE_MAX)) vorn_error_noreturn(E_ERROR, "Possible integer overflow in memory allocation (1 * %zu + 1)", length);
-    char* copy = (char*)(_emalloc)(length + 1);
+    auto* copy = static_cast<char*>((_emalloc)(length + 1));
     memcpy(copy, bytes, length);
     copy[length] = 0;
     return copy;

@@ -18,8 +18,11 @@
 
 namespace heap {
 
-static bool huge_pages;
-static size_t system_page = VORN_MM_PAGE;
+namespace {
+
+bool huge_pages;
+size_t system_page = VORN_MM_PAGE;
+} // namespace
 
 [[noreturn, gnu::cold]] void corrupted()
 {
@@ -35,9 +38,11 @@ static size_t system_page = VORN_MM_PAGE;
     vorn_bailout();
 }
 
-/* --- Mapping */
+// --- Mapping
 
-static void* map_anywhere(size_t size)
+namespace {
+
+void* map_anywhere(size_t size)
 {
     constexpr int protection = PROT_READ | PROT_WRITE, flags = MAP_PRIVATE | MAP_ANONYMOUS;
     if (huge_pages && size == VORN_MM_CHUNK) {
@@ -49,32 +54,35 @@ static void* map_anywhere(size_t size)
     fprintf(stderr, "\nmmap() failed: [%d] %s\n", errno, strerror(errno));
     return nullptr;
 }
-static void unmap_pages(void* address, size_t size)
+void unmap_pages(void* address, size_t size)
 {
     if (munmap(address, size) != 0) fprintf(stderr, "\nmunmap() failed: [%d] %s\n", errno, strerror(errno));
 }
 
-static void* map_aligned(size_t size)
+void* map_aligned(size_t size, bool in_huge_pages)
 {
-    char* address = (char*)map_anywhere(size);
+    auto* address = static_cast<char*>(map_anywhere(size));
     if (address && offset_in_chunk(address)) {
         unmap_pages(address, size);
         size_t surplus = VORN_MM_CHUNK - system_page;
-        address = (char*)map_anywhere(size + surplus);
+        address = static_cast<char*>(map_anywhere(size + surplus));
         if (!address) return nullptr;
         size_t before = offset_in_chunk(address) ? VORN_MM_CHUNK - offset_in_chunk(address) : 0;
         if (before) unmap_pages(address, before);
         address += before;
         if (surplus > before) unmap_pages(address + size, surplus - before);
     }
-    /* Long arrays are walked from end to end: with small pages half of the time goes into faults. */
-    if (address && (huge_pages || size > VORN_MM_CHUNK)) madvise(address, size, MADV_HUGEPAGE);
+    if (address && (huge_pages || in_huge_pages)) madvise(address, size, MADV_HUGEPAGE);
     return address;
 }
+} // namespace
 
+/// With small pages half of the time that a large heap or a long array takes goes into faults. Most requests need but a few chunks.
 void* map(vorn_mm_heap* heap, size_t size)
 {
-    return heap->storage ? heap->storage->chunk_alloc(heap->storage, size, VORN_MM_CHUNK) : map_aligned(size);
+    constexpr int few_chunks = 3;
+    if (heap->storage) return heap->storage->chunk_alloc(heap->storage, size, VORN_MM_CHUNK);
+    return map_aligned(size, size > VORN_MM_CHUNK || heap->chunk_count >= few_chunks);
 }
 void unmap(vorn_mm_heap* heap, void* address, size_t size)
 {
@@ -84,28 +92,33 @@ void unmap(vorn_mm_heap* heap, void* address, size_t size)
         unmap_pages(address, size);
 }
 
-/* --- Huge blocks */
+// --- Huge blocks
 
-static size_t whole_pages(size_t size)
+namespace {
+
+size_t whole_pages(size_t size)
 {
     size_t rounded = (size + system_page - 1) & ~(system_page - 1);
     if (VORN_UNLIKELY(rounded < size)) vorn_error_noreturn(E_ERROR, "Possible integer overflow in memory allocation (%zu + %zu)", size, system_page);
     return rounded;
 }
 
-static void check_limit(vorn_mm_heap* heap, size_t more, size_t asked)
+void check_limit(vorn_mm_heap* heap, size_t more, size_t asked)
 {
     if (VORN_LIKELY(more <= heap->limit - heap->mapped)) return;
     if (vorn_mm_gc(heap) && more <= heap->limit - heap->mapped) return;
     if (!heap->overflow) exhausted(heap, limit_reached, heap->limit, asked);
 }
+} // namespace
 
-/* The spare is one stretch of pages that freed huge blocks have left. The next huge block begins there, and one that ends there grows into it:
-   a script that makes long lists again and again waits for their pages once. The spare counts as mapped. */
+// The spare is one stretch of pages that freed huge blocks have left. The next huge block begins there, and one that ends there grows into it:
+// a script that makes long lists again and again waits for their pages once. The spare counts as mapped.
 
-constexpr size_t largest_spare = (size_t)32 << 20;
+constexpr size_t largest_spare = static_cast<size_t>(32) << 20;
 
-static size_t drop_spare(vorn_mm_heap* heap)
+namespace {
+
+size_t drop_spare(vorn_mm_heap* heap)
 {
     const size_t size = std::exchange(heap->spare_size, 0);
     if (size) unmap_pages(heap->spare, size);
@@ -113,8 +126,8 @@ static size_t drop_spare(vorn_mm_heap* heap)
     return size;
 }
 
-/* Keeps the pages of a freed block, unless what is there is more. */
-static void keep_pages(vorn_mm_heap* heap, char* address, size_t size)
+/// Keeps the pages of a freed block, unless what is there is more.
+void keep_pages(vorn_mm_heap* heap, char* address, size_t size)
 {
     size_t surplus = heap->storage ? size : 0;
     if (address + size == heap->spare)
@@ -131,8 +144,8 @@ static void keep_pages(vorn_mm_heap* heap, char* address, size_t size)
     heap->mapped -= surplus;
 }
 
-/* Makes a block that ends where the spare begins larger, beyond the spare if need be. The caller counts the new pages as mapped. */
-static bool grow_into_spare(vorn_mm_heap* heap, char* block, size_t old_size, size_t size)
+/// Makes a block that ends where the spare begins larger, beyond the spare if need be. The caller counts the new pages as mapped.
+bool grow_into_spare(vorn_mm_heap* heap, char* block, size_t old_size, size_t size)
 {
     if (!heap->spare_size || block + old_size != heap->spare) return false;
     const size_t taken = std::min(size - old_size, heap->spare_size), beyond = size - old_size - taken;
@@ -143,7 +156,7 @@ static bool grow_into_spare(vorn_mm_heap* heap, char* block, size_t old_size, si
     return true;
 }
 
-static void* map_huge(vorn_mm_heap* heap, size_t mapped, size_t asked)
+void* map_huge(vorn_mm_heap* heap, size_t mapped, size_t asked)
 {
     char* spare = heap->spare;
     if (!offset_in_chunk(spare) && grow_into_spare(heap, spare, 0, mapped)) return spare;
@@ -155,26 +168,30 @@ static void* map_huge(vorn_mm_heap* heap, size_t mapped, size_t asked)
     }
     return address;
 }
+} // namespace
 
 void* alloc_huge(vorn_mm_heap* heap, size_t size)
 {
     size_t mapped = whole_pages(size);
     void* address = map_huge(heap, mapped, size);
     mapped_more(heap, mapped);
-    vorn_mm_huge* node = (vorn_mm_huge*)alloc_small(heap, vorn_mm_bin_of(sizeof(vorn_mm_huge)));
+    auto* node = static_cast<vorn_mm_huge*>(alloc_small(heap, vorn_mm_bin_of(sizeof(vorn_mm_huge))));
     *node = { address, mapped, heap->huge_blocks };
     heap->huge_blocks = node;
     grew(heap, mapped);
     return address;
 }
 
-static vorn_mm_huge** find_huge(vorn_mm_heap* heap, const void* address)
+namespace {
+
+vorn_mm_huge** find_huge(vorn_mm_heap* heap, const void* address)
 {
     vorn_mm_huge** link = &heap->huge_blocks;
     while (*link && (*link)->address != address) link = &(*link)->next;
     if (!*link) corrupted();
     return link;
 }
+} // namespace
 
 size_t huge_size(vorn_mm_heap* heap, const void* pointer) { return (*find_huge(heap, pointer))->size; }
 
@@ -185,32 +202,35 @@ void free_huge(vorn_mm_heap* heap, void* pointer)
     size_t size = node->size;
     *link = node->next;
     free_small(heap, node, vorn_mm_bin_of(sizeof(vorn_mm_huge)));
-    keep_pages(heap, (char*)pointer, size);
+    keep_pages(heap, static_cast<char*>(pointer), size);
     heap->size -= size;
 }
 
-static bool truncate_in_place(vorn_mm_heap* heap, void* address, size_t old_size, size_t size)
+namespace {
+
+bool truncate_in_place(vorn_mm_heap* heap, void* address, size_t old_size, size_t size)
 {
     if (heap->storage) return heap->storage->chunk_truncate && heap->storage->chunk_truncate(heap->storage, address, old_size, size);
-    unmap_pages((char*)address + size, old_size - size);
+    unmap_pages(static_cast<char*>(address) + size, old_size - size);
     return true;
 }
-static bool extend_in_place(vorn_mm_heap* heap, void* address, size_t old_size, size_t size)
+bool extend_in_place(vorn_mm_heap* heap, void* address, size_t old_size, size_t size)
 {
     if (heap->storage) return heap->storage->chunk_extend && heap->storage->chunk_extend(heap->storage, address, old_size, size);
     return mremap(address, old_size, size, 0) != MAP_FAILED;
 }
 
-/* Moves the pages themselves to a place with room behind them: nothing is copied, and no page exists twice. */
-static void* move_pages(void* address, size_t old_size, size_t size)
+/// Moves the pages themselves to a place with room behind them: nothing is copied, and no page exists twice.
+void* move_pages(void* address, size_t old_size, size_t size)
 {
-    void* target = map_aligned(size);
+    void* target = map_aligned(size, true);
     if (target && mremap(address, old_size, old_size, MREMAP_MAYMOVE | MREMAP_FIXED, target) == MAP_FAILED) {
         unmap_pages(target, size);
         return nullptr;
     }
     return target;
 }
+} // namespace
 
 void* realloc_huge(vorn_mm_heap* heap, void* pointer, size_t size, size_t copy_size)
 {
@@ -218,7 +238,7 @@ void* realloc_huge(vorn_mm_heap* heap, void* pointer, size_t size, size_t copy_s
     size_t old_size = node->size;
     if (size > VORN_MM_MAX_LARGE) {
         size_t mapped = whole_pages(size);
-        bool done = mapped == old_size || (mapped > old_size && grow_into_spare(heap, (char*)pointer, old_size, mapped));
+        bool done = mapped == old_size || (mapped > old_size && grow_into_spare(heap, static_cast<char*>(pointer), old_size, mapped));
         if (!done && mapped < old_size) {
             done = truncate_in_place(heap, pointer, old_size, mapped);
         } else if (!done) {
@@ -255,15 +275,17 @@ size_t with_reserve(size_t size)
     const vorn_mm_heap* heap = vorn_mm_current_heap;
     size_t left = heap->limit - heap->mapped;
     if (size <= VORN_MM_PAGE) return size;
-    /* Huge blocks grow without a copy beside them, so they may come near the limit. */
+    // Huge blocks grow without a copy beside them, so they may come near the limit.
     if (size > VORN_MM_MAX_LARGE && !heap->custom_mode) return size + std::min(size, left) / 4;
     return left < 3 * size ? size : size + size / 4;
 }
 
-/* --- Collection */
+// --- Collection
 
-/* The page-map word of the run that a free element lies in. */
-static uint32_t& run_word(vorn_mm_heap* heap, vorn_mm_free_slot* element)
+namespace {
+
+/// The page-map word of the run that a free element lies in.
+uint32_t& run_word(vorn_mm_heap* heap, vorn_mm_free_slot* element)
 {
     vorn_mm_chunk* chunk = chunk_of(element);
     if (chunk->heap != heap) corrupted();
@@ -272,10 +294,10 @@ static uint32_t& run_word(vorn_mm_heap* heap, vorn_mm_free_slot* element)
     if ((word & inside_run) == inside_run) page -= word >> distance_shift & distance_mask;
     return chunk->page_map[page];
 }
-static uint32_t free_elements(uint32_t word) { return word >> distance_shift & distance_mask; }
+uint32_t free_elements(uint32_t word) { return word >> distance_shift & distance_mask; }
 
-/* Frees the runs whose elements have all been counted as free, resets the others; the number of pages freed. */
-static size_t free_whole_runs(vorn_mm_heap* heap, vorn_mm_chunk* chunk)
+/// Frees the runs whose elements have all been counted as free, resets the others; the number of pages freed.
+size_t free_whole_runs(vorn_mm_heap* heap, vorn_mm_chunk* chunk)
 {
     size_t freed = 0;
     for (uint32_t page = VORN_MM_FIRST_PAGE; page < chunk->free_tail;) {
@@ -301,7 +323,9 @@ static size_t free_whole_runs(vorn_mm_heap* heap, vorn_mm_chunk* chunk)
     if (chunk != heap->main_chunk && chunk->free_pages == VORN_MM_PAGES - VORN_MM_FIRST_PAGE) delete_chunk(heap, chunk);
     return freed;
 }
-}
+} // namespace
+
+} // namespace heap
 
 using namespace heap;
 
@@ -335,9 +359,11 @@ size_t vorn_mm_gc(vorn_mm_heap* heap)
     return freed * VORN_MM_PAGE + spare;
 }
 
-/* --- Limit and statistics */
+// --- Limit and statistics
 
-static void drop_cached_chunk(vorn_mm_heap* heap)
+namespace {
+
+void drop_cached_chunk(vorn_mm_heap* heap)
 {
     vorn_mm_chunk* chunk = heap->cached_chunks;
     heap->cached_chunks = chunk->next;
@@ -345,15 +371,16 @@ static void drop_cached_chunk(vorn_mm_heap* heap)
     heap->mapped -= VORN_MM_CHUNK;
     unmap(heap, chunk, VORN_MM_CHUNK);
 }
+} // namespace
 
-void vorn_set_memory_limit(size_t limit) { vorn_mm_current_heap->limit = std::max(limit, (size_t)VORN_MM_CHUNK); }
+void vorn_set_memory_limit(size_t limit) { vorn_mm_current_heap->limit = std::max(limit, static_cast<size_t>(VORN_MM_CHUNK)); }
 
 int vorn_set_memory_limit_ex(size_t limit)
 {
     vorn_mm_heap* heap = vorn_mm_current_heap;
-    limit = std::max(limit, (size_t)VORN_MM_CHUNK);
+    limit = std::max(limit, static_cast<size_t>(VORN_MM_CHUNK));
     if (limit < heap->mapped) drop_spare(heap);
-    if (limit < heap->mapped - (size_t)heap->cached_count * VORN_MM_CHUNK) return -1;
+    if (limit < heap->mapped - static_cast<size_t>(heap->cached_count) * VORN_MM_CHUNK) return -1;
     while (heap->mapped > limit) drop_cached_chunk(heap);
     heap->limit = limit;
     return 0;
@@ -362,7 +389,7 @@ int vorn_set_memory_limit_ex(size_t limit)
 size_t vorn_memory_usage(bool real) { return real ? vorn_mm_current_heap->mapped : vorn_mm_current_heap->size; }
 size_t vorn_memory_peak_usage(bool real) { return real ? vorn_mm_current_heap->mapped_peak : vorn_mm_current_heap->peak; }
 
-bool is_vorn_mm(void) { return !vorn_mm_current_heap->custom_mode; }
+bool is_vorn_mm() { return !vorn_mm_current_heap->custom_mode; }
 bool vorn_mm_is_custom_heap(vorn_mm_heap* heap) { return heap->custom_mode != 0; }
 
 bool is_vorn_ptr(const void* pointer)
@@ -375,18 +402,20 @@ bool is_vorn_ptr(const void* pointer)
         chunk = chunk->next;
     } while (chunk != heap->main_chunk);
     for (vorn_mm_huge* block = heap->huge_blocks; block; block = block->next)
-        if (pointer >= block->address && pointer < (char*)block->address + block->size) return true;
+        if (pointer >= block->address && pointer < static_cast<char*>(block->address) + block->size) return true;
     return false;
 }
 
-/* --- Making and ending heaps */
+// --- Making and ending heaps
 
-vorn_mm_heap* vorn_mm_get_heap(void) { return vorn_mm_current_heap; }
+vorn_mm_heap* vorn_mm_get_heap() { return vorn_mm_current_heap; }
 vorn_mm_heap* vorn_mm_set_heap(vorn_mm_heap* heap) { return std::exchange(vorn_mm_current_heap, heap); }
 
-static void cannot_initialize() { fprintf(stderr, "\nCan't initialize heap: [%d] %s\n", errno, strerror(errno)); }
+namespace {
 
-static vorn_mm_heap* make_heap(vorn_mm_chunk* chunk, size_t limit)
+void cannot_initialize() { fprintf(stderr, "\nCan't initialize heap: [%d] %s\n", errno, strerror(errno)); }
+
+vorn_mm_heap* make_heap(vorn_mm_chunk* chunk, size_t limit)
 {
     vorn_mm_heap* heap = &chunk->heap_slot;
     chunk->heap = heap;
@@ -400,24 +429,25 @@ static vorn_mm_heap* make_heap(vorn_mm_chunk* chunk, size_t limit)
     heap->chunk_average = 1.0;
     return heap;
 }
+} // namespace
 
-vorn_mm_heap* vorn_mm_startup(void)
+vorn_mm_heap* vorn_mm_startup()
 {
-    vorn_mm_chunk* chunk = (vorn_mm_chunk*)map_aligned(VORN_MM_CHUNK);
+    auto* chunk = static_cast<vorn_mm_chunk*>(map_aligned(VORN_MM_CHUNK, false));
     if (chunk) return make_heap(chunk, INT64_MAX);
     cannot_initialize();
     return nullptr;
 }
 
-/* The storage record lies outside the heap it serves, so that a reset does not take it away. */
+/// The storage record lies outside the heap it serves, so that a reset does not take it away.
 vorn_mm_heap* vorn_mm_startup_ex(const vorn_mm_storage* hooks, void* data, size_t data_size)
 {
-    vorn_mm_storage* storage = (vorn_mm_storage*)malloc(sizeof(vorn_mm_storage) + data_size);
+    auto* storage = static_cast<vorn_mm_storage*>(malloc(sizeof(vorn_mm_storage) + data_size));
     if (storage) {
         *storage = *hooks;
         storage->data = data ? memcpy(storage + 1, data, data_size) : nullptr;
-        if (vorn_mm_chunk* chunk = (vorn_mm_chunk*)storage->chunk_alloc(storage, VORN_MM_CHUNK, VORN_MM_CHUNK)) {
-            memset((void*)chunk, 0, sizeof *chunk);
+        if (auto* chunk = static_cast<vorn_mm_chunk*>(storage->chunk_alloc(storage, VORN_MM_CHUNK, VORN_MM_CHUNK))) {
+            memset(static_cast<void*>(chunk), 0, sizeof *chunk);
             vorn_mm_heap* heap = make_heap(chunk, SIZE_MAX);
             heap->storage = storage;
             return heap;
@@ -450,7 +480,7 @@ void vorn_mm_shutdown(vorn_mm_heap* heap, bool full, bool silent)
     if (heap->custom_mode) {
         if (is_tracked(heap)) forget_tracked_blocks(heap, silent);
         heap->size = heap->peak = heap->mapped = heap->mapped_peak = 0;
-        if (full && !heap->main_chunk) ::free(heap); /* a built-in heap under custom functions lies in its own chunk */
+        if (full && !heap->main_chunk) ::free(heap); // a built-in heap under custom functions lies in its own chunk
         return;
     }
     drop_spare(heap);
@@ -475,7 +505,7 @@ void vorn_mm_shutdown(vorn_mm_heap* heap, bool full, bool silent)
     while (heap->cached_chunks && heap->cached_count + 0.9 > heap->chunk_average) drop_cached_chunk(heap);
     for (vorn_mm_chunk* chunk = heap->cached_chunks; chunk; chunk = chunk->next) {
         vorn_mm_chunk* next = chunk->next;
-        memset((void*)chunk, 0, sizeof *chunk);
+        memset(static_cast<void*>(chunk), 0, sizeof *chunk);
         chunk->next = next;
     }
     main->prev = main;
@@ -484,23 +514,23 @@ void vorn_mm_shutdown(vorn_mm_heap* heap, bool full, bool silent)
     make_empty(main);
     memset(heap->bin_free, 0, sizeof heap->bin_free);
     heap->size = heap->peak = 0;
-    heap->mapped = heap->mapped_peak = ((size_t)heap->cached_count + 1) * VORN_MM_CHUNK;
+    heap->mapped = heap->mapped_peak = (static_cast<size_t>(heap->cached_count) + 1) * VORN_MM_CHUNK;
     heap->chunk_count = heap->chunk_peak = 1;
     heap->delete_boundary = heap->delete_count = 0;
 }
 
 void shutdown_memory_manager(bool silent, bool full) { vorn_mm_shutdown(vorn_mm_current_heap, full, silent); }
 
-void start_memory_manager(void)
+void start_memory_manager()
 {
     vorn_claim_stack();
-    if (long page = sysconf(_SC_PAGESIZE); page > 0) system_page = (size_t)page;
+    if (long page = sysconf(_SC_PAGESIZE); page > 0) system_page = static_cast<size_t>(page);
     auto setting = [](const char* name, int otherwise) {
         const char* text = getenv(name);
         return text ? vorn_atoi(text, 0) : otherwise;
     };
 #ifdef QEL_CHECKED
-    constexpr int built_in = 0; /* the sanitizers watch blocks of the system allocator only */
+    constexpr int built_in = 0; // the sanitizers watch blocks of the system allocator only
 #else
     constexpr int built_in = 1;
 #endif
@@ -510,7 +540,7 @@ void start_memory_manager(void)
         if (!vorn_mm_current_heap) exit(1);
         return;
     }
-    vorn_mm_heap* heap = (vorn_mm_heap*)__vorn_calloc(1, sizeof(vorn_mm_heap));
+    auto* heap = static_cast<vorn_mm_heap*>(__vorn_calloc(1, sizeof(vorn_mm_heap)));
     heap->limit = INT64_MAX;
     vorn_mm_current_heap = heap;
     if (setting("USE_TRACKED_ALLOC", !built_in))

@@ -9,8 +9,8 @@
 
 char* vorn_deepest_stack;
 
-/* The kernel grows the stack up to whatever the limit is then. An eighth is left for reporting the error, and for what lies above. */
-void vorn_claim_stack(void)
+/// The kernel grows the stack up to whatever the limit is then. An eighth is left for reporting the error, and for what lies above.
+void vorn_claim_stack()
 {
     constexpr rlim_t wanted = 100 << 20, most = 1 << 30;
     rlimit limit;
@@ -19,12 +19,12 @@ void vorn_claim_stack(void)
         limit.rlim_cur = std::min(wanted, limit.rlim_max);
         setrlimit(RLIMIT_STACK, &limit);
     }
-    vorn_deepest_stack = (char*)__builtin_frame_address(0) - std::min(limit.rlim_cur, most) / 8 * 7;
+    vorn_deepest_stack = static_cast<char*>(__builtin_frame_address(0)) - std::min(limit.rlim_cur, most) / 8 * 7;
 }
 
-void vorn_nesting_too_deep(void)
+void vorn_nesting_too_deep()
 {
-    static bool reporting; /* which can run an output callback */
+    static bool reporting; // which can run an output callback
     if (!reporting) {
         char* usual = vorn_deepest_stack;
         reporting = true;

@@ -8,12 +8,14 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/decimal.h"
 
-/* vorn_strtod for bytes that may go on with more digits behind `end`. */
-static double bounded_strtod(const char* text, const char* end, const char** number_end)
+namespace {
+
+/// vorn_strtod for bytes that may go on with more digits behind `end`.
+double bounded_strtod(const char* text, const char* end, const char** number_end)
 {
     double number = vorn_strtod(text, number_end);
     if (VORN_LIKELY(*number_end <= end)) return number;
-    size_t length = (size_t)(end - text);
+    size_t length = static_cast<size_t>(end - text);
     char* copy = _estrndup(text, length);
     const char* copy_end;
     number = vorn_strtod(copy, &copy_end);
@@ -21,6 +23,7 @@ static double bounded_strtod(const char* text, const char* end, const char** num
     _efree(copy);
     return number;
 }
+} // namespace
 
 uint8_t _is_numeric_string_ex(
     const char* text, size_t length, int64_t* integer, double* number, bool allow_errors, int* overflow, bool* trailing_data)
@@ -33,14 +36,14 @@ uint8_t _is_numeric_string_ex(
     bool negative = scan < end && *scan == '-';
     if (scan < end && (negative || *scan == '+')) scan++;
 
-    /* The byte behind the text may be looked at: every string ends with a NUL that does not count. */
+    // The byte behind the text may be looked at: every string ends with a NUL that does not count.
     auto at = [&](const char* place) { return place < end ? *place : '\0'; };
     bool is_double = false;
     uint64_t value = 0;
     if (ascii::is_digit(at(scan))) {
         while (at(scan) == '0') scan++;
         const char* first = scan;
-        while (scan < end && ascii::is_digit(*scan) && scan - first < 20) value = value * 10 + (uint64_t)(*scan++ - '0');
+        while (scan < end && ascii::is_digit(*scan) && scan - first < 20) value = value * 10 + static_cast<uint64_t>(*scan++ - '0');
         ptrdiff_t digits = scan - first;
         char next = at(scan);
         bool too_large = digits >= 20 || (digits == 19 && value >= (1ull << 63) + negative);
@@ -67,7 +70,7 @@ uint8_t _is_numeric_string_ex(
         if (number) *number = double_value;
         return QVAL_TYPE_DOUBLE;
     }
-    if (integer) *integer = (int64_t)(negative ? 0 - value : value);
+    if (integer) *integer = static_cast<int64_t>(negative ? 0 - value : value);
     return QVAL_TYPE_LONG;
 }
 
@@ -76,9 +79,11 @@ uint8_t is_numeric_str_function(const vorn_string* string, int64_t* integer, dou
     return vorn_numeric_string(string->val, string->len, integer, number, false, nullptr);
 }
 
-/* --- Setting values */
+// --- Setting values
 
-static int size_shift(const char* text, size_t length)
+namespace {
+
+int size_shift(const char* text, size_t length)
 {
     switch (length ? text[length - 1] | 0x20 : 0) {
     case 'g': return 30;
@@ -87,9 +92,11 @@ static int size_shift(const char* text, size_t length)
     default: return 0;
     }
 }
+} // namespace
+
 int64_t vorn_atol(const char* text, size_t length)
 {
     if (!length) length = strlen(text);
-    return length ? (int64_t)((uint64_t)strtoll(text, nullptr, 0) << size_shift(text, length)) : 0;
+    return length ? static_cast<int64_t>(static_cast<uint64_t>(strtoll(text, nullptr, 0)) << size_shift(text, length)) : 0;
 }
-int vorn_atoi(const char* text, size_t length) { return (int)vorn_atol(text, length); }
+int vorn_atoi(const char* text, size_t length) { return static_cast<int>(vorn_atol(text, length)); }

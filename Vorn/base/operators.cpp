@@ -9,7 +9,7 @@
 
 namespace {
 
-/* Writes the result. Only a result that is an operand too holds a value to release. */
+/// Writes the result. Only a result that is an operand too holds a value to release.
 int finish(qval* result, const qval* value, bool in_place)
 {
     if (in_place) {
@@ -31,7 +31,7 @@ int fail(qval* result, bool in_place)
     fail(result, in_place);
 }
 
-/* Objects may do the operation themselves. */
+/// Objects may do the operation themselves.
 bool object_does(uint8_t opcode, const qval* object, qval* result, qval* first, qval* second)
 {
     return object->type == QVAL_TYPE_OBJECT && object->obj->handlers->do_operation
@@ -42,7 +42,7 @@ bool one_of_them_does(uint8_t opcode, qval* result, qval* first, qval* second)
     return object_does(opcode, first, result, first, second) || object_does(opcode, second, result, first, second);
 }
 
-/* The number that a string stands for: 0 when it is none, and when a warning about what follows the number threw. */
+/// The number that a string stands for: 0 when it is none, and when a warning about what follows the number threw.
 uint8_t operand_number(const vorn_string* string, int64_t* integer, double* number)
 {
     bool trailing_data = false;
@@ -106,8 +106,8 @@ bool to_integer(const qval* operand, int64_t* result)
     }
 }
 
-/* Converts both operands; false after the exception. They are held meanwhile: a warning can run script code, which may take the variables away
-   that they come from. */
+/// Converts both operands; false after the exception. They are held meanwhile: a warning can run script code, which may take the variables away
+/// that they come from.
 template <class Number> bool convert(
     qval* result, bool in_place, const qval* first, const qval* second, const char* symbol, bool (*to)(const qval*, Number*), Number* a, Number* b)
 {
@@ -121,7 +121,7 @@ template <class Number> bool convert(
     return converted;
 }
 
-/* --- +, -, *, /, ** */
+// --- +, -, *, /, **
 
 enum class outcome { done, failed, other_types };
 
@@ -131,7 +131,7 @@ template <class Operator> outcome compute(qval* result, const qval* a, const qva
 }
 
 bool is_number(const qval* value) { return value->type == QVAL_TYPE_LONG || value->type == QVAL_TYPE_DOUBLE; }
-double as_double(const qval* value) { return value->type == QVAL_TYPE_LONG ? (double)value->lval : value->dval; }
+double as_double(const qval* value) { return value->type == QVAL_TYPE_LONG ? static_cast<double>(value->lval) : value->dval; }
 
 struct division {
     static constexpr uint8_t opcode = VORN_DIV;
@@ -166,12 +166,14 @@ void integer_power(qval* result, int64_t base, int64_t exponent)
         if (exponent % 2) {
             exponent--;
             if (__builtin_mul_overflow(product, base, &next))
-                return qval_set_double(result, (double)product * (double)base * pow((double)base, (double)exponent));
+                return qval_set_double(
+                    result, static_cast<double>(product) * static_cast<double>(base) * pow(static_cast<double>(base), static_cast<double>(exponent)));
             product = next;
         } else {
             exponent /= 2;
             if (__builtin_mul_overflow(base, base, &next))
-                return qval_set_double(result, (double)product * pow((double)base * (double)base, (double)exponent));
+                return qval_set_double(
+                    result, static_cast<double>(product) * pow(static_cast<double>(base) * static_cast<double>(base), static_cast<double>(exponent)));
             base = next;
         }
     }
@@ -187,7 +189,7 @@ template <> outcome compute<power>(qval* result, const qval* a, const qval* b)
     return outcome::done;
 }
 
-/* The union: keys of the first array keep their values. */
+/// The union: keys of the first array keep their values.
 int add_arrays(qval* result, const qval* first, const qval* second, bool in_place)
 {
     if (in_place && first->arr == second->arr) return 0;
@@ -222,9 +224,9 @@ template <class Operator> int number_operator(qval* result, qval* first, qval* s
     return operators::numbers<Operator>(result, first, second) ? 0 : slow_number_operator<Operator>(result, first, second);
 }
 
-/* --- %, <<, >>, |, &, ^ */
+// --- %, <<, >>, |, &, ^
 
-/* Constant folding has nobody to catch an exception. */
+/// Constant folding has nobody to catch an exception.
 bool must_be_fatal() { return !executor_globals.current_execute_data || compiler_globals.in_compilation; }
 
 struct modulo {
@@ -253,7 +255,7 @@ struct shift_left {
     static constexpr char symbol[] = "<<";
     static bool apply(int64_t a, int64_t b, int64_t* result)
     {
-        *result = (uint64_t)b < 64 ? (int64_t)((uint64_t)a << b) : 0;
+        *result = static_cast<uint64_t>(b) < 64 ? static_cast<int64_t>(static_cast<uint64_t>(a) << b) : 0;
         return is_shift(b);
     }
 };
@@ -262,7 +264,7 @@ struct shift_right {
     static constexpr char symbol[] = ">>";
     static bool apply(int64_t a, int64_t b, int64_t* result)
     {
-        *result = a >> ((uint64_t)b < 64 ? b : 63);
+        *result = a >> (static_cast<uint64_t>(b) < 64 ? b : 63);
         return is_shift(b);
     }
 };
@@ -281,11 +283,12 @@ template <class Operator> int integer_operator(qval* result, qval* first, qval* 
     return finish(result, &value, in_place);
 }
 
-/* Two strings byte by byte; "or" keeps what the longer one has more, the others stop with the shorter one. */
+/// Two strings byte by byte; "or" keeps what the longer one has more, the others stop with the shorter one.
 template <class Operator> vorn_string* combine(const vorn_string* a, const vorn_string* b)
 {
-    auto byte = [&](size_t i) { return (char)Operator::apply((unsigned char)a->val[i], (unsigned char)b->val[i]); };
-    if (a->len == 1 && b->len == 1) return vorn_one_char_string[(unsigned char)byte(0)];
+    auto byte
+        = [&](size_t i) { return static_cast<char>(Operator::apply(static_cast<unsigned char>(a->val[i]), static_cast<unsigned char>(b->val[i]))); };
+    if (a->len == 1 && b->len == 1) return vorn_one_char_string[static_cast<unsigned char>(byte(0))];
     if (a->len < b->len) std::swap(a, b);
     bool keeps_rest = Operator::opcode == operators::bitwise_or::opcode;
     vorn_string* result = vorn_string_alloc(keeps_rest ? a->len : b->len, false);
@@ -313,7 +316,7 @@ template <class Operator> int bitwise_operator(qval* result, qval* first, qval* 
     qval_set_string(&value, combine<Operator>(a->str, b->str));
     return finish(result, &value, result == first);
 }
-}
+} // namespace
 
 int add_function(qval* result, qval* first, qval* second) { return number_operator<operators::add>(result, first, second); }
 int sub_function(qval* result, qval* first, qval* second) { return number_operator<operators::sub>(result, first, second); }
@@ -338,11 +341,11 @@ int bitwise_not_function(qval* result, qval* operand)
     case QVAL_TYPE_STRING: {
         const vorn_string* string = operand->str;
         if (string->len == 1) {
-            qval_set_string(&value, vorn_one_char_string[(unsigned char)~string->val[0]]);
+            qval_set_string(&value, vorn_one_char_string[static_cast<unsigned char>(~string->val[0])]);
             break;
         }
         vorn_string* inverted = vorn_string_alloc(string->len, false);
-        for (size_t i = 0; i < string->len; i++) inverted->val[i] = (char)~string->val[i];
+        for (size_t i = 0; i < string->len; i++) inverted->val[i] = static_cast<char>(~string->val[i]);
         inverted->val[string->len] = 0;
         qval_set_new_string(&value, inverted);
         break;
@@ -355,17 +358,20 @@ int bitwise_not_function(qval* result, qval* operand)
     return finish(result, &value, in_place);
 }
 
-/* --- Concatenation */
+// --- Concatenation
 
-/* The text of an operand; integers need no string of their own for it. */
+/// The text of an operand; integers need no string of their own for it.
 struct operand_text {
     const char* bytes;
     size_t length;
-    vorn_string* string; /* null: digits in somebody's buffer */
+    vorn_string* string; // null: digits in somebody's buffer
 };
-static operand_text text_of(vorn_string* string) { return { string->val, string->len, string }; }
 
-static int join(qval* result, bool in_place, operand_text left, operand_text right)
+namespace {
+
+operand_text text_of(vorn_string* string) { return { string->val, string->len, string }; }
+
+int join(qval* result, bool in_place, operand_text left, operand_text right)
 {
     if (VORN_UNLIKELY(left.length > VORN_STRING_MAX_LENGTH - right.length)) {
         vorn_throw_error(nullptr, "String size overflow");
@@ -383,8 +389,9 @@ static int join(qval* result, bool in_place, operand_text left, operand_text rig
         qval_set_new_string(&value, vorn_string_concat2(left.bytes, left.length, right.bytes, right.length));
     return finish(result, &value, in_place);
 }
+} // namespace
 
-/* Operands that script code has a part in: converting the first one may take the second one's variable away. */
+/// Operands that script code has a part in: converting the first one may take the second one's variable away.
 [[gnu::noinline]] static int convert_and_join(qval* result, bool in_place, qval* a, qval* b)
 {
     if (one_of_them_does(VORN_CONCAT, result, a, b)) return 0;
@@ -411,7 +418,7 @@ int concat_function(qval* result, qval* first, qval* second)
         }
         if (operand->type != QVAL_TYPE_LONG) return false;
         char* start = vorn_print_long_to_buf(digits + 23, operand->lval);
-        *text = { start, (size_t)(digits + 23 - start), nullptr };
+        *text = { start, static_cast<size_t>(digits + 23 - start), nullptr };
         return true;
     };
     operand_text left, right;
@@ -419,13 +426,15 @@ int concat_function(qval* result, qval* first, qval* second)
     return convert_and_join(result, in_place, first, second);
 }
 
-/* --- Increment and decrement */
+// --- Increment and decrement
 
-/* "Az" to "Ba", "zz" to "aaa", "a9" to "b0": the last letter or digit moves on, with a carry to those before it. */
-static vorn_string* next_word(const vorn_string* word)
+namespace {
+
+/// "Az" to "Ba", "zz" to "aaa", "a9" to "b0": the last letter or digit moves on, with a carry to those before it.
+vorn_string* next_word(const vorn_string* word)
 {
     vorn_string* next = vorn_string_init(word->val, word->len, false);
-    char carried = 0; /* what a carry out of the first byte puts before it */
+    char carried = 0; // what a carry out of the first byte puts before it
     for (size_t i = next->len; i-- > 0;) {
         char& byte = next->val[i];
         char last = byte >= 'a' && byte <= 'z' ? 'z' : byte >= 'A' && byte <= 'Z' ? 'Z' : byte >= '0' && byte <= '9' ? '9' : '\0';
@@ -434,7 +443,7 @@ static vorn_string* next_word(const vorn_string* word)
             byte++;
             return next;
         }
-        byte = last == '9' ? '0' : (char)(last - 25);
+        byte = last == '9' ? '0' : static_cast<char>(last - 25);
         carried = last == '9' ? '1' : byte;
     }
     vorn_string* longer = vorn_string_concat2(&carried, 1, next->val, next->len);
@@ -442,8 +451,8 @@ static vorn_string* next_word(const vorn_string* word)
     return longer;
 }
 
-/* The value one step on; `step` is 1 or -1. */
-static int move_by_one(qval* cell, int step)
+/// The value one step on; `step` is 1 or -1.
+int move_by_one(qval* cell, int step)
 {
     cell = qval_deref(cell);
     qval value, one;
@@ -483,10 +492,12 @@ static int move_by_one(qval* cell, int step)
     }
     return finish(cell, &value, true);
 }
+} // namespace
+
 int increment_function(qval* cell) { return move_by_one(cell, 1); }
 int decrement_function(qval* cell) { return move_by_one(cell, -1); }
 
-/* --- Logical operators */
+// --- Logical operators
 
 int boolean_xor_function(qval* result, qval* first, qval* second)
 {

@@ -171,5 +171,5 @@ template <class Relation> [[gnu::always_inline]] inline int relation(const qval*
     if (b->type == QVAL_TYPE_DOUBLE) return Relation::test(a->dval, b->dval);
     return b->type == QVAL_TYPE_LONG ? (int)Relation::test(a->dval, (double)b->lval) : -1;
 }
-}
+} // namespace operators
 #endif

@@ -16,9 +16,9 @@ vorn_string* vorn_mangle_property_name(const char* class_name, size_t class_leng
     vorn_string* mangled = vorn_string_alloc(1 + class_length + 1 + length, persistent);
     char* text = mangled->val;
     *text++ = '\0';
-    text = (char*)mempcpy(text, class_name, class_length);
+    text = static_cast<char*>(mempcpy(text, class_name, class_length));
     *text++ = '\0';
-    text = (char*)mempcpy(text, property, length);
+    text = static_cast<char*>(mempcpy(text, property, length));
     *text = '\0';
     return mangled;
 }
@@ -35,7 +35,7 @@ int vorn_unmangle_property_name_ex(const vorn_string* name, const char** class_n
         return -1;
     }
     // The name of an anonymous class holds a NUL itself, so the property is what follows the last one.
-    const char* separator = (const char*)memrchr(name->val + 1, '\0', name->len - 1);
+    const char* separator = static_cast<const char*>(memrchr(name->val + 1, '\0', name->len - 1));
     if (!separator) {
         vorn_error(E_NOTICE, "Corrupt member variable name");
         return -1;

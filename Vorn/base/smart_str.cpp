@@ -14,8 +14,8 @@ namespace {
 
 constexpr size_t first_block = 256, overhead = VORN_STRING_HEAD + 1;
 
-constexpr size_t to_pages(size_t size) { return (size + VORN_MM_PAGE - 1) & ~(size_t)(VORN_MM_PAGE - 1); }
-/* Long texts grow in proportion, short ones page by page. */
+constexpr size_t to_pages(size_t size) { return (size + VORN_MM_PAGE - 1) & ~static_cast<size_t>(VORN_MM_PAGE - 1); }
+/// Long texts grow in proportion, short ones page by page.
 size_t with_reserve(size_t size) { return size > 16 * VORN_MM_PAGE ? to_pages(heap::with_reserve(size)) : size; }
 
 void grow(smart_str* builder, size_t length, bool persistent)
@@ -24,10 +24,10 @@ void grow(smart_str* builder, size_t length, bool persistent)
     size_t size = to_pages(length + overhead);
     if (vorn_string* string = builder->s) {
         size = with_reserve(size);
-        builder->s = (vorn_string*)(persistent ? __vorn_realloc(string, size) : _erealloc2(string, size, VORN_STRING_HEAD + string->len));
+        builder->s = static_cast<vorn_string*>(persistent ? __vorn_realloc(string, size) : _erealloc2(string, size, VORN_STRING_HEAD + string->len));
     } else {
         if (length < first_block - overhead + 1) size = first_block;
-        string = (vorn_string*)vorn_pemalloc(size, persistent);
+        string = static_cast<vorn_string*>(vorn_pemalloc(size, persistent));
         string->header = { 1, persistent ? VORN_PERSISTENT_STRING_INFO : VORN_STRING_INFO };
         string->h = 0;
         string->len = 0;
@@ -41,7 +41,7 @@ void grow(smart_string* builder, size_t more, bool persistent)
     if (!builder->c) {
         builder->len = 0;
         builder->a = more < first_block ? first_block - 1 : more | (VORN_MM_PAGE - 1);
-        builder->c = (char*)vorn_pemalloc(builder->a + 1, persistent);
+        builder->c = static_cast<char*>(vorn_pemalloc(builder->a + 1, persistent));
         return;
     }
     size_t length;
@@ -49,9 +49,9 @@ void grow(smart_string* builder, size_t more, bool persistent)
         vorn_error_noreturn(E_ERROR, "String size overflow");
     size_t size = with_reserve((length | (VORN_MM_PAGE - 1)) + 1);
     builder->a = size - 1;
-    builder->c = (char*)(persistent ? __vorn_realloc(builder->c, size) : _erealloc2(builder->c, size, builder->len));
+    builder->c = static_cast<char*>(persistent ? __vorn_realloc(builder->c, size) : _erealloc2(builder->c, size, builder->len));
 }
-}
+} // namespace
 
 void smart_str_erealloc(smart_str* builder, size_t length) { grow(builder, length, false); }
 void smart_str_realloc(smart_str* builder, size_t length) { grow(builder, length, true); }
@@ -60,18 +60,19 @@ void _smart_string_alloc_persistent(smart_string* builder, size_t length) { grow
 
 void smart_str_append_escaped(smart_str* builder, const char* bytes, size_t length)
 {
-    /* Bytes 9 to 13 and 27 have letters of their own. */
+    // Bytes 9 to 13 and 27 have letters of their own.
     static constexpr char letters[33] = "\0\0\0\0\0\0\0\0\0tnvfr\0\0\0\0\0\0\0\0\0\0\0\0\0e\0\0\0\0";
     auto is_plain = [](unsigned char byte) { return byte >= 32 && byte <= 126 && byte != '\\'; };
     auto letter = [](unsigned char byte) { return byte == '\\' ? '\\' : byte < 32 ? letters[byte] : '\0'; };
 
     size_t written = 0;
-    for (size_t i = 0; i < length; i++) written += is_plain((unsigned char)bytes[i]) ? 1 : letter((unsigned char)bytes[i]) ? 2 : 4;
+    for (size_t i = 0; i < length; i++)
+        written += is_plain(static_cast<unsigned char>(bytes[i])) ? 1 : letter(static_cast<unsigned char>(bytes[i])) ? 2 : 4;
     char* out = smart_str_extend(builder, written);
     for (size_t i = 0; i < length; i++) {
-        unsigned char byte = (unsigned char)bytes[i];
+        unsigned char byte = static_cast<unsigned char>(bytes[i]);
         if (is_plain(byte)) {
-            *out++ = (char)byte;
+            *out++ = static_cast<char>(byte);
             continue;
         }
         *out++ = '\\';
@@ -96,20 +97,20 @@ void smart_str_append_printf(smart_str* builder, const char* format, ...)
 void smart_str_append_long(smart_str* builder, int64_t number)
 {
     char buffer[24], *end = buffer + sizeof buffer - 1, *digits = vorn_print_long_to_buf(end, number);
-    smart_str_appendl(builder, digits, (size_t)(end - digits));
+    smart_str_appendl(builder, digits, static_cast<size_t>(end - digits));
 }
 void smart_str_append_unsigned(smart_str* builder, uint64_t number)
 {
     char buffer[24], *end = buffer + sizeof buffer - 1, *digits = vorn_print_ulong_to_buf(end, number);
-    smart_str_appendl(builder, digits, (size_t)(end - digits));
+    smart_str_appendl(builder, digits, static_cast<size_t>(end - digits));
 }
 void smart_str_append_double(smart_str* builder, double number, int precision, bool zero_fraction)
 {
     char buffer[600];
     if (precision > 500) precision = 500;
     char* end = vorn_print_double(number, precision ? precision : 1, '.', 'E', buffer);
-    smart_str_appendl(builder, buffer, (size_t)(end - buffer));
-    if (zero_fraction && isfinite(number) && !memchr(buffer, '.', (size_t)(end - buffer))) smart_str_appendl(builder, ".0", 2);
+    smart_str_appendl(builder, buffer, static_cast<size_t>(end - buffer));
+    if (zero_fraction && isfinite(number) && !memchr(buffer, '.', static_cast<size_t>(end - buffer))) smart_str_appendl(builder, ".0", 2);
 }
 
 vorn_string* smart_str_extract(smart_str* builder)
@@ -117,7 +118,7 @@ vorn_string* smart_str_extract(smart_str* builder)
     vorn_string* string = builder->s;
     if (!string) return vorn_empty_string;
     if (!(string->header.type_info & VORN_PERSISTENT))
-        string = (vorn_string*)_erealloc2(string, vorn_string_block_size(string->len), VORN_STRING_HEAD + string->len);
+        string = static_cast<vorn_string*>(_erealloc2(string, vorn_string_block_size(string->len), VORN_STRING_HEAD + string->len));
     string->val[string->len] = 0;
     *builder = {};
     return string;

@@ -34,7 +34,7 @@ struct sorter {
             if (after(a, b)) swap(a, b);
         }
     }
-    /* Lets the last of the given elements sink into the sorted ones before it. */
+    // Lets the last of the given elements sink into the sorted ones before it.
     template <class... Rest> void sink(char* last, char* before, Rest... rest) const
     {
         if (!after(before, last)) return;
@@ -57,7 +57,7 @@ struct sorter {
         for (; element != place; element -= size) swap(element, element - size);
     }
 
-    /* Where x belongs among the sorted elements before it, the last of which is greater; looks at every second one. */
+    // Where x belongs among the sorted elements before it, the last of which is greater; looks at every second one.
     size_t place_of(char* base, size_t index) const
     {
         char* x = at(base, index);
@@ -91,7 +91,7 @@ struct sorter {
             if (after(element(i - 1), element(i))) move_down(element(i), element(place_of(base, i)));
     }
 
-    /* Splits around the median at index 1; returns the first element of the right part. */
+    // Splits around the median at index 1; returns the first element of the right part.
     char* partition(char* base, char* end) const
     {
         char *pivot = base + size, *i = pivot + size, *j = end - size;
@@ -123,7 +123,7 @@ struct sorter {
             swap(base + size, middle);
             char* right = partition(base, end);
             swap(base + size, right - size);
-            size_t left_count = (size_t)(right - size - base) / size, right_count = (size_t)(end - right) / size;
+            size_t left_count = static_cast<size_t>(right - size - base) / size, right_count = static_cast<size_t>(end - right) / size;
             if (left_count < right_count) {
                 sort(base, left_count);
                 base = right;
@@ -136,13 +136,13 @@ struct sorter {
         insert_sort(base, count);
     }
 };
-}
+} // namespace
 
 void vorn_sort(void* base, size_t count, size_t element_size, vorn_compare_func compare, vorn_swap_func swap)
 {
-    sorter{ element_size, compare, swap }.sort((char*)base, count);
+    sorter{ element_size, compare, swap }.sort(static_cast<char*>(base), count);
 }
 void vorn_insert_sort(void* base, size_t count, size_t element_size, vorn_compare_func compare, vorn_swap_func swap)
 {
-    sorter{ element_size, compare, swap }.insert_sort((char*)base, count);
+    sorter{ element_size, compare, swap }.insert_sort(static_cast<char*>(base), count);
 }

@@ -12,24 +12,27 @@
 
 uint64_t vorn_hash_secret[2];
 
-/* The system gives each process 16 random bytes; others use them, too, so they are not taken as they are. Strings may be hashed while objects
-   of the program are still being made. */
+/// The system gives each process 16 random bytes; others use them, too, so they are not taken as they are. Strings may be hashed while objects
+/// of the program are still being made.
 [[gnu::constructor(101)]] static void choose_secret()
 {
     uint64_t random[2];
-    memcpy(random, (const void*)getauxval(AT_RANDOM), sizeof random);
+    memcpy(random, reinterpret_cast<const void*>(getauxval(AT_RANDOM)), sizeof random);
     vorn_hash_secret[0] = vorn_hash_fold(random[0] ^ 0x9E3779B97F4A7C15, random[1] ^ 0xC2B2AE3D27D4EB4F);
     vorn_hash_secret[1] = vorn_hash_fold(random[1] ^ 0x9E3779B97F4A7C15, vorn_hash_secret[0]) | 1ull << 63 | 1;
 }
 
-template <class Word> static uint64_t word_at(const char* bytes)
+namespace {
+
+template <class Word> uint64_t word_at(const char* bytes)
 {
     Word word;
     memcpy(&word, bytes, sizeof word);
     return word;
 }
+} // namespace
 
-/* Sixteen bytes a step, the last ones as two words that may overlap. */
+/// Sixteen bytes a step, the last ones as two words that may overlap.
 uint64_t vorn_hash_func(const char* bytes, size_t length)
 {
     uint64_t h = vorn_hash_secret[0], first = 0, last = 0;
@@ -61,7 +64,7 @@ vorn_string* vorn_string_concat2(const char* bytes1, size_t length1, const char*
 vorn_string* vorn_string_concat3(const char* bytes1, size_t length1, const char* bytes2, size_t length2, const char* bytes3, size_t length3)
 {
     vorn_string* result = vorn_string_alloc(length1 + length2 + length3, false);
-    char* end = (char*)mempcpy(mempcpy(mempcpy(result->val, bytes1, length1), bytes2, length2), bytes3, length3);
+    auto* end = static_cast<char*>(mempcpy(mempcpy(mempcpy(result->val, bytes1, length1), bytes2, length2), bytes3, length3));
     *end = 0;
     return result;
 }
@@ -77,8 +80,8 @@ vorn_string* vorn_string_resize(vorn_string* string, size_t length)
         return copy;
     }
     size_t size = vorn_string_block_size(length);
-    string = (vorn_string*)(string->header.type_info & VORN_PERSISTENT ? __vorn_realloc(string, size)
-                                                                       : _erealloc2(string, size, VORN_STRING_HEAD + kept));
+    string = static_cast<vorn_string*>(
+        (string->header.type_info & VORN_PERSISTENT ? __vorn_realloc(string, size) : _erealloc2(string, size, VORN_STRING_HEAD + kept)));
     string->len = length;
     string->val[length] = 0;
     vorn_string_changed(string);
@@ -91,16 +94,16 @@ vorn_string* vorn_string_append(vorn_string* string, const char* bytes, size_t l
     if (VORN_UNLIKELY(__builtin_add_overflow(old_length, length, &new_length)) || VORN_UNLIKELY(new_length > VORN_STRING_MAX_LENGTH))
         vorn_error_noreturn(E_ERROR, "Integer overflow in memory allocation");
     size_t size = vorn_string_block_size(new_length), old_size = vorn_string_block_size(old_length);
-    /* A block is a whole element of its bin, or whole pages. */
+    // A block is a whole element of its bin, or whole pages.
     bool same_block = size <= VORN_MM_MAX_SMALL ? vorn_mm_bin_size_of(size) == vorn_mm_bin_size_of(old_size)
                                                 : old_size > VORN_MM_MAX_SMALL && (size - 1) / VORN_MM_PAGE == (old_size - 1) / VORN_MM_PAGE;
     bool persistent = (string->header.type_info & VORN_PERSISTENT) != 0;
     if (VORN_UNLIKELY(!same_block) || VORN_UNLIKELY(vorn_mm_current_heap->custom_mode) || VORN_UNLIKELY(persistent)) {
-        size_t inside = (size_t)(bytes - string->val); /* beyond old_length: foreign bytes */
+        size_t inside = static_cast<size_t>(bytes - string->val); // beyond old_length: foreign bytes
         if (persistent)
-            string = (vorn_string*)__vorn_realloc(string, size);
+            string = static_cast<vorn_string*>(__vorn_realloc(string, size));
         else if (heap::room(string) < size)
-            string = (vorn_string*)_erealloc2(string, heap::with_reserve(size), VORN_STRING_HEAD + old_length);
+            string = static_cast<vorn_string*>(_erealloc2(string, heap::with_reserve(size), VORN_STRING_HEAD + old_length));
         if (inside <= old_length) bytes = string->val + inside;
     }
     memcpy(string->val + old_length, bytes, length);
@@ -110,7 +113,7 @@ vorn_string* vorn_string_append(vorn_string* string, const char* bytes, size_t l
     return string;
 }
 
-/* --- Interning */
+// --- Interning
 
 vorn_string* vorn_empty_string;
 vorn_string* vorn_one_char_string[256];
@@ -124,7 +127,7 @@ void drop_interned(qval* value) { vorn_string_free(value->str); }
 
 vorn_string* find(const vorn_array* table, const char* bytes, size_t length, uint64_t h)
 {
-    uint32_t position = ((const uint32_t*)table->buckets)[(int32_t)((uint32_t)h | table->table_mask)];
+    uint32_t position = (reinterpret_cast<const uint32_t*>(table->buckets))[static_cast<int32_t>(static_cast<uint32_t>(h) | table->table_mask)];
     while (position != UINT32_MAX) {
         const vorn_bucket* bucket = table->buckets + position;
         if (bucket->h == h && vorn_string_equals_bytes(bucket->key, bytes, length)) return bucket->key;
@@ -144,11 +147,11 @@ vorn_string* add(vorn_array* table, vorn_string* string)
     return string;
 }
 
-/* Makes the string itself the interned one when nobody else holds it, else a copy. */
+/// Makes the string itself the interned one when nobody else holds it, else a copy.
 vorn_string* intern(vorn_array* table, vorn_string* string, bool permanent)
 {
     uint32_t mark = permanent ? VORN_IMMUTABLE | VORN_PERMANENT : VORN_IMMUTABLE;
-    /* What is permanent must come from the system allocator. */
+    // What is permanent must come from the system allocator.
     if (string->header.refcount > 1 || (permanent && !(string->header.type_info & VORN_PERSISTENT))) {
         vorn_string* copy = vorn_string_init(string->val, string->len, permanent);
         copy->h = string->h;
@@ -202,7 +205,7 @@ vorn_string* init_for_request(const char* bytes, size_t length, bool persistent)
 
 vorn_new_interned_string_func request_new = new_for_request;
 vorn_string_init_interned_func request_init = init_for_request;
-}
+} // namespace
 
 vorn_new_interned_string_func vorn_new_interned_string = new_permanent;
 vorn_string_init_interned_func vorn_string_init_interned = init_permanent;
@@ -215,7 +218,7 @@ vorn_string* vorn_interned_string_find(const char* bytes, size_t length)
     return found ? found : find(&request_strings, bytes, length, h);
 }
 
-void vorn_interned_strings_init(void)
+void vorn_interned_strings_init()
 {
     request_new = new_for_request;
     request_init = init_for_request;
@@ -226,22 +229,22 @@ void vorn_interned_strings_init(void)
 
     vorn_empty_string = init_permanent("", 0, true);
     for (int byte = 0; byte < 256; byte++) {
-        char character = (char)byte;
+        char character = static_cast<char>(byte);
         vorn_one_char_string[byte] = init_permanent(&character, 1, true);
     }
 #define VORN_KNOWN_STRING_TEXT(name, text) text,
     static constexpr const char* known[] = { VORN_KNOWN_STRINGS(VORN_KNOWN_STRING_TEXT) };
 #undef VORN_KNOWN_STRING_TEXT
-    vorn_known_strings = (vorn_string**)__vorn_malloc(sizeof(vorn_string*) * VORN_KNOWN_STRING_COUNT);
+    vorn_known_strings = static_cast<vorn_string**>(__vorn_malloc(sizeof(vorn_string*) * VORN_KNOWN_STRING_COUNT));
     for (int i = 0; i < VORN_KNOWN_STRING_COUNT; i++) vorn_known_strings[i] = init_permanent(known[i], strlen(known[i]), true);
 }
 
-void vorn_interned_strings_activate(void)
+void vorn_interned_strings_activate()
 {
     _vorn_hash_init(&request_strings, 1024, drop_interned, false);
     vorn_hash_real_init_mixed(&request_strings);
 }
-void vorn_interned_strings_deactivate(void)
+void vorn_interned_strings_deactivate()
 {
     vorn_hash_destroy(&request_strings);
     _vorn_hash_init(&request_strings, 1024, drop_interned, false);
@@ -258,7 +261,7 @@ void vorn_interned_strings_set_request_storage_handlers(vorn_new_interned_string
     request_init = init_handler;
 }
 
-void vorn_interned_strings_dtor(void)
+void vorn_interned_strings_dtor()
 {
     vorn_hash_destroy(&permanent_strings);
     free(vorn_known_strings);

@@ -6,10 +6,10 @@
 
 namespace {
 
-/* All bits of the bytes between "A" and "Z". */
+/// All bits of the bytes between "A" and "Z".
 __m128i upper_case(__m128i bytes)
 {
-    __m128i moved = _mm_add_epi8(bytes, _mm_set1_epi8((char)(-128 - 'A')));
+    __m128i moved = _mm_add_epi8(bytes, _mm_set1_epi8(static_cast<char>(-128 - 'A')));
     return _mm_cmplt_epi8(moved, _mm_set1_epi8(-128 + 26));
 }
 
@@ -17,27 +17,27 @@ size_t first_upper_case(const char* bytes, size_t length)
 {
     size_t i = 0;
     for (; i + 16 <= length; i += 16)
-        if (int found = _mm_movemask_epi8(upper_case(_mm_loadu_si128((const __m128i*)(bytes + i)))))
-            return i + (size_t)__builtin_ctz((unsigned)found);
+        if (int found = _mm_movemask_epi8(upper_case(_mm_loadu_si128(reinterpret_cast<const __m128i*>(bytes + i)))))
+            return i + static_cast<size_t>(__builtin_ctz(static_cast<unsigned>(found)));
     while (i < length && (bytes[i] < 'A' || bytes[i] > 'Z')) i++;
     return i;
 }
 
-/* The target may be the source. */
+/// The target may be the source.
 void lower(char* target, const char* source, size_t length)
 {
     size_t i = 0;
     for (; i + 16 <= length; i += 16) {
-        __m128i bytes = _mm_loadu_si128((const __m128i*)(source + i));
+        __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(source + i));
         __m128i difference = _mm_and_si128(upper_case(bytes), _mm_set1_epi8(0x20));
-        _mm_storeu_si128((__m128i*)(target + i), _mm_add_epi8(bytes, difference));
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(target + i), _mm_add_epi8(bytes, difference));
     }
     for (; i < length; i++) target[i] = vorn_tolower_ascii(source[i]);
 }
-}
+} // namespace
 
-#define VORN_LOWER(byte) (unsigned char)((byte) >= 'A' && (byte) <= 'Z' ? (byte) + 32 : (byte))
-#define VORN_UPPER(byte) (unsigned char)((byte) >= 'a' && (byte) <= 'z' ? (byte)-32 : (byte))
+#define VORN_LOWER(byte) static_cast<unsigned char>((byte) >= 'A' && (byte) <= 'Z' ? (byte) + 32 : (byte))
+#define VORN_UPPER(byte) static_cast<unsigned char>((byte) >= 'a' && (byte) <= 'z' ? (byte)-32 : (byte))
 #define VORN_FOUR(map, byte) map(byte), map((byte) + 1), map((byte) + 2), map((byte) + 3)
 #define VORN_SIXTEEN(map, byte) VORN_FOUR(map, byte), VORN_FOUR(map, (byte) + 4), VORN_FOUR(map, (byte) + 8), VORN_FOUR(map, (byte) + 12)
 #define VORN_64(map, byte) VORN_SIXTEEN(map, byte), VORN_SIXTEEN(map, (byte) + 16), VORN_SIXTEEN(map, (byte) + 32), VORN_SIXTEEN(map, (byte) + 48)
@@ -72,13 +72,13 @@ vorn_string* vorn_string_tolower_ex(vorn_string* string, bool persistent)
 
 namespace {
 
-/* Compares the first and the last byte of the needle at 16 places at once: several times as fast as memmem, but quadratic when many
-   places look right that are not. So it gives up in time. */
+/// Compares the first and the last byte of the needle at 16 places at once: several times as fast as memmem, but quadratic when many
+/// places look right that are not. So it gives up in time.
 struct substring_search {
     const char* needle;
-    size_t size; /* 2 or more */
+    size_t size; // 2 or more
     __m128i first, last;
-    size_t effort; /* bytes that may still be compared in vain */
+    size_t effort; // bytes that may still be compared in vain
 
     bool matches(const char* place)
     {
@@ -88,20 +88,20 @@ struct substring_search {
     }
     const char* look_at(const char* places, unsigned wanted)
     {
-        __m128i starts = _mm_cmpeq_epi8(_mm_loadu_si128((const __m128i*)places), first);
-        __m128i ends = _mm_cmpeq_epi8(_mm_loadu_si128((const __m128i*)(places + size - 1)), last);
-        for (unsigned found = (unsigned)_mm_movemask_epi8(_mm_and_si128(starts, ends)) & wanted; found; found &= found - 1)
+        __m128i starts = _mm_cmpeq_epi8(_mm_loadu_si128(reinterpret_cast<const __m128i*>(places)), first);
+        __m128i ends = _mm_cmpeq_epi8(_mm_loadu_si128(reinterpret_cast<const __m128i*>(places + size - 1)), last);
+        for (unsigned found = static_cast<unsigned>(_mm_movemask_epi8(_mm_and_si128(starts, ends))) & wanted; found; found &= found - 1)
             if (matches(places + __builtin_ctz(found))) return places + __builtin_ctz(found);
         return nullptr;
     }
 };
-}
+} // namespace
 
 const char* vorn_memnstr(const char* haystack, const char* needle, size_t needle_length, const char* end)
 {
-    size_t length = (size_t)(end - haystack);
+    size_t length = static_cast<size_t>(end - haystack);
     if (needle_length > length) return nullptr;
-    if (needle_length < 2) return needle_length ? (const char*)memchr(haystack, *needle, length) : haystack;
+    if (needle_length < 2) return needle_length ? static_cast<const char*>(memchr(haystack, *needle, length)) : haystack;
     const char *at = haystack, *behind = end - needle_length + 1;
     char first = *needle, last = needle[needle_length - 1];
     substring_search search = { needle, needle_length, _mm_set1_epi8(first), _mm_set1_epi8(last), 4 * length + 4096 };
@@ -112,19 +112,19 @@ const char* vorn_memnstr(const char* haystack, const char* needle, size_t needle
     }
     for (; behind - at >= 16; at += 16) {
         if (const char* found = search.look_at(at, 0xFFFF)) return found;
-        if (!search.effort) return (const char*)memmem(at, (size_t)(end - at), needle, needle_length);
+        if (!search.effort) return static_cast<const char*>(memmem(at, static_cast<size_t>(end - at), needle, needle_length));
     }
-    /* The last 16 places, without those that are done. */
+    // The last 16 places, without those that are done.
     return at == behind ? nullptr : search.look_at(behind - 16, 0xFFFFu << (16 - (behind - at)) & 0xFFFF);
 }
 const char* vorn_memnrstr(const char* haystack, const char* needle, size_t needle_length, const char* end)
 {
     if (needle_length == 0) return end;
-    size_t length = (size_t)(end - haystack);
+    size_t length = static_cast<size_t>(end - haystack);
     while (length >= needle_length) {
-        const char* found = (const char*)memrchr(haystack, *needle, length - needle_length + 1);
+        const char* found = static_cast<const char*>(memrchr(haystack, *needle, length - needle_length + 1));
         if (!found || memcmp(found, needle, needle_length) == 0) return found;
-        length = (size_t)(found - haystack) + needle_length - 1;
+        length = static_cast<size_t>(found - haystack) + needle_length - 1;
     }
     return nullptr;
 }

@@ -24,7 +24,7 @@ struct alignas(16) block_head {
     block_head* prev;
     size_t size;
 };
-block_head* head_of(const void* pointer) { return (block_head*)pointer - 1; }
+block_head* head_of(const void* pointer) { return static_cast<block_head*>(const_cast<void*>(pointer)) - 1; }
 void open(block_head* head)
 {
     if (head) ASAN_UNPOISON_MEMORY_REGION(head, sizeof *head);
@@ -41,7 +41,7 @@ void check_limit(vorn_mm_heap* heap, size_t more)
 
 void* link(vorn_mm_heap* heap, block_head* head, size_t size)
 {
-    block_head* next = (block_head*)heap->tracked;
+    auto* next = static_cast<block_head*>(heap->tracked);
     *head = { next, nullptr, size };
     if (next) {
         open(next);
@@ -75,7 +75,7 @@ void* tracked_malloc(size_t size)
 {
     vorn_mm_heap* heap = vorn_mm_current_heap;
     check_limit(heap, size);
-    return link(heap, (block_head*)__vorn_malloc(checked_size(1, size, sizeof(block_head))), size);
+    return link(heap, static_cast<block_head*>(__vorn_malloc(checked_size(1, size, sizeof(block_head)))), size);
 }
 void tracked_free(void* pointer)
 {
@@ -91,9 +91,9 @@ void* tracked_realloc(void* pointer, size_t size)
     if (size > old_size) check_limit(heap, size - old_size);
     size_t bytes = checked_size(1, size, sizeof(block_head));
     unlink(heap, head_of(pointer));
-    return link(heap, (block_head*)__vorn_realloc(head_of(pointer), bytes), size);
+    return link(heap, static_cast<block_head*>(__vorn_realloc(head_of(pointer), bytes)), size);
 }
-}
+} // namespace
 
 void track_blocks(vorn_mm_heap* heap) { vorn_mm_set_custom_handlers(heap, tracked_malloc, tracked_free, tracked_realloc); }
 bool is_tracked(const vorn_mm_heap* heap) { return heap->custom_alloc == tracked_malloc; }
@@ -107,14 +107,14 @@ size_t tracked_size(const void* pointer)
     return size;
 }
 
-/* Blocks that are not freed here are left to the leak detector. */
+/// Blocks that are not freed here are left to the leak detector.
 void forget_tracked_blocks(vorn_mm_heap* heap, bool free_them)
 {
 #ifdef QEL_CHECKED
     static const bool report_leaks = getenv("USE_TRACKED_ALLOC") != nullptr;
     free_them |= !report_leaks;
 #endif
-    for (block_head* head = (block_head*)heap->tracked; head && free_them;) {
+    for (auto* head = static_cast<block_head*>(heap->tracked); head && free_them;) {
         open(head);
         block_head* next = head->next;
         ::free(head);
@@ -122,14 +122,17 @@ void forget_tracked_blocks(vorn_mm_heap* heap, bool free_them)
     }
     heap->tracked = nullptr;
 }
-}
+} // namespace heap
 
-static void* must_have(void* pointer, size_t size)
+namespace {
+
+void* must_have(void* pointer, size_t size)
 {
     if (VORN_LIKELY(pointer) || size == 0) return pointer;
     fprintf(stderr, "Out of memory\n");
     exit(1);
 }
+} // namespace
 
 void* __vorn_malloc(size_t size) { return must_have(malloc(size), size); }
 void* __vorn_realloc(void* pointer, size_t size) { return must_have(realloc(pointer, size), size); }
@@ -147,7 +150,7 @@ void* _safe_realloc(void* pointer, size_t count, size_t size, size_t offset)
 char* vorn_strndup(const char* bytes, size_t length)
 {
     if (VORN_UNLIKELY(length == SIZE_MAX)) vorn_error_noreturn(E_ERROR, "Possible integer overflow in memory allocation (1 * %zu + 1)", length);
-    char* copy = (char*)malloc(length + 1);
+    auto* copy = static_cast<char*>(malloc(length + 1));
     if (!copy) return nullptr;
     memcpy(copy, bytes, length);
     copy[length] = 0;

@@ -12,9 +12,9 @@
 
 namespace {
 
-constexpr ptrdiff_t deepest = 1 << 20; /* bytes of stack: some 10,000 levels */
+constexpr ptrdiff_t deepest = 1 << 20; // bytes of stack: some 10,000 levels
 
-/* Where the outermost release stands on the stack. A bailout leaves it behind; the next release from further out replaces it. */
+/// Where the outermost release stands on the stack. A bailout leaves it behind; the next release from further out replaces it.
 char* outermost;
 
 struct {
@@ -26,11 +26,11 @@ void destroy(vorn_refcounted* payload)
 {
     switch (payload->type_info & 0xF) {
     case QVAL_TYPE_STRING: return _efree(payload);
-    case QVAL_TYPE_ARRAY: return vorn_array_destroy((vorn_array*)payload);
-    case QVAL_TYPE_OBJECT: return vorn_objects_store_del((vorn_object*)payload);
-    case QVAL_TYPE_RESOURCE: return vorn_list_free((vorn_resource*)payload);
-    case QVAL_TYPE_REFERENCE: return vorn_reference_destroy((vorn_reference*)payload);
-    case QVAL_TYPE_CONSTANT_AST: return vorn_ast_ref_destroy((vorn_ast_ref*)payload);
+    case QVAL_TYPE_ARRAY: return vorn_array_destroy(reinterpret_cast<vorn_array*>(payload));
+    case QVAL_TYPE_OBJECT: return vorn_objects_store_del(reinterpret_cast<vorn_object*>(payload));
+    case QVAL_TYPE_RESOURCE: return vorn_list_free(reinterpret_cast<vorn_resource*>(payload));
+    case QVAL_TYPE_REFERENCE: return vorn_reference_destroy(reinterpret_cast<vorn_reference*>(payload));
+    case QVAL_TYPE_CONSTANT_AST: return vorn_ast_ref_destroy(reinterpret_cast<vorn_ast_ref*>(payload));
     default: return vorn_empty_destroy(payload);
     }
 }
@@ -39,9 +39,9 @@ void destroy(vorn_refcounted* payload)
 {
     if (waiting.count == waiting.capacity) {
         waiting.capacity = waiting.capacity ? waiting.capacity * 2 : 64;
-        waiting.payloads = (vorn_refcounted**)_safe_erealloc(waiting.payloads, waiting.capacity, sizeof(vorn_refcounted*), 0);
+        waiting.payloads = static_cast<vorn_refcounted**>(_safe_erealloc(waiting.payloads, waiting.capacity, sizeof(vorn_refcounted*), 0));
     }
-    payload->refcount = 1; /* the list's own: until its turn comes, a weak reference may still give it out */
+    payload->refcount = 1; // the list's own: until its turn comes, a weak reference may still give it out
     waiting.payloads[waiting.count++] = payload;
 }
 
@@ -62,7 +62,7 @@ void destroy(vorn_refcounted* payload)
     }
     outermost = nullptr;
 }
-}
+} // namespace
 
 void heap::forget_waiting_payloads()
 {
@@ -73,7 +73,7 @@ void heap::forget_waiting_payloads()
 void rc_dtor_func(vorn_refcounted* payload)
 {
     if ((payload->type_info & 0xF) == QVAL_TYPE_STRING) return _efree(payload);
-    char* here = (char*)__builtin_frame_address(0);
+    auto* here = static_cast<char*>(__builtin_frame_address(0));
     if (here >= outermost)
         destroy_from_outside(payload, here);
     else if (VORN_LIKELY(outermost - here < deepest && here >= vorn_deepest_stack))

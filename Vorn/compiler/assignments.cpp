@@ -15,8 +15,8 @@ void reject_this(const vorn_ast* target)
 
 bool is_property(const vorn_ast* ast) { return ast->kind == VORN_AST_PROP || ast->kind == VORN_AST_NULLSAFE_PROP; }
 
-/* What the value is must be known before the fetches change anything. They look whether the variable that it comes from is one that they
-   are about to change: it stands `extended_value` instructions behind them. */
+/// What the value is must be known before the fetches change anything. They look whether the variable that it comes from is one that they
+/// are about to change: it stands `extended_value` instructions behind them.
 void point_out_value(vorn_op* data)
 {
     if (data->op1_type != VORN_OPERAND_CV) return;
@@ -28,7 +28,7 @@ void point_out_value(vorn_op* data)
         fetch->extended_value = static_cast<uint32_t>(data - fetch);
 }
 
-/* Turns the last fetch into an assignment with a temporary result and lets the value follow. Returns the OP_DATA. */
+/// Turns the last fetch into an assignment with a temporary result and lets the value follow. Returns the OP_DATA.
 vorn_op* assign_through(vorn_op* fetch, uint8_t opcode, znode* result, const znode* value)
 {
     fetch->opcode = opcode;
@@ -43,7 +43,7 @@ uint8_t assignment_opcode(const vorn_ast* target)
     return target->kind == VORN_AST_DIM ? VORN_ASSIGN_DIM : target->kind == VORN_AST_STATIC_PROP ? VORN_ASSIGN_STATIC_PROP : VORN_ASSIGN_OBJ;
 }
 
-/* The value a variable has at this moment, not the one it has when the result is used. */
+/// The value a variable has at this moment, not the one it has when the result is used.
 void compile_snapshot(znode* result, vorn_ast* var_ast)
 {
     znode variable;
@@ -55,7 +55,7 @@ void compile_snapshot(znode* result, vorn_ast* var_ast)
         vorn_compile_simple_var_no_cv(result, var_ast, VORN_ACCESS_READ, false);
 }
 
-/* In `$a[…] = $a` the write separates the array first: the value has to be taken before. */
+/// In `$a[…] = $a` the write separates the array first: the value has to be taken before.
 void compile_value_for(znode* result, vorn_ast* value_ast, vorn_ast* target)
 {
     if (target->kind == VORN_AST_DIM && vorn_is_assign_to_self(target, value_ast))
@@ -64,7 +64,7 @@ void compile_value_for(znode* result, vorn_ast* value_ast, vorn_ast* target)
         vorn_compile_expr(result, value_ast);
 }
 
-/* --- Destructuring */
+// --- Destructuring
 
 void compile_destructuring(znode* result, vorn_ast* list, vorn_ast* value_ast)
 {
@@ -97,7 +97,7 @@ void check_list_target(vorn_ast* target, uint32_t list_style)
         vorn_error_noreturn(E_COMPILE_ERROR, "Assignments can only happen to writable values");
 }
 
-/* The key an element is read from: its own, or its place in the list. */
+/// The key an element is read from: its own, or its place in the list.
 void compile_list_key(znode* key, vorn_ast* element, bool is_keyed, uint32_t position)
 {
     if (element->kind == VORN_AST_UNPACK) vorn_error_noreturn(E_COMPILE_ERROR, "Spread operator is not supported in assignments");
@@ -122,9 +122,9 @@ void compile_list_element(vorn_ast* element, const znode* value, const znode* ke
     compiling::assign_fetched(target, &fetched, by_reference);
 }
 
-/* --- `??=` */
+// --- `??=`
 
-/* Stores `value` in the target, whose parts have been computed and kept by now. */
+/// Stores `value` in the target, whose parts have been computed and kept by now.
 void compile_kept_target_assignment(znode* result, vorn_ast* target, const znode* value)
 {
     if (target->kind == VORN_AST_VAR) {
@@ -142,7 +142,7 @@ bool is_kept_in_slot(const znode* node) { return node->op_type == VORN_OPERAND_T
 bool holds_slots(const vorn_array* memoized)
 {
     for (vorn_element bucket : elements(memoized))
-        if (is_kept_in_slot((znode*)bucket.val.ptr)) return true;
+        if (is_kept_in_slot(static_cast<znode*>(bucket.val.ptr))) return true;
     return false;
 }
 
@@ -226,8 +226,8 @@ void vorn_compile_compound_assign(znode* result, vorn_ast* ast)
     assign_through(fetch, opcode, result, &value)->extended_value = cache;
 }
 
-/* The target is compiled twice, to look and to write. Whatever it calls or computes happens once: the first pass keeps a copy of
-   each result, the second one uses the copies up. When there is nothing to write, they are freed. */
+/// The target is compiled twice, to look and to write. Whatever it calls or computes happens once: the first pass keeps a copy of
+/// each result, the second one uses the copies up. When there is nothing to write, they are freed.
 void vorn_compile_assign_coalesce(znode* result, vorn_ast* ast)
 {
     vorn_ast *target = ast->child[0], *value_ast = ast->child[1];
@@ -257,7 +257,7 @@ void vorn_compile_assign_coalesce(znode* result, vorn_ast* ast)
         uint32_t past_frees = emit::jump();
         emit::set_jump_target_to_next(coalesce);
         for (vorn_element bucket : elements(&memoized))
-            if (auto* kept = (znode*)bucket.val.ptr; is_kept_in_slot(kept)) vorn_emit_op(nullptr, VORN_FREE, kept, nullptr);
+            if (auto* kept = static_cast<znode*>(bucket.val.ptr); is_kept_in_slot(kept)) vorn_emit_op(nullptr, VORN_FREE, kept, nullptr);
         emit::set_jump_target_to_next(past_frees);
     } else {
         emit::set_jump_target_to_next(coalesce);
@@ -294,7 +294,7 @@ void vorn_compile_list_assign(znode* result, vorn_ast* list, znode* value, uint3
         vorn_emit_free(value);
 }
 
-/* --- Operands that are compiled already */
+// --- Operands that are compiled already
 
 void compiling::assign(vorn_ast* target, const znode* value)
 {

@@ -56,7 +56,7 @@ void vorn_compile_attributes(vorn_array** attributes, vorn_ast* ast, uint32_t of
     }
     if (!*attributes) return;
     for (vorn_element bucket : elements(*attributes)) {
-        auto* attribute = (vorn_attribute*)bucket.val.ptr;
+        auto* attribute = static_cast<vorn_attribute*>(bucket.val.ptr);
         if (attribute->offset == offset) validate(*attributes, attribute, target);
     }
 }

@@ -11,7 +11,7 @@
 
 namespace {
 
-vorn_bucket* bucket_of(qval* value) { return (vorn_bucket*)value; }
+vorn_bucket* bucket_of(qval* value) { return reinterpret_cast<vorn_bucket*>(value); }
 
 [[noreturn]] void class_name_taken(int severity, const vorn_class_entry* ce)
 {
@@ -20,9 +20,9 @@ vorn_bucket* bucket_of(qval* value) { return (vorn_bucket*)value; }
 
 void give_map_pointers(vorn_op_array* op_array)
 {
-    op_array->run_time_cache = (void**)vorn_map_ptr_new();
-    op_array->static_variables_ptr = (vorn_array**)vorn_map_ptr_new();
-    vorn_map_ptr_set(op_array->static_variables_ptr, (vorn_array*)nullptr);
+    op_array->run_time_cache = static_cast<void**>(vorn_map_ptr_new());
+    op_array->static_variables_ptr = static_cast<vorn_array**>(vorn_map_ptr_new());
+    vorn_map_ptr_set(op_array->static_variables_ptr, static_cast<vorn_array*>(nullptr));
 }
 
 } // namespace
@@ -34,7 +34,7 @@ void vorn_init_function_pointers(vorn_op_array* op_array)
         return;
     }
     op_array->static_variables_ptr = &op_array->static_variables;
-    op_array->run_time_cache = (void**)vorn_arena_alloc(&compiler_globals.arena, sizeof(void*));
+    op_array->run_time_cache = static_cast<void**>(vorn_arena_alloc(&compiler_globals.arena, sizeof(void*)));
     *op_array->run_time_cache = nullptr;
 }
 
@@ -54,7 +54,7 @@ void vorn_report_redeclaration(const vorn_string* name, const vorn_function* exi
     int severity = compile_time ? E_COMPILE_ERROR : E_ERROR;
     if (existing && existing->type != VORN_INTERNAL_FUNCTION && existing->op_array.last > 0)
         vorn_error_noreturn(severity, "Cannot redeclare %s() (previously declared in %s:%d)", name->val, existing->op_array.filename->val,
-            (int)existing->op_array.opcodes[0].lineno);
+            static_cast<int>(existing->op_array.opcodes[0].lineno));
     vorn_error_noreturn(severity, "Cannot redeclare %s()", name->val);
 }
 
@@ -63,7 +63,7 @@ int do_bind_function(qval* key)
     vorn_array* table = executor_globals.function_table;
     vorn_string* lc_name = key[0].str;
     qval* definition = vorn_hash_find(table, key[1].str);
-    auto* existing = (vorn_function*)vorn_hash_find_ptr(table, lc_name);
+    auto* existing = static_cast<vorn_function*>(vorn_hash_find_ptr(table, lc_name));
     // The declaration ran before: its definition has moved to its name.
     if (!definition) vorn_report_redeclaration(existing ? existing->common.function_name : lc_name, existing, false);
 
@@ -81,7 +81,7 @@ int do_bind_class(qval* key, vorn_string* lc_parent_name)
     vorn_string *lc_name = key[0].str, *definition_key = key[1].str;
     qval* definition = vorn_hash_find(table, definition_key);
     if (!definition) {
-        if (auto* existing = (vorn_class_entry*)vorn_hash_find_ptr(table, lc_name)) class_name_taken(E_COMPILE_ERROR, existing);
+        if (auto* existing = static_cast<vorn_class_entry*>(vorn_hash_find_ptr(table, lc_name))) class_name_taken(E_COMPILE_ERROR, existing);
         if (vorn_preload_autoload && vorn_preload_autoload(executor_globals.current_execute_data->func->op_array.filename) == 0)
             definition = vorn_hash_find(table, definition_key);
         if (!definition) vorn_error_noreturn(E_ERROR, "Class %s wasn't preloaded", lc_name->val);
@@ -96,12 +96,12 @@ int do_bind_class(qval* key, vorn_string* lc_parent_name)
     return -1;
 }
 
-/* --- Classes whose parent is expected from another file */
+// --- Classes whose parent is expected from another file
 
 uint32_t vorn_build_delayed_early_binding_list(const vorn_op_array* op_array)
 {
-    if (!(op_array->fn_flags & VORN_FN_EARLY_BINDING)) return (uint32_t)-1;
-    uint32_t first = (uint32_t)-1;
+    if (!(op_array->fn_flags & VORN_FN_EARLY_BINDING)) return static_cast<uint32_t>(-1);
+    uint32_t first = static_cast<uint32_t>(-1);
     uint32_t* link = &first;
     for (uint32_t i = 0; i < op_array->last; i++) {
         vorn_op* opline = &op_array->opcodes[i];
@@ -109,15 +109,15 @@ uint32_t vorn_build_delayed_early_binding_list(const vorn_op_array* op_array)
         *link = i;
         link = &opline->result.opline_num;
     }
-    *link = (uint32_t)-1;
+    *link = static_cast<uint32_t>(-1);
     return first;
 }
 
 void vorn_do_delayed_early_binding(vorn_op_array* op_array, uint32_t first_opline)
 {
-    if (first_opline == (uint32_t)-1) return;
+    if (first_opline == static_cast<uint32_t>(-1)) return;
     if (!op_array->run_time_cache) {
-        auto* block = (void**)_ecalloc(1, sizeof(void*) + op_array->cache_size);
+        auto* block = static_cast<void**>(_ecalloc(1, sizeof(void*) + op_array->cache_size));
         block[0] = block + 1;
         op_array->run_time_cache = block;
     }
@@ -125,19 +125,19 @@ void vorn_do_delayed_early_binding(vorn_op_array* op_array, uint32_t first_oplin
 
     bool was_compiling = compiler_globals.in_compilation;
     compiler_globals.in_compilation = true;
-    for (uint32_t i = first_opline; i != (uint32_t)-1; i = op_array->opcodes[i].result.opline_num) {
+    for (uint32_t i = first_opline; i != static_cast<uint32_t>(-1); i = op_array->opcodes[i].result.opline_num) {
         const vorn_op* opline = &op_array->opcodes[i];
         qval* key = vorn_op_literal(opline, opline->op1);
         qval* definition = vorn_hash_find(executor_globals.class_table, key[1].str);
-        auto* parent = (vorn_class_entry*)vorn_hash_find_ptr(executor_globals.class_table, vorn_op_literal(opline, opline->op2)->str);
+        auto* parent = static_cast<vorn_class_entry*>(vorn_hash_find_ptr(executor_globals.class_table, vorn_op_literal(opline, opline->op2)->str));
         if (!definition || !parent) continue;
         vorn_class_entry* ce = definition->ce;
-        if (vorn_try_early_binding(ce, parent, key[0].str, definition)) *(vorn_class_entry**)(cache + opline->extended_value) = ce;
+        if (vorn_try_early_binding(ce, parent, key[0].str, definition)) *reinterpret_cast<vorn_class_entry**>(cache + opline->extended_value) = ce;
     }
     compiler_globals.in_compilation = was_compiling;
 }
 
-/* --- New classes */
+// --- New classes
 
 void vorn_initialize_class_data(vorn_class_entry* ce, bool nullify_handlers)
 {
@@ -181,7 +181,7 @@ void vorn_initialize_class_data(vorn_class_entry* ce, bool nullify_handlers)
 
 void vorn_internal_property_info_dtor(qval* slot)
 {
-    auto* info = (vorn_property_info*)slot->ptr;
+    auto* info = static_cast<vorn_property_info*>(slot->ptr);
     vorn_string_release(info->name);
     vorn_type_release(info->type, true);
     free(info);

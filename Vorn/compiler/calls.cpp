@@ -13,7 +13,7 @@ namespace {
 
 constexpr uint32_t unknown_position = UINT32_MAX;
 
-/* A method name becomes a pair of literals; the instruction remembers what it found last in two words of the cache. */
+/// A method name becomes a pair of literals; the instruction remembers what it found last in two words of the cache.
 void set_method_name(vorn_op* opline, const znode* name)
 {
     opline->op2_type = VORN_OPERAND_CONST;
@@ -36,18 +36,18 @@ void check_method_name(const znode* name)
         vorn_error_noreturn(E_COMPILE_ERROR, "Method name must be a string");
 }
 
-/* --- Arguments */
+// --- Arguments
 
 struct argument {
     vorn_ast* ast;
-    vorn_string* name; /* null when it is sent by position */
-    uint32_t position; /* from 1 */
-    const vorn_function* function; /* null unless it is known which parameter receives the argument */
+    vorn_string* name; // null when it is sent by position
+    uint32_t position; // from 1
+    const vorn_function* function; // null unless it is known which parameter receives the argument
 
     uint32_t send_mode() const { return vorn_arg_send_mode(function, position); }
 };
 
-/* The position of a named parameter from 1; the variadic one has no name to send to. */
+/// The position of a named parameter from 1; the variadic one has no name to send to.
 uint32_t find_parameter(const vorn_function* function, const vorn_string* name)
 {
     for (uint32_t i = 0; i < function->common.num_args; i++) {
@@ -73,7 +73,7 @@ void set_argument_operand(vorn_op* opline, const argument& sent)
     }
 }
 
-/* How a result that is no variable of its own is sent: what a call returned, or `++$a`. */
+/// How a result that is no variable of its own is sent: what a call returned, or `++$a`.
 uint8_t send_opcode_of_result(const znode* value, const argument& sent)
 {
     if (value->op_type == VORN_OPERAND_VAR) {
@@ -136,8 +136,8 @@ void send(argument_value& computed, const argument& sent)
     set_argument_operand(vorn_emit_op(nullptr, computed.send_opcode, &computed.value, nullptr), sent);
 }
 
-/* --- Calls of native functions run faster with nothing between the instructions that prepare the call, send and call. So what has to be
-   computed is computed before, in the same order: a variable whose turn comes first is copied, lest the rest changes it. */
+// --- Calls of native functions run faster with nothing between the instructions that prepare the call, send and call. So what has to be
+// computed is computed before, in the same order: a variable whose turn comes first is copied, lest the rest changes it.
 
 class early_arguments {
 public:
@@ -172,13 +172,13 @@ private:
     }
 };
 
-/* --- Methods that are certain while compiling */
+// --- Methods that are certain while compiling
 
 vorn_function* find_own_method(vorn_string* method)
 {
     const vorn_class_entry* ce = compiler_globals.active_class_entry;
     if (!ce || ce->ce_flags & VORN_CLASS_TRAIT) return nullptr;
-    auto* function = (vorn_function*)vorn_hash_find_ptr_lc(&ce->function_table, method);
+    auto* function = static_cast<vorn_function*>(vorn_hash_find_ptr_lc(&ce->function_table, method));
     return function && function->common.fn_flags & (VORN_ACC_PRIVATE | VORN_ACC_FINAL) ? function : nullptr;
 }
 
@@ -187,7 +187,7 @@ vorn_class_entry* find_static_class(const znode* class_node)
     vorn_class_entry* active = compiler_globals.active_class_entry;
     if (class_node->op_type == VORN_OPERAND_CONST) {
         vorn_string* name = class_node->u.constant.str;
-        if (auto* ce = (vorn_class_entry*)vorn_hash_find_ptr_lc(compiler_globals.class_table, name)) return ce;
+        if (auto* ce = static_cast<vorn_class_entry*>(vorn_hash_find_ptr_lc(compiler_globals.class_table, name))) return ce;
         return active && vorn_string_equals_ci(active->name, name) ? active : nullptr;
     }
     bool is_self = class_node->op_type == VORN_OPERAND_UNUSED && (class_node->u.op.num & VORN_LOOKUP_KIND) == VORN_LOOKUP_SELF;
@@ -198,7 +198,7 @@ vorn_class_entry* find_static_class(const znode* class_node)
 vorn_function* find_static_method(const znode* class_node, vorn_string* method)
 {
     const vorn_class_entry *ce = find_static_class(class_node), *active = compiler_globals.active_class_entry;
-    auto* function = ce ? (vorn_function*)vorn_hash_find_ptr_lc(&ce->function_table, method) : nullptr;
+    auto* function = ce ? static_cast<vorn_function*>(vorn_hash_find_ptr_lc(&ce->function_table, method)) : nullptr;
     if (!function || function->common.fn_flags & VORN_ACC_PUBLIC || ce == active) return function;
     bool both_linked = active && ce->ce_flags & active->ce_flags & VORN_CLASS_LINKED;
     if (function->common.fn_flags & VORN_ACC_PRIVATE || !both_linked) return nullptr;
@@ -206,9 +206,9 @@ vorn_function* find_static_method(const znode* class_node, vorn_string* method)
     return vorn_check_protected(root, active) ? function : nullptr;
 }
 
-/* --- assert() */
+// --- assert()
 
-/* The text of the assertion becomes its description when there is none. */
+/// The text of the assertion becomes its description when there is none.
 vorn_ast* add_description(vorn_ast* args_ast)
 {
     vorn_ast* assertion = vorn_ast_get_list(args_ast)->child[0];
@@ -225,7 +225,7 @@ void emit_init_known_call(znode* lc_name) { vorn_emit_op(nullptr, VORN_INIT_FCAL
 
 } // namespace
 
-/* --- Class operands */
+// --- Class operands
 
 void compiling::set_class_op1(vorn_op* opline, const znode* class_node) { set_class_operand(&opline->op1, &opline->op1_type, class_node); }
 void compiling::set_class_op2(vorn_op* opline, const znode* class_node) { set_class_operand(&opline->op2, &opline->op2_type, class_node); }
@@ -256,9 +256,11 @@ void vorn_compile_class_ref(znode* result, vorn_ast* name_ast, uint32_t fetch_fl
     qval_release_plain(&name.u.constant);
 }
 
-/* --- Argument lists */
+// --- Argument lists
 
-static uint32_t compile_arguments(vorn_ast* ast, vorn_function* function, bool* may_have_extra_named_args, early_arguments* early)
+namespace {
+
+uint32_t compile_arguments(vorn_ast* ast, vorn_function* function, bool* may_have_extra_named_args, early_arguments* early)
 {
     bool unpacked = false, named = false, may_have_gaps = false;
     uint32_t count = 0;
@@ -305,14 +307,17 @@ static uint32_t compile_arguments(vorn_ast* ast, vorn_function* function, bool* 
     if (may_have_gaps) vorn_emit_op(nullptr, VORN_CHECK_UNDEF_ARGS, nullptr, nullptr);
     return count;
 }
+} // namespace
 
 uint32_t vorn_compile_args(vorn_ast* ast, vorn_function* function, bool* may_have_extra_named_args)
 {
     return compile_arguments(ast, function, may_have_extra_named_args, nullptr);
 }
 
+namespace {
+
 /// The instruction that prepares the call is the last one so far.
-static void compile_prepared_call(znode* result, vorn_ast* args_ast, vorn_function* function, early_arguments* early)
+void compile_prepared_call(znode* result, vorn_ast* args_ast, vorn_function* function, early_arguments* early)
 {
     uint32_t init = emit::next_number() - 1;
     bool may_have_extra_named_args;
@@ -326,13 +331,14 @@ static void compile_prepared_call(znode* result, vorn_ast* args_ast, vorn_functi
     if (may_have_extra_named_args) opline->extended_value = 1;
     vorn_emit_ext_fcall_end();
 }
+} // namespace
 
 void vorn_compile_call_common(znode* result, vorn_ast* args_ast, vorn_function* function)
 {
     compile_prepared_call(result, args_ast, function, nullptr);
 }
 
-/* --- Functions */
+// --- Functions
 
 void vorn_compile_dynamic_call(znode* result, znode* name_node, vorn_ast* args_ast)
 {
@@ -341,7 +347,7 @@ void vorn_compile_dynamic_call(znode* result, znode* name_node, vorn_ast* args_a
         return vorn_compile_call_common(result, args_ast, nullptr);
     }
     vorn_string* name = name_node->u.constant.str;
-    auto* colon = (const char*)memrchr(name->val, ':', name->len);
+    auto* colon = static_cast<const char*>(memrchr(name->val, ':', name->len));
     vorn_op* opline;
     if (colon && colon > name->val && colon[-1] == ':') {
         opline = vorn_emit_op(nullptr, VORN_INIT_STATIC_METHOD_CALL, nullptr, nullptr);
@@ -419,7 +425,7 @@ void vorn_compile_call(znode* result, vorn_ast* ast, uint32_t)
     compile_prepared_call(result, args_ast, function, &early);
 }
 
-/* --- Methods */
+// --- Methods
 
 void vorn_compile_method_call(znode* result, vorn_ast* ast, uint32_t)
 {

@@ -10,11 +10,11 @@
 
 namespace {
 
-/* References that leave the static properties of `ce` stop obeying their types. */
+/// References that leave the static properties of `ce` stop obeying their types.
 void forget_static_type_sources(vorn_class_entry* ce, qval* members)
 {
     for (vorn_element bucket : elements(&ce->properties_info)) {
-        auto* info = (vorn_property_info*)bucket.val.ptr;
+        auto* info = static_cast<vorn_property_info*>(bucket.val.ptr);
         if (info->ce != ce || !(info->flags & VORN_ACC_STATIC) || !vorn_type_is_set(info->type)) continue;
         qval* member = &members[info->offset];
         if (member->type == QVAL_TYPE_REFERENCE) vorn_ref_del_type_source(&member->ref->sources, info);
@@ -24,7 +24,7 @@ void forget_static_type_sources(vorn_class_entry* ce, qval* members)
 void release_constants(vorn_class_entry* ce, bool persistent)
 {
     for (vorn_element bucket : elements(&ce->constants_table)) {
-        auto* constant = (vorn_class_constant*)bucket.val.ptr;
+        auto* constant = static_cast<vorn_class_constant*>(bucket.val.ptr);
         if (constant->ce != ce) continue;
         if (persistent)
             qval_internal_ptr_dtor(&constant->value);
@@ -78,7 +78,7 @@ void destroy_user_class(vorn_class_entry* ce)
         _efree(ce->default_static_members_table);
     }
     for (vorn_element bucket : elements(&ce->properties_info)) {
-        auto* info = (vorn_property_info*)bucket.val.ptr;
+        auto* info = static_cast<vorn_property_info*>(bucket.val.ptr);
         if (info->ce != ce) continue;
         vorn_string_release(info->name);
         release_if_set(info->doc_comment);
@@ -137,7 +137,7 @@ void vorn_cleanup_internal_class_data(vorn_class_entry* ce)
     if (!members) return;
     forget_static_type_sources(ce, members);
     bool are_defaults = members == ce->default_static_members_table;
-    if (!are_defaults) vorn_map_ptr_set(ce->static_members_ptr, (qval*)nullptr);
+    if (!are_defaults) vorn_map_ptr_set(ce->static_members_ptr, static_cast<qval*>(nullptr));
     for (int32_t i = 0; i < ce->default_static_members_count; i++) qval_clear(&members[i]);
     if (!are_defaults) _efree(members);
 }

@@ -27,7 +27,7 @@ vorn_class_name resolve_pair(vorn_ast* ast, const char* what)
 
 vorn_string* held_text(vorn_ast* ast) { return ast ? vorn_string_hold(vorn_ast_get_str(ast)) : nullptr; }
 
-/* --- Names */
+// --- Names
 
 vorn_string* anonymous_class_name(vorn_ast_decl* decl)
 {
@@ -65,14 +65,14 @@ vorn_class_name name_class(vorn_ast_decl* decl)
     vorn_string* name = vorn_new_interned_string(vorn_prefix_with_ns(decl->name));
     vorn_string* lc_name = vorn_new_interned_string(vorn_string_tolower(name));
     const vorn_array* imports = compiler_globals.file_context.imports;
-    auto* import = imports ? (vorn_string*)vorn_hash_find_ptr_lc(imports, decl->name) : nullptr;
+    auto* import = imports ? static_cast<vorn_string*>(vorn_hash_find_ptr_lc(imports, decl->name)) : nullptr;
     if (import && !vorn_string_equals_ci(lc_name, import))
         vorn_error_noreturn(E_COMPILE_ERROR, "Cannot declare class %s because the name is already in use", name->val);
     vorn_register_seen_symbol(lc_name, VORN_SYMBOL_CLASS);
     return { name, lc_name };
 }
 
-/* --- Binding */
+// --- Binding
 
 bool may_extend_now(const vorn_class_entry* parent, const vorn_class_entry* ce)
 {
@@ -134,11 +134,11 @@ void declare_when_reached(znode* result, vorn_class_entry* ce, vorn_string* lc_n
         compiler_globals.active_op_array->fn_flags |= VORN_FN_EARLY_BINDING;
         opline->opcode = VORN_DECLARE_CLASS_DELAYED;
         opline->extended_value = emit::cache_slots(1);
-        opline->result.opline_num = (uint32_t)-1;
+        opline->result.opline_num = static_cast<uint32_t>(-1);
     }
 }
 
-/* --- Members */
+// --- Members
 
 [[noreturn]] void refuse_member(const char* format, const vorn_class_entry* ce, const vorn_string* name)
 {
@@ -168,7 +168,7 @@ void check_property_default(vorn_type type, qval* value, const vorn_class_entry*
         ce->name->val, name->val, text->val);
 }
 
-/* --- Traits */
+// --- Traits
 
 vorn_trait_method_reference compile_method_reference(vorn_ast* ast)
 {
@@ -184,7 +184,7 @@ void compile_trait_precedence(vorn_class_entry* ce, vorn_ast* ast)
     precedence->num_excludes = excluded->children;
     for (uint32_t i = 0; i < excluded->children; i++)
         precedence->exclude_class_names[i] = vorn_resolve_const_class_name_reference(excluded->child[i], "trait name");
-    vorn_add_to_null_terminated_list((void***)&ce->trait_precedences, precedence);
+    vorn_add_to_null_terminated_list(reinterpret_cast<void***>(&ce->trait_precedences), precedence);
 }
 
 void compile_trait_alias(vorn_class_entry* ce, vorn_ast* ast)
@@ -192,7 +192,7 @@ void compile_trait_alias(vorn_class_entry* ce, vorn_ast* ast)
     vorn_check_invalid_modifier(ast->attr, "method");
     auto* alias = (vorn_trait_alias*)_emalloc(sizeof(vorn_trait_alias));
     *alias = { compile_method_reference(ast->child[0]), held_text(ast->child[1]), ast->attr };
-    vorn_add_to_null_terminated_list((void***)&ce->trait_aliases, alias);
+    vorn_add_to_null_terminated_list(reinterpret_cast<void***>(&ce->trait_aliases), alias);
 }
 
 } // namespace
@@ -201,7 +201,7 @@ void vorn_add_to_null_terminated_list(void*** list, void* item)
 {
     size_t count = 0;
     while (*list && (*list)[count]) count++;
-    *list = (void**)_erealloc(*list, (count + 2) * sizeof(void*));
+    *list = static_cast<void**>(_erealloc(*list, (count + 2) * sizeof(void*)));
     (*list)[count] = item;
     (*list)[count + 1] = nullptr;
 }
@@ -210,7 +210,7 @@ void vorn_add_stringable_interface(vorn_class_entry* ce)
 {
     for (uint32_t i = 0; i < ce->num_interfaces; i++)
         if (vorn_string_equals_literal(ce->interface_names[i].lc_name, "stringable")) return;
-    ce->interface_names = (vorn_class_name*)_erealloc(ce->interface_names, (ce->num_interfaces + 1) * sizeof(vorn_class_name));
+    ce->interface_names = static_cast<vorn_class_name*>(_erealloc(ce->interface_names, (ce->num_interfaces + 1) * sizeof(vorn_class_name)));
     ce->interface_names[ce->num_interfaces++]
         = { vorn_string_init_interned(VORN_LITERAL("Stringable"), false), vorn_string_init_interned(VORN_LITERAL("stringable"), false) };
 }
@@ -227,7 +227,7 @@ void vorn_compile_use_trait(vorn_ast* ast)
 {
     vorn_class_entry* ce = compiler_globals.active_class_entry;
     vorn_ast_list* traits = vorn_ast_get_list(ast->child[0]);
-    ce->trait_names = (vorn_class_name*)_erealloc(ce->trait_names, (ce->num_traits + traits->children) * sizeof(vorn_class_name));
+    ce->trait_names = static_cast<vorn_class_name*>(_erealloc(ce->trait_names, (ce->num_traits + traits->children) * sizeof(vorn_class_name)));
     for (vorn_ast* name : vorn_ast_list_children(ast->child[0])) {
         if (ce->ce_flags & VORN_CLASS_INTERFACE)
             vorn_error_noreturn(
@@ -293,14 +293,14 @@ void vorn_compile_class_decl(znode* result, vorn_ast* ast, bool toplevel)
     vorn_class_entry* enclosing_class = compiler_globals.active_class_entry;
     vorn_class_name name = decl->flags & VORN_CLASS_ANONYMOUS ? name_anonymous_class(decl) : name_class(decl);
 
-    auto* ce = (vorn_class_entry*)vorn_arena_alloc(&compiler_globals.arena, sizeof(vorn_class_entry));
+    auto* ce = static_cast<vorn_class_entry*>(vorn_arena_alloc(&compiler_globals.arena, sizeof(vorn_class_entry)));
     *ce = {};
     ce->type = VORN_USER_CLASS;
     ce->name = name.name;
     vorn_initialize_class_data(ce, true);
     if (has_option(VORN_COMPILE_PRELOAD)) {
         ce->ce_flags |= VORN_CLASS_PRELOADED;
-        ce->static_members_ptr = (qval**)vorn_map_ptr_new();
+        ce->static_members_ptr = static_cast<qval**>(vorn_map_ptr_new());
     }
     ce->ce_flags |= decl->flags;
     ce->info.user = { vorn_string_hold(vorn_get_compiled_filename()), decl->start_lineno, decl->end_lineno,
@@ -331,7 +331,7 @@ void vorn_compile_class_decl(znode* result, vorn_ast* ast, bool toplevel)
     vorn_string_release(name.lc_name);
 }
 
-/* --- A file's statements */
+// --- A file's statements
 
 void vorn_compile_top_stmt(vorn_ast* ast)
 {

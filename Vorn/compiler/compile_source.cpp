@@ -24,7 +24,7 @@ void free_ast()
     compiler_globals.ast_arena = nullptr;
 }
 
-/* Compiles the text the scanner stands at. Null after an error in it. */
+/// Compiles the text the scanner stands at. Null after an error in it.
 vorn_op_array* compile_source(uint8_t type)
 {
     uint8_t was_in_compilation = compiler_globals.in_compilation;

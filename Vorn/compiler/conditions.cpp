@@ -21,12 +21,12 @@ void jump_on_value(vorn_ast* ast, bool when, compiling::open_jumps* jumps)
     jumps->add(emit::jump_if(when ? VORN_JMPNZ : VORN_JMPZ, &value));
 }
 
-/* a && b && c leans to the left and can be thousands of links long. */
+/// a && b && c leans to the left and can be thousands of links long.
 void jump_on_operands(vorn_ast* ast, bool when, compiling::open_jumps* jumps)
 {
     uint32_t kind = ast->kind, count = 1;
     for (vorn_ast* operand = ast; operand->kind == kind; operand = operand->child[0]) count++;
-    auto** operands = (vorn_ast**)vorn_arena_alloc(&compiler_globals.ast_arena, count * sizeof(vorn_ast*));
+    auto** operands = static_cast<vorn_ast**>(vorn_arena_alloc(&compiler_globals.ast_arena, count * sizeof(vorn_ast*)));
     for (uint32_t i = count - 1; i > 0; i--, ast = ast->child[0]) operands[i] = ast->child[1];
     operands[0] = ast;
 

@@ -12,7 +12,7 @@
 
 namespace {
 
-/* Puts the value, whose reference the tree takes over, in place of the node. */
+/// Puts the value, whose reference the tree takes over, in place of the node.
 void replace_by_value(vorn_ast** slot, const qval* value)
 {
     uint32_t lineno = vorn_ast_get_lineno(*slot);
@@ -22,7 +22,7 @@ void replace_by_value(vorn_ast** slot, const qval* value)
 
 qval* folded(vorn_ast* ast) { return ast->kind == VORN_AST_QVAL ? vorn_ast_get_qval(ast) : nullptr; }
 
-/* The element that the child holds takes the place of the whole node. */
+/// The element that the child holds takes the place of the whole node.
 void replace_by_child(vorn_ast** slot, uint32_t index)
 {
     vorn_ast* ast = *slot;
@@ -32,9 +32,9 @@ void replace_by_child(vorn_ast** slot, uint32_t index)
     *slot = child;
 }
 
-/* --- Operators with two operands */
+// --- Operators with two operands
 
-/* Computes the node from its folded children; false when it has to stay. */
+/// Computes the node from its folded children; false when it has to stay.
 bool evaluate_operator(qval* result, vorn_ast* ast)
 {
     qval *left = folded(ast->child[0]), *right = folded(ast->child[1]);
@@ -60,7 +60,7 @@ void fold_operators(vorn_ast** slot)
 {
     uint32_t length = 0;
     for (vorn_ast* ast = *slot; compiling::is_left_leaning(ast->kind); ast = ast->child[0]) length++;
-    auto** chain = (vorn_ast***)vorn_arena_alloc(&compiler_globals.ast_arena, length * sizeof(vorn_ast**));
+    auto** chain = static_cast<vorn_ast***>(vorn_arena_alloc(&compiler_globals.ast_arena, length * sizeof(vorn_ast**)));
     for (uint32_t i = 0; i < length; i++, slot = &(*slot)->child[0]) chain[i] = slot;
 
     vorn_eval_const_expr(slot);
@@ -71,7 +71,7 @@ void fold_operators(vorn_ast** slot)
     }
 }
 
-/* --- Elements of constant arrays and strings */
+// --- Elements of constant arrays and strings
 
 bool fetch_array_element(qval* result, const vorn_array* array, const qval* offset)
 {
@@ -92,8 +92,8 @@ bool fetch_string_offset(qval* result, const vorn_string* string, const qval* of
     else if (offset->type != QVAL_TYPE_STRING
         || vorn_numeric_string(offset->str->val, offset->str->len, &index, nullptr, false, nullptr) != QVAL_TYPE_LONG)
         return false;
-    if (index < 0 || (uint64_t)index >= string->len) return false;
-    qval_set_string(result, vorn_one_char_string[(unsigned char)string->val[index]]);
+    if (index < 0 || static_cast<uint64_t>(index) >= string->len) return false;
+    qval_set_string(result, vorn_one_char_string[static_cast<unsigned char>(string->val[index])]);
     return true;
 }
 
@@ -125,7 +125,7 @@ void fold_dimension(vorn_ast** slot)
     replace_by_value(slot, &result);
 }
 
-/* --- The other kinds */
+// --- The other kinds
 
 void fold_constant_name(vorn_ast** slot)
 {
@@ -193,9 +193,9 @@ void fold_unary(vorn_ast** slot)
     if (known) replace_by_value(slot, &result);
 }
 
-/* --- Constant arrays */
+// --- Constant arrays
 
-/* Folds all elements; true when the whole array is then made of values. */
+/// Folds all elements; true when the whole array is then made of values.
 bool fold_elements(vorn_ast_list* list)
 {
     bool is_constant = true;
@@ -218,7 +218,7 @@ bool fold_elements(vorn_ast_list* list)
     return is_constant;
 }
 
-/* False when the next free key is exhausted. */
+/// False when the next free key is exhausted.
 bool append_copy(vorn_array* array, const qval* value)
 {
     qval copy;
@@ -269,7 +269,7 @@ bool fill_array(vorn_array* array, vorn_ast_list* list)
     return true;
 }
 
-/* --- What stays for run time */
+// --- What stays for run time
 
 void resolve_class_constant(vorn_ast** slot)
 {
@@ -326,7 +326,7 @@ bool is_no_number(const qval* value)
 
 } // namespace
 
-/* --- Single operations */
+// --- Single operations
 
 bool vorn_binary_op_produces_error(uint32_t opcode, const qval* op1, const qval* op2)
 {
@@ -397,7 +397,7 @@ bool vorn_try_ct_eval_array(qval* result, vorn_ast* ast)
     return false;
 }
 
-/* --- Trees */
+// --- Trees
 
 void vorn_eval_const_expr(vorn_ast** ast_ptr)
 {

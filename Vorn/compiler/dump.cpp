@@ -11,7 +11,7 @@
 
 namespace {
 
-/* Which operand of an opcode is a jump: bits 0x20 and 0x2000 of the flag word, and its bits 24-27. */
+/// Which operand of an opcode is a jump: bits 0x20 and 0x2000 of the flag word, and its bits 24-27.
 enum jump_operands { jump_in_op1 = 1, jump_in_op2 = 2, jump_in_extended = 4 };
 int jumps_of(const vorn_op* opline)
 {
@@ -58,7 +58,7 @@ struct printer {
 
     void print_slot(char kind, uint32_t var)
     {
-        fprintf(stderr, "%c%d", kind, (int)(var / sizeof(qval)) - VORN_FRAME_SLOTS - (int)op_array->last_var);
+        fprintf(stderr, "%c%d", kind, static_cast<int>(var / sizeof(qval)) - VORN_FRAME_SLOTS - static_cast<int>(op_array->last_var));
     }
 
     void print_operand(const vorn_op* opline, vorn_operand operand, uint8_t type)
@@ -74,7 +74,7 @@ struct printer {
     }
     void print_jump(const vorn_op* opline, int32_t distance)
     {
-        fprintf(stderr, " ->%td", opline - op_array->opcodes + distance / (ptrdiff_t)sizeof(vorn_op));
+        fprintf(stderr, " ->%td", opline - op_array->opcodes + distance / static_cast<ptrdiff_t>(sizeof(vorn_op)));
     }
 
     void print(const vorn_op* opline)
@@ -99,12 +99,12 @@ struct printer {
         if (jumps & jump_in_extended)
             print_jump(opline, opline->extended_value);
         else if (opline->extended_value)
-            fprintf(stderr, "  (%d)", (int)opline->extended_value);
+            fprintf(stderr, "  (%d)", static_cast<int>(opline->extended_value));
         fputc('\n', stderr);
         if (!is_jump_table(opline)) return;
         for (vorn_element bucket : elements(vorn_op_literal(opline, opline->op2)->arr)) {
             fputs("                ", stderr);
-            bucket.key ? print_text(bucket.key) : (void)fprintf(stderr, "%ld", (long)bucket.h);
+            bucket.key ? print_text(bucket.key) : (void)fprintf(stderr, "%ld", static_cast<long>(bucket.h));
             print_jump(opline, bucket.val.lval);
             fputc('\n', stderr);
         }

@@ -48,9 +48,9 @@ vorn_string* lower_case_head(const vorn_string* name, size_t length)
     return lowered;
 }
 
-const char* last_backslash(const vorn_string* name) { return (const char*)memrchr(name->val, '\\', name->len); }
+const char* last_backslash(const vorn_string* name) { return static_cast<const char*>(memrchr(name->val, '\\', name->len)); }
 
-/* The literal of the name's last part, in lower case on request. */
+/// The literal of the name's last part, in lower case on request.
 void add_last_part(const vorn_string* name, const char* backslash, bool lower_case)
 {
     vorn_string* part = vorn_string_init(backslash + 1, name->val + name->len - backslash - 1, false);
@@ -58,7 +58,7 @@ void add_last_part(const vorn_string* name, const char* backslash, bool lower_ca
     vorn_add_literal_string(part);
 }
 
-/* How each opcode's result may be dropped when nobody wants it. */
+/// How each opcode's result may be dropped when nobody wants it.
 enum class unused_result { keep, none, drop, pre_form };
 unused_result how_to_drop(uint8_t opcode)
 {
@@ -122,15 +122,15 @@ void free_var(znode* node)
 
 } // namespace
 
-/* --- Instructions and operands */
+// --- Instructions and operands
 
-vorn_op* vorn_emit_next_op(void)
+vorn_op* vorn_emit_next_op()
 {
     vorn_op_array* op_array = active();
     uint32_t number = op_array->last++;
     if (number >= compiler_globals.context.opcodes_size) {
         compiler_globals.context.opcodes_size *= 4;
-        op_array->opcodes = (vorn_op*)_erealloc(op_array->opcodes, compiler_globals.context.opcodes_size * sizeof(vorn_op));
+        op_array->opcodes = static_cast<vorn_op*>(_erealloc(op_array->opcodes, compiler_globals.context.opcodes_size * sizeof(vorn_op)));
     }
     vorn_op* opline = &op_array->opcodes[number];
     *opline = {};
@@ -176,17 +176,22 @@ uint32_t jump_if(uint8_t opcode, const znode* condition, uint32_t target)
     vorn_emit_op(nullptr, opcode, condition, nullptr)->op2.opline_num = target;
     return number;
 }
-static uint32_t* target_of(uint32_t number)
+
+namespace {
+
+uint32_t* target_of(uint32_t number)
 {
     vorn_op* opline = at(number);
     return &(opline->opcode == VORN_JMP ? opline->op1 : opline->op2).opline_num;
 }
+} // namespace
+
 uint32_t jump_target(uint32_t number) { return *target_of(number); }
 void set_jump_target(uint32_t number, uint32_t target) { *target_of(number) = target; }
 
 } // namespace emit
 
-/* --- Literals */
+// --- Literals
 
 uint32_t vorn_add_literal(qval* value)
 {
@@ -194,7 +199,7 @@ uint32_t vorn_add_literal(qval* value)
     uint32_t index = op_array->last_literal++;
     if (index >= compiler_globals.context.literals_size) {
         compiler_globals.context.literals_size = index < 16 ? 16 : index * 2; // in proportion: generated files have 100,000 literals
-        op_array->literals = (qval*)_erealloc(op_array->literals, compiler_globals.context.literals_size * sizeof(qval));
+        op_array->literals = static_cast<qval*>(_erealloc(op_array->literals, compiler_globals.context.literals_size * sizeof(qval)));
     }
     qval* literal = &op_array->literals[index];
     if (value->type == QVAL_TYPE_STRING) qval_set_string(value, vorn_new_interned_string(value->str));
@@ -238,7 +243,7 @@ uint32_t vorn_add_const_name_literal(vorn_string* name, bool unqualified)
     return index;
 }
 
-/* --- Variables */
+// --- Variables
 
 uint32_t vorn_lookup_cv(vorn_string* name)
 {
@@ -249,7 +254,7 @@ uint32_t vorn_lookup_cv(vorn_string* name)
     if (i == op_array->last_var) {
         if (op_array->last_var++ >= compiler_globals.context.vars_size) {
             compiler_globals.context.vars_size += 16;
-            op_array->vars = (vorn_string**)_erealloc(op_array->vars, compiler_globals.context.vars_size * sizeof(vorn_string*));
+            op_array->vars = static_cast<vorn_string**>(_erealloc(op_array->vars, compiler_globals.context.vars_size * sizeof(vorn_string*)));
         }
         op_array->vars[i] = name;
     }
@@ -293,7 +298,7 @@ void vorn_emit_static_var(vorn_string* name, qval* value, uint32_t by_ref_flags)
 
     znode variable = { VORN_OPERAND_CV, 0, {} };
     variable.u.op.var = vorn_lookup_cv(name);
-    uint32_t offset = (char*)value - (char*)op_array->static_variables->buckets;
+    uint32_t offset = reinterpret_cast<char*>(value) - reinterpret_cast<char*>(op_array->static_variables->buckets);
     vorn_emit_op(nullptr, VORN_BIND_STATIC, &variable, nullptr)->extended_value = offset | by_ref_flags;
 }
 
@@ -306,7 +311,7 @@ void vorn_adjust_for_fetch_type(vorn_op* opline, znode* result, uint32_t fetch_t
     if (result) result->op_type = VORN_OPERAND_TMP;
 }
 
-/* --- Results that nobody wants, and results of calls that are written to */
+// --- Results that nobody wants, and results of calls that are written to
 
 void vorn_emit_free(znode* node)
 {
@@ -325,23 +330,23 @@ void vorn_emit_separate_if_call(const znode* result, vorn_ast* ast, uint32_t fet
     emit::set_result(opline, result);
 }
 
-/* --- Marks for debuggers and profilers */
+// --- Marks for debuggers and profilers
 
-void vorn_emit_ext_stmt_always(void) { vorn_emit_next_op()->opcode = VORN_EXT_STMT; }
-void vorn_emit_ext_stmt(void)
+void vorn_emit_ext_stmt_always() { vorn_emit_next_op()->opcode = VORN_EXT_STMT; }
+void vorn_emit_ext_stmt()
 {
     if (compiling::has_option(VORN_COMPILE_EXTENDED_STMT)) vorn_emit_ext_stmt_always();
 }
-void vorn_emit_ext_fcall_begin(void)
+void vorn_emit_ext_fcall_begin()
 {
     if (compiling::has_option(VORN_COMPILE_EXTENDED_FCALL)) vorn_emit_next_op()->opcode = VORN_EXT_FCALL_BEGIN;
 }
-void vorn_emit_ext_fcall_end(void)
+void vorn_emit_ext_fcall_end()
 {
     if (compiling::has_option(VORN_COMPILE_EXTENDED_FCALL)) vorn_emit_next_op()->opcode = VORN_EXT_FCALL_END;
 }
 
-/* --- Returning */
+// --- Returning
 
 void vorn_emit_final_return(bool return_one)
 {
@@ -353,7 +358,8 @@ void vorn_emit_final_return(bool return_one)
         qval_set_int(&value.u.constant, 1);
     else
         qval_set_null(&value.u.constant);
-    vorn_emit_op(nullptr, flags & VORN_FN_RETURNS_REFERENCE ? VORN_RETURN_BY_REF : VORN_RETURN, &value, nullptr)->extended_value = (uint32_t)-1;
+    vorn_emit_op(nullptr, flags & VORN_FN_RETURNS_REFERENCE ? VORN_RETURN_BY_REF : VORN_RETURN, &value, nullptr)->extended_value
+        = static_cast<uint32_t>(-1);
 }
 
 void vorn_emit_return_type_check(znode* expr, const vorn_arg_info* return_info, bool implicit)
@@ -382,24 +388,25 @@ void vorn_emit_return_type_check(znode* expr, const vorn_arg_info* return_info, 
     // A conversion needs a place to write to.
     if (expr && expr->op_type == VORN_OPERAND_CONST) emit::make_tmp_result(expr, opline);
     if (type.type_mask & VORN_TYPE_LIST)
-        opline->op2.num = emit::cache_slots(((vorn_type_list*)type.ptr)->num_types);
+        opline->op2.num = emit::cache_slots((static_cast<vorn_type_list*>(type.ptr))->num_types);
     else if (type.type_mask & VORN_TYPE_CLASS_KINDS)
         opline->op2.num = emit::cache_slots(1);
 }
 
-/* --- Leaving loops and finally blocks early */
+// --- Leaving loops and finally blocks early
 
-vorn_brk_cont_element* vorn_get_next_brk_cont_element(void)
+vorn_brk_cont_element* vorn_get_next_brk_cont_element()
 {
     vorn_op_array_context& context = compiler_globals.context;
     context.last_brk_cont++;
-    context.brk_cont_array = (vorn_brk_cont_element*)_erealloc(context.brk_cont_array, context.last_brk_cont * sizeof(vorn_brk_cont_element));
+    context.brk_cont_array
+        = static_cast<vorn_brk_cont_element*>(_erealloc(context.brk_cont_array, context.last_brk_cont * sizeof(vorn_brk_cont_element)));
     return &context.brk_cont_array[context.last_brk_cont - 1];
 }
 
 bool vorn_handle_loops_and_finally_ex(int64_t depth, const znode* return_value)
 {
-    auto* first = (vorn_loop_var*)vorn_stack_base(&compiler_globals.loop_var_stack);
+    auto* first = static_cast<vorn_loop_var*>(vorn_stack_base(&compiler_globals.loop_var_stack));
     for (int i = vorn_stack_count(&compiler_globals.loop_var_stack); i-- > 0;) {
         const vorn_loop_var entry = first[i];
         znode variable = { entry.var_type, 0, {} };
@@ -437,9 +444,9 @@ bool vorn_handle_loops_and_finally(const znode* return_value)
     return vorn_handle_loops_and_finally_ex(vorn_stack_count(&compiler_globals.loop_var_stack) + 1, return_value);
 }
 
-/* --- Delayed instructions and nullsafe chains */
+// --- Delayed instructions and nullsafe chains
 
-uint32_t vorn_delayed_compile_begin(void) { return vorn_stack_count(&compiler_globals.delayed_oplines_stack); }
+uint32_t vorn_delayed_compile_begin() { return vorn_stack_count(&compiler_globals.delayed_oplines_stack); }
 
 vorn_op* vorn_delayed_emit_op(znode* result, uint8_t opcode, const znode* op1, const znode* op2)
 {
@@ -450,7 +457,7 @@ vorn_op* vorn_delayed_emit_op(znode* result, uint8_t opcode, const znode* op1, c
     if (op2) emit::set_op2(&opline, op2);
     if (result) set_new_result(&opline, result, VORN_OPERAND_VAR);
     vorn_stack_push(&compiler_globals.delayed_oplines_stack, &opline);
-    return (vorn_op*)vorn_stack_top(&compiler_globals.delayed_oplines_stack);
+    return static_cast<vorn_op*>(vorn_stack_top(&compiler_globals.delayed_oplines_stack));
 }
 
 vorn_op* vorn_delayed_compile_end(uint32_t offset)
@@ -460,14 +467,14 @@ vorn_op* vorn_delayed_compile_end(uint32_t offset)
     vorn_op* opline = nullptr;
     for (uint32_t i = offset; i < count; i++) {
         opline = vorn_emit_next_op();
-        *opline = ((vorn_op*)vorn_stack_base(stack))[i];
+        *opline = (static_cast<vorn_op*>(vorn_stack_base(stack)))[i];
         if (opline->opcode == VORN_JMP_NULL) vorn_short_circuiting_push(emit::next_number() - 1);
     }
     stack->top = offset;
     return opline;
 }
 
-uint32_t vorn_short_circuiting_checkpoint(void) { return vorn_stack_count(&compiler_globals.short_circuiting_opnums); }
+uint32_t vorn_short_circuiting_checkpoint() { return vorn_stack_count(&compiler_globals.short_circuiting_opnums); }
 void vorn_short_circuiting_push(uint32_t opline_num) { vorn_stack_push(&compiler_globals.short_circuiting_opnums, &opline_num); }
 
 void vorn_short_circuiting_commit(uint32_t checkpoint, const znode* result, vorn_ast* ast)
@@ -478,7 +485,7 @@ void vorn_short_circuiting_commit(uint32_t checkpoint, const znode* result, vorn
     if (!is_test && (!is_chain || ast->attr & VORN_SHORT_CIRCUITING_INNER)) return;
 
     vorn_stack* stack = &compiler_globals.short_circuiting_opnums;
-    while ((uint32_t)vorn_stack_count(stack) > checkpoint) {
+    while (static_cast<uint32_t>(vorn_stack_count(stack)) > checkpoint) {
         vorn_op* opline = emit::at(vorn_stack_int_top(stack));
         opline->op2.opline_num = emit::next_number();
         emit::set_result(opline, result);
@@ -493,7 +500,7 @@ vorn_op* vorn_compile_rope_add(vorn_op* opline, znode* result, uint32_t num, con
 {
     if (num == 0) {
         result->op_type = VORN_OPERAND_TMP;
-        result->u.op.var = (uint32_t)-1;
+        result->u.op.var = static_cast<uint32_t>(-1);
         opline->opcode = VORN_ROPE_INIT;
     } else {
         opline->opcode = VORN_ROPE_ADD;
@@ -507,7 +514,7 @@ vorn_op* vorn_compile_rope_add(vorn_op* opline, znode* result, uint32_t num, con
 
 void vorn_memoized_expr_dtor(qval* slot)
 {
-    auto* node = (znode*)slot->ptr;
+    auto* node = static_cast<znode*>(slot->ptr);
     if (node->op_type == VORN_OPERAND_CONST) qval_release_plain(&node->u.constant);
     _efree(node);
 }

@@ -12,7 +12,7 @@
 
 namespace {
 
-/* --- Constant operands */
+// --- Constant operands
 
 void set_constant(znode* result, const qval* value)
 {
@@ -35,12 +35,12 @@ bool is_constant_between(const znode* node, uint8_t lowest, uint8_t highest)
     return is_constant(node) && node->u.constant.type >= lowest && node->u.constant.type <= highest;
 }
 
-/* --- Results that are compiled once and used twice: `$a[f()] ??= 1` */
+// --- Results that are compiled once and used twice: `$a[f()] ??= 1`
 
 void compile_memoized(znode* result, vorn_ast* ast)
 {
     if (compiler_globals.memoize_mode == compiling::memoize_reuse) {
-        *result = *(znode*)vorn_hash_index_find_ptr(compiler_globals.memoized_exprs, (uintptr_t)ast);
+        *result = *static_cast<znode*>(vorn_hash_index_find_ptr(compiler_globals.memoized_exprs, reinterpret_cast<uintptr_t>(ast)));
         if (is_constant(result)) qval_hold(&result->u.constant);
         return;
     }
@@ -56,12 +56,12 @@ void compile_memoized(znode* result, vorn_ast* ast)
         vorn_emit_op_tmp(kept, VORN_COPY_TMP, result, nullptr);
     else if (is_constant(result))
         qval_hold(&result->u.constant);
-    vorn_hash_index_update_ptr(compiler_globals.memoized_exprs, (uintptr_t)ast, kept);
+    vorn_hash_index_update_ptr(compiler_globals.memoized_exprs, reinterpret_cast<uintptr_t>(ast), kept);
 }
 
-/* --- Operators with two operands */
+// --- Operators with two operands
 
-/* $x == true, $x === null and their relatives need only a look at one operand. */
+/// $x == true, $x === null and their relatives need only a look at one operand.
 bool compile_comparison_with_constant(znode* result, uint32_t opcode, znode* operand, const znode* constant)
 {
     if (opcode == VORN_IS_EQUAL || opcode == VORN_IS_NOT_EQUAL) {
@@ -112,7 +112,7 @@ void compile_binary_op(znode* result, vorn_ast* ast, znode* left)
     vorn_emit_op_tmp(result, opcode, left, &right);
 }
 
-/* a > b is b < a, but a is still computed first. */
+/// a > b is b < a, but a is still computed first.
 void compile_greater(znode* result, vorn_ast* ast, znode* left)
 {
     znode right;
@@ -167,7 +167,7 @@ void compile_operators(znode* result, vorn_ast* ast)
     vorn_ast* leaf = ast;
     for (; compiling::is_left_leaning(leaf->kind); leaf = leaf->child[0]) length++;
     vorn_ast* few[8];
-    vorn_ast** chain = length <= 8 ? few : (vorn_ast**)vorn_arena_alloc(&compiler_globals.ast_arena, length * sizeof(vorn_ast*));
+    vorn_ast** chain = length <= 8 ? few : static_cast<vorn_ast**>(vorn_arena_alloc(&compiler_globals.ast_arena, length * sizeof(vorn_ast*)));
     for (uint32_t i = 0; i < length; i++, ast = ast->child[0]) chain[i] = ast;
 
     vorn_compile_expr(result, leaf);
@@ -182,7 +182,7 @@ void compile_operators(znode* result, vorn_ast* ast)
     }
 }
 
-/* --- Operators with one operand */
+// --- Operators with one operand
 
 void compile_unary_pm(znode* result, vorn_ast* ast)
 {
@@ -234,10 +234,10 @@ void compile_silence(znode* result, vorn_ast* ast)
     vorn_emit_op(nullptr, VORN_END_SILENCE, &level, nullptr);
 }
 
-/* --- Choices */
+// --- Choices
 
-/* Whether an instruction makes a value all by itself, so that it can put it into any slot. Not those whose results are taken to need no
-   release, like BOOL_NOT: other branches may bring a string. */
+/// Whether an instruction makes a value all by itself, so that it can put it into any slot. Not those whose results are taken to need no
+/// release, like BOOL_NOT: other branches may bring a string.
 bool makes_whole_value(uint8_t opcode)
 {
     switch (opcode) {
@@ -259,8 +259,8 @@ bool makes_whole_value(uint8_t opcode)
     }
 }
 
-/* The instruction that made the value, when it is the last one and nothing else writes the slot. Branches that met in an older slot do, and
-   so does the jump of a nullsafe chain. */
+/// The instruction that made the value, when it is the last one and nothing else writes the slot. Branches that met in an older slot do, and
+/// so does the jump of a nullsafe chain.
 vorn_op* sole_producer(const znode* value, const vorn_ast* ast)
 {
     bool is_newest = value->op_type == VORN_OPERAND_TMP && value->u.op.var + 1 == compiler_globals.active_op_array->T;
@@ -301,7 +301,7 @@ void compile_coalesce(znode* result, vorn_ast* ast)
     emit::set_jump_target_to_next(jump);
 }
 
-/* --- Constants and class names */
+// --- Constants and class names
 
 void compile_magic_const(znode* result, vorn_ast* ast)
 {
@@ -313,7 +313,7 @@ void compile_magic_const(znode* result, vorn_ast* ast)
     vorn_emit_op_tmp(result, VORN_FETCH_CLASS_NAME, nullptr, nullptr)->op1.num = VORN_LOOKUP_SELF;
 }
 
-/* The offset just behind a __halt_compiler() that ends the file. */
+/// The offset just behind a __halt_compiler() that ends the file.
 bool find_halt_offset(znode* result)
 {
     vorn_ast* last = compiler_globals.ast;
@@ -395,9 +395,9 @@ void compile_instanceof(znode* result, vorn_ast* ast)
     if (is_constant(&class_node)) opline->extended_value = emit::cache_slots(1);
 }
 
-/* --- Arrays and interpolated strings */
+// --- Arrays and interpolated strings
 
-/* '5' as a key is 5. */
+/// '5' as a key is 5.
 void use_integer_key(znode* key)
 {
     uint64_t index;
@@ -407,10 +407,10 @@ void use_integer_key(znode* key)
     qval_set_int(&key->u.constant, index);
 }
 
-/* Bits of INIT_ARRAY's extended_value; the number of elements stands above them. */
+/// Bits of INIT_ARRAY's extended_value; the number of elements stands above them.
 enum { element_by_reference = 1, array_not_packed = 2, element_count_shift = 2 };
 
-/* Emits the instruction that adds the element; the first one also makes the array. True when the key is a constant string. */
+/// Emits the instruction that adds the element; the first one also makes the array. True when the key is a constant string.
 bool compile_array_element(znode* array, vorn_ast* element, uint32_t count, bool is_first)
 {
     znode value, key;
@@ -466,8 +466,8 @@ void compile_array(znode* result, vorn_ast* ast)
     if (has_string_keys) emit::at(init)->extended_value |= array_not_packed;
 }
 
-/* The parts of a string under construction lie in consecutive temporaries, eight bytes each. The temporaries can only be taken
-   when the number of parts is known: until then the instructions name slot -1. */
+/// The parts of a string under construction lie in consecutive temporaries, eight bytes each. The temporaries can only be taken
+/// when the number of parts is known: until then the instructions name slot -1.
 void finish_rope(znode* result, uint32_t first, uint32_t count)
 {
     uint32_t rope = compiler_globals.active_op_array->T;
@@ -476,7 +476,7 @@ void finish_rope(znode* result, uint32_t first, uint32_t count)
     for (uint32_t i = first; i <= last; i++) {
         vorn_op* opline = emit::at(i);
         if (opline->opcode != VORN_ROPE_INIT && opline->opcode != VORN_ROPE_ADD) continue;
-        if (opline->result.var != (uint32_t)-1) continue; // belongs to a string inside this one
+        if (opline->result.var != static_cast<uint32_t>(-1)) continue; // belongs to a string inside this one
         opline->result.var = rope;
         if (opline->opcode == VORN_ROPE_ADD) opline->op1.var = rope;
     }
@@ -484,7 +484,7 @@ void finish_rope(znode* result, uint32_t first, uint32_t count)
     emit::make_tmp_result(result, emit::at(last));
 }
 
-/* One or two parts need no rope: a conversion or a concatenation takes the place of the last instruction. */
+/// One or two parts need no rope: a conversion or a concatenation takes the place of the last instruction.
 void replace_short_rope(znode* result, uint32_t first, uint32_t count)
 {
     vorn_op *opline = emit::at(emit::next_number() - 1), *init = emit::at(first);
@@ -509,7 +509,7 @@ void replace_short_rope(znode* result, uint32_t first, uint32_t count)
     emit::make_tmp_result(result, opline);
 }
 
-/* Joins the text of a constant part to the one before it. */
+/// Joins the text of a constant part to the one before it.
 void join_constant(znode* pending, znode* part)
 {
     convert_to_string(&part->u.constant);
@@ -553,7 +553,7 @@ void compile_encaps_list(znode* result, vorn_ast* ast)
         replace_short_rope(result, first, count);
 }
 
-/* --- Expressions with an effect */
+// --- Expressions with an effect
 
 void compile_shell_exec(znode* result, vorn_ast* ast)
 {
@@ -595,7 +595,7 @@ void compile_include_or_eval(znode* result, vorn_ast* ast)
     vorn_emit_ext_fcall_end();
 }
 
-/* --- Generators */
+// --- Generators
 
 void compile_yield(znode* result, vorn_ast* ast)
 {
@@ -629,7 +629,7 @@ void compile_by_kind(znode* result, vorn_ast* ast)
         result->op_type = VORN_OPERAND_CONST;
         qval_copy(&result->u.constant, vorn_ast_get_qval(ast));
         return;
-    case VORN_AST_ZNODE: *result = *(znode*)vorn_ast_get_znode(ast); return;
+    case VORN_AST_ZNODE: *result = *static_cast<znode*>(vorn_ast_get_znode(ast)); return;
     case VORN_AST_MAGIC_CONST: return compile_magic_const(result, ast);
     case VORN_AST_CLOSURE:
     case VORN_AST_ARROW_FUNC: return vorn_compile_func_decl(result, ast, false);

@@ -13,7 +13,7 @@ namespace {
 
 vorn_file_context& file() { return compiler_globals.file_context; }
 
-/* Whether only declare statements, and empty ones where they are allowed, stand before this one. */
+/// Whether only declare statements, and empty ones where they are allowed, stand before this one.
 bool is_first_statement(const vorn_ast* ast, bool allow_empty)
 {
     for (const vorn_ast* statement : vorn_ast_list_children(compiler_globals.ast)) {
@@ -23,7 +23,7 @@ bool is_first_statement(const vorn_ast* ast, bool allow_empty)
     return false;
 }
 
-/* --- declare */
+// --- declare
 
 void declare_ticks(vorn_ast** value_ast)
 {
@@ -43,7 +43,7 @@ void declare_strict_types(vorn_ast* ast, const qval* value)
     if (value->lval == 1) compiler_globals.active_op_array->fn_flags |= VORN_FN_STRICT_TYPES;
 }
 
-/* --- use */
+// --- use
 
 vorn_array* import_table(uint32_t kind)
 {
@@ -57,18 +57,18 @@ vorn_array* import_table(uint32_t kind)
     return *table;
 }
 
-/* The name under which the file knows an import: its alias, or the last part of what is imported. */
+/// The name under which the file knows an import: its alias, or the last part of what is imported.
 vorn_string* import_alias(vorn_ast* element)
 {
     if (element->child[1]) return vorn_string_hold(vorn_ast_get_str(element->child[1]));
     vorn_string* name = vorn_ast_get_str(element->child[0]);
-    if (auto* backslash = (const char*)memrchr(name->val, '\\', name->len))
+    if (auto* backslash = static_cast<const char*>(memrchr(name->val, '\\', name->len)))
         return vorn_string_init(backslash + 1, name->val + name->len - backslash - 1, false);
     if (!file().current_namespace) vorn_error(E_WARNING, "The use statement with non-compound name '%s' has no effect", name->val);
     return vorn_string_hold(name);
 }
 
-/* Refuses an alias that this file has declared as something else. */
+/// Refuses an alias that this file has declared as something else.
 void check_declared_symbol(uint32_t kind, const vorn_string* alias, const vorn_string* imported, vorn_string* key)
 {
     const vorn_string* current = file().current_namespace;
@@ -99,7 +99,7 @@ void compile_use_element(vorn_ast* element, uint32_t kind)
     vorn_string_release(alias);
 }
 
-/* --- namespace */
+// --- namespace
 
 void check_namespace_mixture(bool is_bracketed)
 {
@@ -186,7 +186,7 @@ void vorn_compile_const_decl(vorn_ast* ast)
             vorn_error_noreturn(E_COMPILE_ERROR, "Cannot redeclare constant '%s'", written->val);
 
         vorn_string* name = vorn_new_interned_string(vorn_prefix_with_ns(written));
-        auto* import = file().imports_const ? (const vorn_string*)vorn_hash_find_ptr(file().imports_const, written) : nullptr;
+        auto* import = file().imports_const ? static_cast<const vorn_string*>(vorn_hash_find_ptr(file().imports_const, written)) : nullptr;
         if (import && !vorn_string_equals(import, name))
             vorn_error_noreturn(E_COMPILE_ERROR, "Cannot declare const %s because the name is already in use", written->val);
         vorn_register_seen_symbol(name, VORN_SYMBOL_CONST);

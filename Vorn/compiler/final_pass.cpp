@@ -12,7 +12,7 @@
 
 namespace {
 
-/* Runs of statement markers shrink to their last one, which takes the line of the instruction it announces. */
+/// Runs of statement markers shrink to their last one, which takes the line of the instruction it announces.
 void thin_out_statement_markers(vorn_op_array* op_array)
 {
     vorn_op* end = op_array->opcodes + op_array->last;
@@ -28,7 +28,7 @@ void thin_out_statement_markers(vorn_op_array* op_array)
 void call_extension_handlers(vorn_op_array* op_array)
 {
     for (vorn_llist_element* element = vorn_extensions.head; element; element = element->next) {
-        auto* extension = (vorn_extension*)element->data;
+        auto* extension = reinterpret_cast<vorn_extension*>(element->data);
         if (extension->op_array_handler) extension->op_array_handler(op_array);
     }
 }
@@ -37,13 +37,13 @@ void join_literals(vorn_op_array* op_array)
 {
     vorn_op_array_context& context = compiler_globals.context;
     if (op_array->last_var != context.vars_size) {
-        op_array->vars = (vorn_string**)_erealloc(op_array->vars, op_array->last_var * sizeof(vorn_string*));
+        op_array->vars = static_cast<vorn_string**>(_erealloc(op_array->vars, op_array->last_var * sizeof(vorn_string*)));
         context.vars_size = op_array->last_var;
     }
     size_t code_size = op_array->last * sizeof(vorn_op), literals_size = op_array->last_literal * sizeof(qval);
-    op_array->opcodes = (vorn_op*)_erealloc(op_array->opcodes, code_size + literals_size);
+    op_array->opcodes = static_cast<vorn_op*>(_erealloc(op_array->opcodes, code_size + literals_size));
     if (op_array->literals) {
-        auto* joined = (qval*)((char*)op_array->opcodes + code_size);
+        auto* joined = reinterpret_cast<qval*>(reinterpret_cast<char*>(op_array->opcodes) + code_size);
         memcpy(joined, op_array->literals, literals_size);
         _efree(op_array->literals);
         op_array->literals = joined;
@@ -85,8 +85,14 @@ private:
 
     static bool is_temporary(uint8_t type) { return type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR); }
     void set_slot(vorn_operand* operand) { operand->var = first_temporary + operand->var * sizeof(qval); }
-    void set_literal(vorn_op* opline, vorn_operand* operand) { operand->offset = (char*)&op_array->literals[operand->constant] - (char*)opline; }
-    int32_t distance(const vorn_op* opline, uint32_t target) { return (char*)&op_array->opcodes[target] - (char*)opline; }
+    void set_literal(vorn_op* opline, vorn_operand* operand)
+    {
+        operand->offset = reinterpret_cast<char*>(&op_array->literals[operand->constant]) - reinterpret_cast<char*>(opline);
+    }
+    int32_t distance(const vorn_op* opline, uint32_t target)
+    {
+        return reinterpret_cast<const char*>(&op_array->opcodes[target]) - reinterpret_cast<const char*>(opline);
+    }
     void set_jump(vorn_op* opline, vorn_operand* operand) { operand->offset = distance(opline, operand->opline_num); }
 
     void check_finally(const vorn_op* opline, uint32_t target)
@@ -94,7 +100,7 @@ private:
         if (op_array->fn_flags & VORN_FN_HAS_FINALLY) vorn_check_finally_breakout(op_array, opline - op_array->opcodes, target);
     }
 
-    /* assert() whose result nobody reads must not leave one when it is skipped. */
+    // assert() whose result nobody reads must not leave one when it is skipped.
     void follow_assertion_result(vorn_op* opline)
     {
         const vorn_op* call = &op_array->opcodes[opline->op2.opline_num - 1];
@@ -118,7 +124,7 @@ private:
             break;
         }
         case VORN_INIT_FCALL: // of a function by itself
-            if (!opline->op1.num) opline->op1.num = vorn_vm_calc_used_stack(opline->extended_value, (const vorn_function*)op_array);
+            if (!opline->op1.num) opline->op1.num = vorn_vm_calc_used_stack(opline->extended_value, reinterpret_cast<const vorn_function*>(op_array));
             break;
         case VORN_FAST_CALL:
             opline->op1.opline_num = op_array->try_catch_array[opline->op1.num].finally_op;

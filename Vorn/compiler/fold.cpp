@@ -23,7 +23,7 @@ void set_name(qval* result, vorn_string* name)
         qval_set_empty_string(result);
 }
 
-/* self and parent mean one class here: not in a closure, which can be bound elsewhere, nor in a trait, which is copied elsewhere. */
+/// self and parent mean one class here: not in a closure, which can be bound elsewhere, nor in a trait, which is copied elsewhere.
 vorn_class_entry* fixed_scope()
 {
     vorn_class_entry* ce = compiler_globals.active_class_entry;
@@ -44,7 +44,7 @@ void set_directory(qval* result)
     qval_set_string(result, directory);
 }
 
-/* A default inside a class that a function declares belongs to no function. */
+/// A default inside a class that a function declares belongs to no function.
 void set_method_name(qval* result)
 {
     const vorn_op_array* function = compiler_globals.active_op_array;
@@ -59,7 +59,7 @@ void set_method_name(qval* result)
         qval_set_empty_string(result);
 }
 
-/* Constants of modules never change; those of scripts may differ when a cached script runs again. */
+/// Constants of modules never change; those of scripts may differ when a cached script runs again.
 bool may_substitute(const vorn_constant* constant)
 {
     uint32_t flags = vorn_constant_get_flags(constant);
@@ -83,7 +83,7 @@ void copy_constant(qval* result, const qval* value)
 vorn_class_entry* parent_while_compiling(const vorn_class_entry* ce)
 {
     if (!ce->parent || ce->ce_flags & VORN_CLASS_RESOLVED_PARENT) return ce->parent;
-    return (vorn_class_entry*)vorn_hash_find_ptr_lc(compiler_globals.class_table, ce->parent_name);
+    return static_cast<vorn_class_entry*>(vorn_hash_find_ptr_lc(compiler_globals.class_table, ce->parent_name));
 }
 
 bool is_accessible(const vorn_class_constant* constant, const vorn_class_entry* scope)
@@ -104,10 +104,10 @@ vorn_class_entry* class_of_constant(vorn_string* class_name)
     if (fetch_type != VORN_LOOKUP_DEFAULT) return nullptr;
     if (active && vorn_string_equals_ci(class_name, active->name)) return active;
     if (has_option(VORN_COMPILE_NO_CONSTANT_SUBSTITUTION)) return nullptr;
-    return (vorn_class_entry*)vorn_hash_find_ptr_lc(compiler_globals.class_table, class_name);
+    return static_cast<vorn_class_entry*>(vorn_hash_find_ptr_lc(compiler_globals.class_table, class_name));
 }
 
-/* The value of the only argument; null when there are others or it has to be computed. */
+/// The value of the only argument; null when there are others or it has to be computed.
 qval* single_constant_argument(vorn_ast_list* args)
 {
     return args->children == 1 && args->child[0]->kind == VORN_AST_QVAL ? vorn_ast_get_qval(args->child[0]) : nullptr;
@@ -139,9 +139,9 @@ bool vorn_try_ct_eval_magic_const(qval* result, uint32_t magic, uint32_t lineno)
 
 bool vorn_try_ct_eval_const(qval* result, vorn_string* name, bool is_fully_qualified)
 {
-    auto* constant = (vorn_constant*)vorn_hash_find_ptr(executor_globals.constants_table, name);
+    auto* constant = static_cast<vorn_constant*>(vorn_hash_find_ptr(executor_globals.constants_table, name));
     if (!constant || !may_substitute(constant)) {
-        const char* backslash = is_fully_qualified ? nullptr : (const char*)memrchr(name->val, '\\', name->len);
+        const char* backslash = is_fully_qualified ? nullptr : static_cast<const char*>(memrchr(name->val, '\\', name->len));
         const char* own_name = backslash ? backslash + 1 : name->val;
         constant = _vorn_get_special_const(own_name, name->val + name->len - own_name);
         if (!constant) return false;
@@ -154,7 +154,7 @@ bool vorn_try_ct_eval_class_const(qval* result, vorn_string* class_name, vorn_st
 {
     vorn_class_entry* ce = class_of_constant(class_name);
     if (!ce || has_option(VORN_COMPILE_NO_PERSISTENT_CONSTANT_SUBSTITUTION)) return false;
-    auto* constant = (vorn_class_constant*)vorn_hash_find_ptr(&ce->constants_table, name);
+    auto* constant = static_cast<vorn_class_constant*>(vorn_hash_find_ptr(&ce->constants_table, name));
     if (!constant || constant->value.type > QVAL_TYPE_ARRAY || !is_accessible(constant, compiler_globals.active_class_entry)) return false;
     copy_constant(result, &constant->value);
     return true;
@@ -183,13 +183,13 @@ bool vorn_is_valid_default_value(uint32_t type_mask, qval* value)
 {
     if (type_mask & 1u << value->type) return true;
     if (type_mask & VORN_TYPE_MAY_BE_DOUBLE && value->type == QVAL_TYPE_LONG) {
-        qval_set_double(value, (double)value->lval);
+        qval_set_double(value, static_cast<double>(value->lval));
         return true;
     }
     return type_mask & VORN_TYPE_MAY_BE_ITERABLE && value->type == QVAL_TYPE_ARRAY;
 }
 
-/* --- Calls */
+// --- Calls
 
 bool vorn_compile_function_name(znode* result, vorn_ast* name_ast)
 {
@@ -200,7 +200,7 @@ bool vorn_compile_function_name(znode* result, vorn_ast* name_ast)
 
 vorn_function* vorn_lookup_bindable_function(vorn_string* lc_name)
 {
-    auto* function = (vorn_function*)vorn_hash_find_ptr(compiler_globals.function_table, lc_name);
+    auto* function = static_cast<vorn_function*>(vorn_hash_find_ptr(compiler_globals.function_table, lc_name));
     if (!function) return nullptr;
     if (function->type == VORN_INTERNAL_FUNCTION) return has_option(VORN_COMPILE_IGNORE_INTERNAL_FUNCTIONS) ? nullptr : function;
     // What is still to be compiled says nothing about its parameters yet; a function knows its own when its body begins.
@@ -244,7 +244,7 @@ uint8_t vorn_get_call_op(const vorn_op* init_op, const vorn_function* function)
     return own_loop && !has_option(VORN_COMPILE_IGNORE_USER_FUNCTIONS) && !(flags & VORN_ACC_ABSTRACT) ? VORN_DO_UCALL : VORN_DO_FCALL;
 }
 
-/* --- Built-in functions of constant arguments: 0, or -1 when the call must be compiled */
+// --- Built-in functions of constant arguments: 0, or -1 when the call must be compiled
 
 int vorn_compile_func_defined(znode* result, vorn_ast_list* args)
 {
@@ -277,6 +277,6 @@ int vorn_compile_func_ord(znode* result, vorn_ast_list* args)
     qval* argument = single_constant_argument(args);
     if (!argument || argument->type != QVAL_TYPE_STRING) return -1;
     result->op_type = VORN_OPERAND_CONST;
-    qval_set_int(&result->u.constant, (unsigned char)argument->str->val[0]);
+    qval_set_int(&result->u.constant, static_cast<unsigned char>(argument->str->val[0]));
     return 0;
 }

@@ -20,12 +20,12 @@ namespace {
     vorn_error_noreturn(E_COMPILE_ERROR, format, ce->name->val, name->val);
 }
 
-/* --- Parameters */
+// --- Parameters
 
-/* Cache words that checking a declared type takes: one for each class it names. */
+/// Cache words that checking a declared type takes: one for each class it names.
 uint32_t class_count(vorn_type type)
 {
-    if (type.type_mask & VORN_TYPE_LIST) return ((vorn_type_list*)type.ptr)->num_types;
+    if (type.type_mask & VORN_TYPE_LIST) return (static_cast<vorn_type_list*>(type.ptr))->num_types;
     return type.type_mask & VORN_TYPE_NAME ? 1 : 0;
 }
 
@@ -35,7 +35,7 @@ struct parameter {
     vorn_ast* attributes;
     vorn_ast* doc_comment;
     bool by_reference, variadic;
-    uint32_t visibility; /* of a promoted one, else 0 */
+    uint32_t visibility; // of a promoted one, else 0
     vorn_string* name;
 
     explicit parameter(vorn_ast* ast)
@@ -104,7 +104,8 @@ public:
         opline->result.var = variable;
         opline->op1.num = index + 1;
         if (uint32_t classes = class_count(entry->type)) opline->extended_value = emit::cache_slots(classes);
-        if (opcode == VORN_RECV) opline->op2.num = parameter.type ? entry->type.type_mask & VORN_TYPE_MASK : (uint32_t)VORN_TYPE_MAY_BE_ANY;
+        if (opcode == VORN_RECV)
+            opline->op2.num = parameter.type ? entry->type.type_mask & VORN_TYPE_MASK : static_cast<uint32_t>(VORN_TYPE_MAY_BE_ANY);
 
         vorn_type type = entry->type;
         if (parameter.by_reference) entry->type.type_mask |= VORN_ARG_BY_REFERENCE;
@@ -166,7 +167,7 @@ private:
     }
 };
 
-/* The constructor begins by storing its promoted parameters. */
+/// The constructor begins by storing its promoted parameters.
 void assign_promoted_properties(vorn_op_array* op_array, vorn_ast* params)
 {
     uint32_t index = 0;
@@ -183,7 +184,7 @@ void assign_promoted_properties(vorn_op_array* op_array, vorn_ast* params)
     }
 }
 
-/* --- Captured variables */
+// --- Captured variables
 
 uint32_t add_static_slot(vorn_op_array* op_array, vorn_string* name, bool* is_new)
 {
@@ -193,10 +194,10 @@ uint32_t add_static_slot(vorn_op_array* op_array, vorn_string* name, bool* is_ne
     qval* slot = vorn_hash_add(op_array->static_variables, name, &null_value);
     *is_new = slot != nullptr;
     if (!slot) slot = vorn_hash_find(op_array->static_variables, name);
-    return (char*)slot - (char*)op_array->static_variables->buckets;
+    return reinterpret_cast<char*>(slot) - reinterpret_cast<char*>(op_array->static_variables->buckets);
 }
 
-/* In the enclosing function: hands the closure its variable. */
+/// In the enclosing function: hands the closure its variable.
 void bind_lexical(const znode* closure, vorn_op_array* op_array, vorn_string* name, uint32_t flags)
 {
     bool is_new;
@@ -217,7 +218,7 @@ void bind_uses(const znode* closure, vorn_op_array* op_array, vorn_ast* uses)
     }
 }
 
-/* In the closure itself: takes them out of its static variables. */
+/// In the closure itself: takes them out of its static variables.
 void receive_static(vorn_string* name, uint32_t flags)
 {
     qval null_value;
@@ -245,12 +246,12 @@ void find_uses_of_arrow_function(vorn_closure_info* info, vorn_ast_decl* decl)
     for (vorn_ast* param : vorn_ast_list_children(decl->child[0])) vorn_hash_del(&info->uses, vorn_ast_get_str(param->child[1]));
 }
 
-/* --- Declaring */
+// --- Declaring
 
 void check_function_name(vorn_string* unqualified_name, vorn_string* name, vorn_string* lc_name)
 {
     const vorn_array* imports = compiler_globals.file_context.imports_function;
-    auto* import = imports ? (vorn_string*)vorn_hash_find_ptr_lc(imports, unqualified_name) : nullptr;
+    auto* import = imports ? static_cast<vorn_string*>(vorn_hash_find_ptr_lc(imports, unqualified_name)) : nullptr;
     if (import && !vorn_string_equals_ci(lc_name, import))
         vorn_error_noreturn(E_COMPILE_ERROR, "Cannot declare function %s because the name is already in use", name->val);
     if (vorn_string_equals_literal(lc_name, "__autoload"))
@@ -259,7 +260,7 @@ void check_function_name(vorn_string* unqualified_name, vorn_string* name, vorn_
         vorn_error(E_COMPILE_ERROR, "Defining a custom assert() function is not allowed, as the function has special semantics");
 }
 
-/* Enters the function under a key of its own, from which the declaring instruction takes it. */
+/// Enters the function under a key of its own, from which the declaring instruction takes it.
 vorn_string* add_runtime_definition(vorn_op_array* op_array, const vorn_string* lc_name, uint32_t lineno)
 {
     // Code that is compiled over and over, such as a loop's eval(), finds the first key free each time.
@@ -294,7 +295,8 @@ void declare_function(znode* result, vorn_op_array* op_array, vorn_ast_decl* dec
     vorn_register_seen_symbol(lc_name, VORN_SYMBOL_FUNCTION);
     if (toplevel) {
         if (!vorn_hash_add_ptr(compiler_globals.function_table, lc_name, op_array))
-            vorn_report_redeclaration(op_array->function_name, (vorn_function*)vorn_hash_find_ptr(compiler_globals.function_table, lc_name), true);
+            vorn_report_redeclaration(
+                op_array->function_name, static_cast<vorn_function*>(vorn_hash_find_ptr(compiler_globals.function_table, lc_name)), true);
         return;
     }
     vorn_string* key = add_runtime_definition(op_array, lc_name, decl->start_lineno);
@@ -308,12 +310,12 @@ vorn_op_array* new_op_array(const vorn_ast_decl* decl)
 {
     // Closures go with the code that declares them, everything else stays until the request ends.
     bool is_closure = decl->kind == VORN_AST_CLOSURE || decl->kind == VORN_AST_ARROW_FUNC;
-    auto* op_array
-        = (vorn_op_array*)(is_closure ? _emalloc(sizeof(vorn_op_array)) : vorn_arena_alloc(&compiler_globals.arena, sizeof(vorn_op_array)));
+    auto* op_array = static_cast<vorn_op_array*>(
+        is_closure ? _emalloc(sizeof(vorn_op_array)) : vorn_arena_alloc(&compiler_globals.arena, sizeof(vorn_op_array)));
     init_op_array(op_array, VORN_USER_FUNCTION, 64);
     if (compiling::has_option(VORN_COMPILE_PRELOAD)) op_array->fn_flags |= VORN_FN_IMMUTABLE;
     if (is_closure && !(op_array->fn_flags & VORN_FN_IMMUTABLE))
-        op_array->run_time_cache = (void**)shared_cache_slot(op_array);
+        op_array->run_time_cache = const_cast<void**>(shared_cache_slot(op_array));
     else
         vorn_init_function_pointers(op_array);
     op_array->fn_flags |= (compiler_globals.active_op_array->fn_flags & VORN_FN_STRICT_TYPES) | decl->flags;
@@ -340,7 +342,8 @@ void compile_body(vorn_op_array* op_array, vorn_ast_decl* decl, vorn_string* lc_
     vorn_compile_stmt(decl->child[2]);
 
     if (lc_method_name)
-        vorn_check_magic_method_implementation(compiler_globals.active_class_entry, (vorn_function*)op_array, lc_method_name, E_COMPILE_ERROR);
+        vorn_check_magic_method_implementation(
+            compiler_globals.active_class_entry, reinterpret_cast<vorn_function*>(op_array), lc_method_name, E_COMPILE_ERROR);
     compiler_globals.compiled_lineno = decl->end_lineno;
     vorn_emit_ext_stmt();
     vorn_emit_final_return(false);
@@ -364,7 +367,7 @@ void vorn_compile_params(vorn_ast* ast, vorn_ast* return_type_ast, uint32_t fall
     uint32_t count = vorn_ast_get_list(ast)->children;
     bool has_return = return_type_ast || fallback_return_type;
     if (count + has_return == 0) return;
-    auto* entries = (vorn_arg_info*)_ecalloc(count + has_return, sizeof(vorn_arg_info));
+    auto* entries = static_cast<vorn_arg_info*>(_ecalloc(count + has_return, sizeof(vorn_arg_info)));
     if (has_return) {
         entries->type = return_type_ast ? vorn_compile_typename(return_type_ast, false, false) : vorn_type{ nullptr, 1u << fallback_return_type };
         if (op_array->fn_flags & VORN_FN_RETURNS_REFERENCE) entries->type.type_mask |= VORN_ARG_BY_REFERENCE;
@@ -376,7 +379,7 @@ void vorn_compile_params(vorn_ast* ast, vorn_ast* return_type_ast, uint32_t fall
     for (uint32_t i = 0; i < count; i++) compiler.compile(vorn_ast_get_list(ast)->child[i], i);
     op_array->arg_info = entries;
     op_array->num_args = count - ((op_array->fn_flags & VORN_FN_VARIADIC) != 0);
-    vorn_set_function_arg_flags((vorn_function*)op_array);
+    vorn_set_function_arg_flags(reinterpret_cast<vorn_function*>(op_array));
     assign_promoted_properties(op_array, ast);
 }
 
@@ -406,7 +409,7 @@ vorn_string* vorn_begin_method_decl(vorn_op_array* op_array, vorn_string* name, 
     op_array->function_name = vorn_string_hold(name);
     vorn_string* lc_name = vorn_new_interned_string(vorn_string_tolower(name));
     if (!vorn_hash_add_ptr(&ce->function_table, lc_name, op_array)) refuse_method("Cannot redeclare %s::%s()", ce, name);
-    vorn_add_magic_method(ce, (vorn_function*)op_array, lc_name);
+    vorn_add_magic_method(ce, reinterpret_cast<vorn_function*>(op_array), lc_name);
     if (vorn_string_equals_literal(lc_name, "__tostring") && !in_trait) vorn_add_stringable_interface(ce);
     return lc_name;
 }

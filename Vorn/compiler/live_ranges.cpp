@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr uint32_t unused = (uint32_t)-1;
+constexpr uint32_t unused = static_cast<uint32_t>(-1);
 constexpr uint32_t temporaries_on_stack = 8192;
 
 bool is_temporary(uint8_t type) { return type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR); }
@@ -32,13 +32,13 @@ bool reads_without_consuming(uint8_t opcode)
     }
 }
 
-/* Such an instruction changes the temporary that it names as its result; the value in there stays the same one. */
+/// Such an instruction changes the temporary that it names as its result; the value in there stays the same one.
 bool continues_a_result(uint8_t opcode)
 {
     return opcode == VORN_ROPE_ADD || opcode == VORN_ADD_ARRAY_ELEMENT || opcode == VORN_ADD_ARRAY_UNPACK || opcode == VORN_SEPARATE;
 }
 
-/* The instruction behind the constructor call of the NEW before `number`. */
+/// The instruction behind the constructor call of the NEW before `number`.
 uint32_t after_constructor(const vorn_op* opcodes, uint32_t number)
 {
     for (int depth = 0;; number++) {
@@ -56,11 +56,12 @@ struct collector {
 
     void add(uint32_t var, uint32_t kind, uint32_t start, uint32_t end)
     {
-        op_array->live_range = (vorn_live_range*)_erealloc(op_array->live_range, (op_array->last_live_range + 1) * sizeof(vorn_live_range));
+        op_array->live_range
+            = static_cast<vorn_live_range*>(_erealloc(op_array->live_range, (op_array->last_live_range + 1) * sizeof(vorn_live_range)));
         op_array->live_range[op_array->last_live_range++] = { var | kind, start, end };
     }
 
-    /* A copy kept for several uses ends in a block of FREE that only one path reaches; on the other path its last reader ends it. */
+    // A copy kept for several uses ends in a block of FREE that only one path reaches; on the other path its last reader ends it.
     void add_copy(uint32_t var, uint32_t definition, uint32_t last_use)
     {
         const vorn_op* opcodes = op_array->opcodes;
@@ -114,10 +115,10 @@ struct collector {
 
 int by_start(const void* a, const void* b)
 {
-    uint32_t first = ((const vorn_live_range*)a)->start, second = ((const vorn_live_range*)b)->start;
+    uint32_t first = (static_cast<const vorn_live_range*>(a))->start, second = (static_cast<const vorn_live_range*>(b))->start;
     return first < second ? -1 : first > second;
 }
-void exchange(void* a, void* b) { std::swap(*(vorn_live_range*)a, *(vorn_live_range*)b); }
+void exchange(void* a, void* b) { std::swap(*static_cast<vorn_live_range*>(a), *static_cast<vorn_live_range*>(b)); }
 
 } // namespace
 
@@ -126,7 +127,7 @@ void vorn_calc_live_ranges(vorn_op_array* op_array, vorn_needs_live_range_cb nee
     if (op_array->T == 0) return;
     uint32_t first_slot = VORN_FRAME_SLOTS + op_array->last_var;
     size_t size = op_array->T * sizeof(uint32_t);
-    auto* last_use = (uint32_t*)(op_array->T <= temporaries_on_stack ? __builtin_alloca(size) : _emalloc(size));
+    auto* last_use = static_cast<uint32_t*>(op_array->T <= temporaries_on_stack ? __builtin_alloca(size) : _emalloc(size));
     memset(last_use, 0xFF, size);
 
     collector ranges = { op_array, needs_live_range };

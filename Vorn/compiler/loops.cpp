@@ -10,7 +10,7 @@ namespace {
 
 vorn_op_array_context& context() { return compiler_globals.context; }
 
-/* Jumps back while the condition holds; without one, always. */
+/// Jumps back while the condition holds; without one, always.
 void compile_loop_condition(vorn_ast* condition, uint32_t body)
 {
     compiling::open_jumps back;
@@ -27,7 +27,7 @@ void compile_effects(vorn_ast* list)
     for (vorn_ast* expression : vorn_ast_list_children(list)) compiling::compile_effect(expression);
 }
 
-/* The last of a `for` loop's conditions counts, the others are there for what they do. */
+/// The last of a `for` loop's conditions counts, the others are there for what they do.
 vorn_ast* compile_leading_conditions(vorn_ast* list)
 {
     if (!list) return nullptr;
@@ -36,7 +36,7 @@ vorn_ast* compile_leading_conditions(vorn_ast* list)
     return vorn_ast_get_list(list)->child[last];
 }
 
-/* The place that each element goes to: a compiled variable directly, anything else by an assignment. */
+/// The place that each element goes to: a compiled variable directly, anything else by an assignment.
 void compile_foreach_value(uint32_t fetch, vorn_ast* target, bool by_reference)
 {
     znode value;
@@ -182,7 +182,7 @@ void vorn_compile_break_continue(vorn_ast* ast)
     int64_t depth = read_depth(ast, name);
     if (context().current_brk_cont == -1) vorn_error_noreturn(E_COMPILE_ERROR, "'%s' not in the 'loop' or 'switch' context", name);
     if (!vorn_handle_loops_and_finally_ex(depth, nullptr))
-        vorn_error_noreturn(E_COMPILE_ERROR, "Cannot '%s' %lld level%s", name, (long long)depth, depth == 1 ? "" : "s");
+        vorn_error_noreturn(E_COMPILE_ERROR, "Cannot '%s' %lld level%s", name, static_cast<long long>(depth), depth == 1 ? "" : "s");
     if (ast->kind == VORN_AST_CONTINUE) warn_about_continue_in_switch(depth);
 
     vorn_op* opline = vorn_emit_op(nullptr, ast->kind == VORN_AST_BREAK ? VORN_BREAK : VORN_CONTINUE, nullptr, nullptr);

@@ -11,7 +11,7 @@ namespace {
 
 bool lives_in_slot(const znode* node) { return node->op_type == VORN_OPERAND_TMP || node->op_type == VORN_OPERAND_VAR; }
 
-/* An integer or a string: what a jump table can hold. */
+/// An integer or a string: what a jump table can hold.
 bool is_plain(vorn_ast* ast)
 {
     if (ast->kind != VORN_AST_QVAL) return false;
@@ -19,15 +19,15 @@ bool is_plain(vorn_ast* ast)
     return type == QVAL_TYPE_LONG || type == QVAL_TYPE_STRING;
 }
 
-/* For each arm or case the jumps that lead to it. */
+/// For each arm or case the jumps that lead to it.
 compiling::open_jumps* new_jump_lists(uint32_t count)
 {
-    auto* lists = (compiling::open_jumps*)vorn_arena_alloc(&compiler_globals.ast_arena, count * sizeof(compiling::open_jumps));
+    auto* lists = static_cast<compiling::open_jumps*>(vorn_arena_alloc(&compiler_globals.ast_arena, count * sizeof(compiling::open_jumps)));
     for (uint32_t i = 0; i < count; i++) lists[i] = {};
     return lists;
 }
 
-/* match (true) and switch (true) look for the first condition that holds. */
+/// match (true) and switch (true) look for the first condition that holds.
 bool is_truth(const znode* subject)
 {
     return subject->op_type == VORN_OPERAND_CONST && (subject->u.constant.type == QVAL_TYPE_FALSE || subject->u.constant.type == QVAL_TYPE_TRUE);
@@ -39,7 +39,7 @@ void hold_constant(const znode* node)
     if (node->op_type == VORN_OPERAND_CONST) qval_hold(&node->u.constant);
 }
 
-/* All comparisons of one construct write the same temporary: each result is used up by the jump behind it. */
+/// All comparisons of one construct write the same temporary: each result is used up by the jump behind it.
 uint32_t emit_comparison(uint8_t opcode, const znode* subject, const znode* condition, const znode* outcome)
 {
     hold_constant(subject);
@@ -84,7 +84,7 @@ void free_subject(znode* subject)
         qval_release_plain(&subject->u.constant);
 }
 
-/* --- match */
+// --- match
 
 uint32_t fold_match_conditions(vorn_ast* arms, bool* all_plain)
 {
@@ -141,9 +141,9 @@ void compile_match_comparisons(const znode* subject, vorn_ast* arms, compiling::
     }
 }
 
-/* --- switch */
+// --- switch
 
-/* Which kind of table the cases allow: QVAL_TYPE_LONG, QVAL_TYPE_STRING or none. */
+/// Which kind of table the cases allow: QVAL_TYPE_LONG, QVAL_TYPE_STRING or none.
 uint8_t find_switch_table_type(vorn_ast* cases)
 {
     uint8_t common = QVAL_TYPE_UNDEF;
@@ -171,7 +171,7 @@ void compile_switch_condition(const znode* subject, vorn_ast* condition_ast, con
     to_case->add(emit_comparison(lives_in_slot(subject) ? VORN_CASE : VORN_IS_EQUAL, subject, &condition, outcome));
 }
 
-/* False when there is no default clause. */
+/// False when there is no default clause.
 bool compile_switch_conditions(const znode* subject, vorn_ast* cases, compiling::open_jumps* jumps)
 {
     znode outcome = new_outcome();
@@ -191,7 +191,7 @@ bool compile_switch_conditions(const znode* subject, vorn_ast* cases, compiling:
     return has_default;
 }
 
-/* Where a construct goes when no case fits: by the jump behind the comparisons, and from its table. */
+/// Where a construct goes when no case fits: by the jump behind the comparisons, and from its table.
 struct default_way {
     compiling::open_jumps jump;
     uint32_t table_jump = 0;
@@ -204,7 +204,7 @@ struct default_way {
     }
 };
 
-/* Compiles the arms behind each other, each with the jumps that lead to it; all of them deliver into one slot. */
+/// Compiles the arms behind each other, each with the jumps that lead to it; all of them deliver into one slot.
 void compile_match_arms(znode* result, vorn_ast* arms, vorn_array* table, compiling::open_jumps* jumps, default_way& otherwise)
 {
     compiling::open_jumps to_end;

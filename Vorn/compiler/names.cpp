@@ -14,18 +14,19 @@ namespace {
 constexpr const char* reserved_class_names[]
     = { "bool", "false", "float", "int", "null", "parent", "self", "static", "string", "true", "void", "iterable", "object", "mixed" };
 
-const char* last_backslash(const vorn_string* name) { return (const char*)memrchr(name->val, '\\', name->len); }
-const char* first_backslash(const vorn_string* name) { return (const char*)memchr(name->val, '\\', name->len); }
+const char* last_backslash(const vorn_string* name) { return static_cast<const char*>(memrchr(name->val, '\\', name->len)); }
+const char* first_backslash(const vorn_string* name) { return static_cast<const char*>(memchr(name->val, '\\', name->len)); }
 
 vorn_string* without_leading_backslash(const vorn_string* name) { return vorn_string_init(name->val + 1, name->len - 1, false); }
 
 vorn_string* find_import(vorn_array* imports, const char* name, size_t length, bool case_sensitive)
 {
     if (!imports) return nullptr;
-    return (vorn_string*)(case_sensitive ? vorn_hash_str_find_ptr(imports, name, length) : vorn_hash_str_find_ptr_lc(imports, name, length));
+    return static_cast<vorn_string*>(
+        case_sensitive ? vorn_hash_str_find_ptr(imports, name, length) : vorn_hash_str_find_ptr_lc(imports, name, length));
 }
 
-/* A name whose first segment is imported, with that segment replaced; null when it is not. */
+/// A name whose first segment is imported, with that segment replaced; null when it is not.
 vorn_string* resolve_first_segment(const vorn_string* name, const char* backslash)
 {
     vorn_string* import = find_import(compiler_globals.file_context.imports, name->val, backslash - name->val, false);
@@ -35,7 +36,7 @@ vorn_string* resolve_first_segment(const vorn_string* name, const char* backslas
 
 } // namespace
 
-/* --- Modifiers */
+// --- Modifiers
 
 void vorn_check_invalid_modifier(uint32_t flags, const char* what)
 {
@@ -44,7 +45,7 @@ void vorn_check_invalid_modifier(uint32_t flags, const char* what)
     if (flags & VORN_ACC_FINAL) vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use 'final' as %s modifier", what);
 }
 
-/* --- Classes */
+// --- Classes
 
 bool vorn_is_reserved_class_name(const vorn_string* name)
 {
@@ -73,7 +74,8 @@ uint32_t vorn_get_class_fetch_type(const vorn_string* name)
 
 uint32_t vorn_get_class_fetch_type_ast(vorn_ast* name_ast)
 {
-    return name_ast->attr == VORN_NAME_FULLY_QUALIFIED ? (uint32_t)VORN_LOOKUP_DEFAULT : vorn_get_class_fetch_type(vorn_ast_get_str(name_ast));
+    return name_ast->attr == VORN_NAME_FULLY_QUALIFIED ? static_cast<uint32_t>(VORN_LOOKUP_DEFAULT)
+                                                       : vorn_get_class_fetch_type(vorn_ast_get_str(name_ast));
 }
 
 void vorn_ensure_valid_class_fetch_type(uint32_t fetch_type)
@@ -91,7 +93,7 @@ void vorn_ensure_valid_class_fetch_type(uint32_t fetch_type)
     }
 }
 
-/* --- Namespaces and imports */
+// --- Namespaces and imports
 
 vorn_string* vorn_concat_names(const char* first, size_t first_length, const char* second, size_t second_length)
 {
@@ -170,9 +172,9 @@ void vorn_check_import_conflict(uint32_t kind, const vorn_string* name, const vo
         imported_name->val, name->val);
 }
 
-void vorn_import_entry_dtor(qval* entry) { vorn_string_release((vorn_string*)entry->ptr); }
+void vorn_import_entry_dtor(qval* entry) { vorn_string_release(static_cast<vorn_string*>(entry->ptr)); }
 
-void vorn_verify_namespace(void)
+void vorn_verify_namespace()
 {
     const vorn_file_context& file = compiler_globals.file_context;
     if (file.has_bracketed_namespaces && !file.in_namespace) vorn_error_noreturn(E_COMPILE_ERROR, "No code may exist outside of namespace {}");
@@ -196,7 +198,7 @@ bool vorn_have_seen_symbol(vorn_string* name, uint32_t kind)
     return kinds && kinds->lval & kind;
 }
 
-/* --- Composed names */
+// --- Composed names
 
 vorn_string* vorn_build_runtime_definition_key(const vorn_string* name, uint32_t start_lineno)
 {

@@ -27,7 +27,7 @@ constexpr uint32_t opcode_flags[VORN_OPCODE_COUNT] = {
 #undef OP
 };
 
-/* The entries of a user function's parameter table, the return type's and the variadic one's included. */
+/// The entries of a user function's parameter table, the return type's and the variadic one's included.
 void free_arg_info(vorn_op_array* op_array)
 {
     if (!op_array->arg_info) return;
@@ -45,7 +45,7 @@ enum class hook { constructor, destructor };
 void call_extensions(vorn_op_array* op_array, hook which)
 {
     for (vorn_llist_element* element = vorn_extensions.head; element; element = element->next) {
-        auto* extension = (vorn_extension*)element->data;
+        auto* extension = reinterpret_cast<vorn_extension*>(element->data);
         auto* function = which == hook::constructor ? extension->op_array_ctor : extension->op_array_dtor;
         if (function) function(op_array);
     }
@@ -107,13 +107,16 @@ void init_op_array(vorn_op_array* op_array, uint8_t type, int initial_ops_size)
     if (vorn_extension_flags & VORN_EXTENSION_HAS_OP_ARRAY_CTOR) call_extensions(op_array, hook::constructor);
 }
 
-/* Closures of code that nobody can run any more: closure objects hold copies of their own. */
-static void drop_closures(const vorn_op_array* op_array)
+namespace {
+
+/// Closures of code that nobody can run any more: closure objects hold copies of their own.
+void drop_closures(const vorn_op_array* op_array)
 {
     if (!(op_array->fn_flags & VORN_FN_DONE)) return;
     for (const vorn_op& op : std::span(op_array->opcodes, op_array->last))
         if (op.opcode == VORN_DECLARE_LAMBDA_FUNCTION) vorn_hash_del(executor_globals.function_table, vorn_op_literal(&op, op.op1)->str);
 }
+} // namespace
 
 void destroy_op_array(vorn_op_array* op_array)
 {
@@ -150,12 +153,12 @@ void destroy_op_array(vorn_op_array* op_array)
 void vorn_type_release(vorn_type type, bool persistent)
 {
     if (type.type_mask & VORN_TYPE_LIST) {
-        auto* list = (vorn_type_list*)type.ptr;
+        auto* list = static_cast<vorn_type_list*>(type.ptr);
         for (uint32_t i = 0; i < list->num_types; i++)
-            if (list->types[i].type_mask & VORN_TYPE_NAME) vorn_string_release((vorn_string*)list->types[i].ptr);
+            if (list->types[i].type_mask & VORN_TYPE_NAME) vorn_string_release(static_cast<vorn_string*>(list->types[i].ptr));
         if (!(type.type_mask & VORN_TYPE_ARENA)) vorn_pefree(list, persistent);
     } else if (type.type_mask & VORN_TYPE_NAME) {
-        vorn_string_release((vorn_string*)type.ptr);
+        vorn_string_release(static_cast<vorn_string*>(type.ptr));
     }
 }
 

@@ -17,10 +17,10 @@ inline void release_attributes(vorn_array* attributes)
     vorn_pefree(attributes, persistent);
 }
 
-/* Behind the number of an op array's copies: where a closure's copies find the run-time cache that they share. It goes with the last one. */
-inline void** shared_cache_slot(const vorn_op_array* op_array) { return (void**)(op_array->refcount + 2); }
+/// Behind the number of an op array's copies: where a closure's copies find the run-time cache that they share. It goes with the last one.
+inline void** shared_cache_slot(const vorn_op_array* op_array) { return reinterpret_cast<void**>(op_array->refcount + 2); }
 
-/* The names of interfaces or traits, and their list. */
+/// The names of interfaces or traits, and their list.
 inline void release_class_names(vorn_class_name* names, uint32_t count)
 {
     for (uint32_t i = 0; i < count; i++) {
@@ -30,7 +30,7 @@ inline void release_class_names(vorn_class_name* names, uint32_t count)
     if (names) _efree(names);
 }
 
-/* Of a class that is not linked yet. */
+/// Of a class that is not linked yet.
 inline void release_interface_names(vorn_class_entry* ce)
 {
     release_class_names(ce->interface_names, ce->num_interfaces);

@@ -21,7 +21,7 @@ struct special_function {
     std::string_view name;
     uint8_t min_args, max_args;
     bool (*compile)(znode* result, const special_call& call);
-    uint32_t operand = 0; /* what the routine puts into the instruction */
+    uint32_t operand = 0; // what the routine puts into the instruction
     uint8_t opcode = 0;
     bool only_in_function = false;
 };
@@ -46,7 +46,7 @@ bool is_call_of(vorn_ast* ast, const char* name, uint32_t arguments)
     return same;
 }
 
-/* --- One argument, or none, becomes one instruction */
+// --- One argument, or none, becomes one instruction
 
 bool compile_instruction(znode* result, const special_call& call)
 {
@@ -70,7 +70,7 @@ bool compile_defined(znode* result, const special_call& call) { return vorn_comp
 bool compile_chr(znode* result, const special_call& call) { return vorn_compile_func_chr(result, call.args) == 0; }
 bool compile_ord(znode* result, const special_call& call) { return vorn_compile_func_ord(result, call.args) == 0; }
 
-/* --- Arrays */
+// --- Arrays
 
 bool compile_array_key_exists(znode* result, const special_call& call)
 {
@@ -81,7 +81,7 @@ bool compile_array_key_exists(znode* result, const special_call& call)
     return true;
 }
 
-/* array_slice(func_get_args(), 2) */
+/// array_slice(func_get_args(), 2)
 bool compile_array_slice(znode* result, const special_call& call)
 {
     qval* offset = constant_argument(call, 1);
@@ -92,7 +92,7 @@ bool compile_array_slice(znode* result, const special_call& call)
     return true;
 }
 
-/* The third argument of in_array(); false when it is not known yet, or no boolean: the function decides what to make of that. */
+/// The third argument of in_array(); false when it is not known yet, or no boolean: the function decides what to make of that.
 bool read_strictness(const special_call& call, bool* strict)
 {
     *strict = false;
@@ -104,7 +104,7 @@ bool read_strictness(const special_call& call, bool* strict)
     return *strict || (value && value->type == QVAL_TYPE_FALSE);
 }
 
-/* The values of an array as keys; false when looking up a key would not mean the same as comparing with the values. */
+/// The values of an array as keys; false when looking up a key would not mean the same as comparing with the values.
 bool use_values_as_keys(vorn_array* set, const vorn_array* values, bool strict)
 {
     qval present;
@@ -145,7 +145,7 @@ bool compile_in_array(znode* result, const special_call& call)
     return true;
 }
 
-/* --- Calling what a value names */
+// --- Calling what a value names
 
 void emit_init_user_call(const special_call& call, uint32_t num_args)
 {

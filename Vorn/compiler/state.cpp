@@ -33,7 +33,7 @@ void destroy_stacks()
 
 } // namespace
 
-void vorn_compiler_activate(void)
+void vorn_compiler_activate()
 {
     compiler_globals.arena = vorn_arena_create(arena_block);
     compiler_globals.context = {};
@@ -45,10 +45,11 @@ void vorn_compiler_activate(void)
     init_stacks();
     vorn_abandon_compile();
     vorn_llist_init(
-        &compiler_globals.open_files, sizeof(vorn_file_handle), [](void* handle) { vorn_file_handle_dtor((vorn_file_handle*)handle); }, false);
+        &compiler_globals.open_files, sizeof(vorn_file_handle), [](void* handle) { vorn_file_handle_dtor(static_cast<vorn_file_handle*>(handle)); },
+        false);
 }
 
-void vorn_compiler_deactivate(void)
+void vorn_compiler_deactivate()
 {
     vorn_restore_compiled_filename(nullptr);
     destroy_stacks();
@@ -58,7 +59,7 @@ void vorn_compiler_deactivate(void)
     destroy_table(compiler_globals.delayed_autoloads);
 }
 
-/* --- Compiles that are interrupted */
+// --- Compiles that are interrupted
 
 void vorn_suspend_compile(vorn_compile_state* saved)
 {
@@ -82,7 +83,7 @@ void vorn_resume_compile(const vorn_compile_state* saved)
     state.in_compilation = saved->in_compilation;
 }
 
-void vorn_abandon_compile(void)
+void vorn_abandon_compile()
 {
     vorn_compiler_globals& state = compiler_globals;
     state.loop_var_stack.top = state.delayed_oplines_stack.top = state.short_circuiting_opnums.top = 0;
@@ -92,14 +93,14 @@ void vorn_abandon_compile(void)
     state.in_compilation = false;
 }
 
-/* --- Contexts */
+// --- Contexts
 
 void vorn_op_array_context_begin(vorn_op_array_context* saved)
 {
     *saved = compiler_globals.context;
     compiler_globals.context = {};
     compiler_globals.context.opcodes_size = 64;
-    compiler_globals.context.fast_call_var = (uint32_t)-1;
+    compiler_globals.context.fast_call_var = static_cast<uint32_t>(-1);
     compiler_globals.context.try_catch_offset = -1;
     compiler_globals.context.current_brk_cont = -1;
 }
@@ -127,7 +128,7 @@ void vorn_file_context_end(vorn_file_context* saved)
     compiler_globals.file_context = *saved;
 }
 
-void vorn_end_namespace(void)
+void vorn_end_namespace()
 {
     vorn_file_context& file = compiler_globals.file_context;
     file.in_namespace = false;
@@ -136,7 +137,7 @@ void vorn_end_namespace(void)
     file.current_namespace = nullptr;
 }
 
-void vorn_reset_import_tables(void)
+void vorn_reset_import_tables()
 {
     destroy_table(compiler_globals.file_context.imports);
     destroy_table(compiler_globals.file_context.imports_function);

@@ -5,7 +5,7 @@
 
 namespace {
 
-/* Nothing runs at these, so a debugger does not stop there and no tick is counted. */
+/// Nothing runs at these, so a debugger does not stop there and no tick is counted.
 bool is_silent(uint32_t kind)
 {
     switch (kind) {

@@ -6,13 +6,13 @@
 
 namespace {
 
-/* The name of `$name`; null when the name is computed. */
+/// The name of `$name`; null when the name is computed.
 qval* constant_variable_name(vorn_ast* ast)
 {
     return ast->kind == VORN_AST_VAR && ast->child[0]->kind == VORN_AST_QVAL ? vorn_ast_get_qval(ast->child[0]) : nullptr;
 }
 
-/* Interned, because an undefined capture leaves its key to no destructor. */
+/// Interned, because an undefined capture leaves its key to no destructor.
 void add_use(vorn_closure_info* info, vorn_ast* name) { vorn_hash_add_empty_element(&info->uses, compiling::intern_name(name)); }
 
 } // namespace

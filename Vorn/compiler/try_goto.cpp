@@ -13,22 +13,22 @@ namespace {
 vorn_op_array_context& context() { return compiler_globals.context; }
 vorn_op_array* active() { return compiler_globals.active_op_array; }
 
-/* --- try */
+// --- try
 
 uint32_t add_try_element(uint32_t try_op)
 {
     uint32_t index = active()->last_try_catch++;
     active()->try_catch_array
-        = (vorn_try_catch_element*)_erealloc(active()->try_catch_array, active()->last_try_catch * sizeof(vorn_try_catch_element));
+        = static_cast<vorn_try_catch_element*>(_erealloc(active()->try_catch_array, active()->last_try_catch * sizeof(vorn_try_catch_element)));
     active()->try_catch_array[index] = { try_op, 0, 0, 0 };
     return index;
 }
 
-/* A label just before the try must not look like one inside it. */
+/// A label just before the try must not look like one inside it.
 void keep_label_outside()
 {
     const vorn_array* labels = context().labels;
-    if (labels && ((vorn_label*)labels->buckets[labels->used - 1].val.ptr)->opline_num == emit::next_number())
+    if (labels && (static_cast<vorn_label*>(labels->buckets[labels->used - 1].val.ptr))->opline_num == emit::next_number())
         vorn_emit_op(nullptr, VORN_NOP, nullptr, nullptr);
 }
 
@@ -45,13 +45,13 @@ void push_cleanup(uint8_t opcode, uint32_t try_index)
     vorn_stack_push(&compiler_globals.loop_var_stack, &entry);
 }
 
-/* One CATCH for each class; all of them but the last jump to the body when they match. Returns the number of the last one. */
+/// One CATCH for each class; all of them but the last jump to the body when they match. Returns the number of the last one.
 uint32_t compile_catch_classes(vorn_ast* ast, bool is_last_clause)
 {
     vorn_ast_list* classes = vorn_ast_get_list(ast->child[0]);
     vorn_string* variable = ast->child[1] ? vorn_ast_get_str(ast->child[1]) : nullptr;
     if (variable && vorn_string_equals_literal(variable, "this")) vorn_error_noreturn(E_COMPILE_ERROR, "Cannot re-assign $this");
-    auto* to_body = (uint32_t*)vorn_arena_alloc(&compiler_globals.ast_arena, classes->children * sizeof(uint32_t));
+    auto* to_body = static_cast<uint32_t*>(vorn_arena_alloc(&compiler_globals.ast_arena, classes->children * sizeof(uint32_t)));
     uint32_t number = 0;
     for (uint32_t i = 0; i < classes->children; i++) {
         vorn_ast* class_ast = classes->child[i];
@@ -80,7 +80,7 @@ uint32_t compile_catch_classes(vorn_ast* ast, bool is_last_clause)
 
 void compile_catches(vorn_ast_list* catches, uint32_t try_index)
 {
-    auto* to_end = (uint32_t*)vorn_arena_alloc(&compiler_globals.ast_arena, catches->children * sizeof(uint32_t));
+    auto* to_end = static_cast<uint32_t*>(vorn_arena_alloc(&compiler_globals.ast_arena, catches->children * sizeof(uint32_t)));
     to_end[0] = emit::jump(); // from the end of the try block
     active()->try_catch_array[try_index].catch_op = emit::next_number();
     for (uint32_t i = 0; i < catches->children; i++) {
@@ -116,17 +116,17 @@ void compile_finally(vorn_ast* finally_ast, uint32_t try_index, int32_t outer_tr
     vorn_stack_del_top(&compiler_globals.loop_var_stack);
 }
 
-/* --- return */
+// --- return
 
 bool runs_finally_on_return()
 {
-    auto* entries = (const vorn_loop_var*)vorn_stack_base(&compiler_globals.loop_var_stack);
+    auto* entries = static_cast<const vorn_loop_var*>(vorn_stack_base(&compiler_globals.loop_var_stack));
     for (int i = vorn_stack_count(&compiler_globals.loop_var_stack); i-- > 0 && entries[i].opcode != VORN_RETURN;)
         if (entries[i].opcode == VORN_FAST_CALL) return true;
     return false;
 }
 
-/* Whether `return a ? b : c` may be compiled as two returns. Not where the value is looked at as a whole, or when much would be said twice. */
+/// Whether `return a ? b : c` may be compiled as two returns. Not where the value is looked at as a whole, or when much would be said twice.
 bool may_return_by_branches(vorn_ast* value_ast)
 {
     if (!value_ast || value_ast->kind != VORN_AST_CONDITIONAL || !value_ast->child[1]) return false;
@@ -172,7 +172,7 @@ void return_value(vorn_ast* value_ast)
             = compiling::is_call(value_ast) && !vorn_ast_is_short_circuited(value_ast) ? VORN_VALUE_FROM_CALL : VORN_VALUE_FROM_EXPRESSION;
 }
 
-/* --- goto */
+// --- goto
 
 [[noreturn]] void reject_goto(vorn_op_array* op_array, const vorn_op* opline, const char* format, const char* label)
 {
@@ -182,7 +182,7 @@ void return_value(vorn_ast* value_ast)
     vorn_error_noreturn(E_COMPILE_ERROR, format, label);
 }
 
-/* How many of the clean-up instructions before the goto belong to constructs that it really leaves. */
+/// How many of the clean-up instructions before the goto belong to constructs that it really leaves.
 uint32_t count_left_constructs(vorn_op_array* op_array, const vorn_op* opline, const vorn_label* label)
 {
     uint32_t count = 0, number = opline - op_array->opcodes;
@@ -256,7 +256,7 @@ void vorn_resolve_goto_label(vorn_op_array* op_array, vorn_op* opline)
 {
     const vorn_string* name = op_array->literals[opline->op2.constant].str;
     const vorn_array* labels = context().labels;
-    auto* label = labels ? (const vorn_label*)vorn_hash_find_ptr(labels, (vorn_string*)name) : nullptr;
+    auto* label = labels ? static_cast<const vorn_label*>(vorn_hash_find_ptr(labels, const_cast<vorn_string*>(name))) : nullptr;
     if (!label) reject_goto(op_array, opline, "'goto' to undefined label '%s'", name->val);
 
     uint32_t unneeded = opline->op1.num - count_left_constructs(op_array, opline, label);

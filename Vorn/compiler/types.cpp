@@ -29,7 +29,7 @@ constexpr named_type builtin_types[] = {
     { "mixed", VORN_TYPE_MAY_BE_ANY },
 };
 
-/* Names that look like a type but are classes, and what was probably meant. */
+/// Names that look like a type but are classes, and what was probably meant.
 struct confusable_type {
     const char* name;
     const char* meant;
@@ -81,7 +81,7 @@ vorn_type compile_class_type(vorn_ast* ast)
     return { vorn_new_interned_string(resolved), VORN_TYPE_NAME };
 }
 
-/* The types inside a type, itself included when it names one class. */
+/// The types inside a type, itself included when it names one class.
 struct class_types {
     const vorn_type* first;
     uint32_t count;
@@ -90,12 +90,13 @@ struct class_types {
 };
 class_types classes_of(const vorn_type& type)
 {
-    if (type.type_mask & VORN_TYPE_LIST) return { ((vorn_type_list*)type.ptr)->types, ((vorn_type_list*)type.ptr)->num_types };
+    if (type.type_mask & VORN_TYPE_LIST)
+        return { (static_cast<vorn_type_list*>(type.ptr))->types, (static_cast<vorn_type_list*>(type.ptr))->num_types };
     return { &type, type.type_mask & (VORN_TYPE_NAME | VORN_TYPE_CLASS_ENTRY) ? 1u : 0u };
 }
 const vorn_string* class_name_of(const vorn_type& type)
 {
-    return type.type_mask & VORN_TYPE_CLASS_ENTRY ? ((vorn_class_entry*)type.ptr)->name : (vorn_string*)type.ptr;
+    return type.type_mask & VORN_TYPE_CLASS_ENTRY ? (static_cast<vorn_class_entry*>(type.ptr))->name : static_cast<vorn_string*>(type.ptr);
 }
 bool names_class(const vorn_type& type, const char* name)
 {
@@ -104,7 +105,7 @@ bool names_class(const vorn_type& type, const char* name)
     return false;
 }
 
-/* Adds a class to a union: the second one turns the type into a list. */
+/// Adds a class to a union: the second one turns the type into a list.
 void add_class(vorn_type* type, const vorn_type& single, bool use_arena)
 {
     class_types present = classes_of(*type);
@@ -114,7 +115,7 @@ void add_class(vorn_type* type, const vorn_type& single, bool use_arena)
         return;
     }
     size_t size = sizeof(vorn_type_list) + present.count * sizeof(vorn_type);
-    auto* list = (vorn_type_list*)(use_arena ? vorn_arena_alloc(&compiler_globals.arena, size) : _emalloc(size));
+    auto* list = static_cast<vorn_type_list*>(use_arena ? vorn_arena_alloc(&compiler_globals.arena, size) : _emalloc(size));
     list->num_types = present.count + 1;
     for (uint32_t i = 0; i < present.count; i++) list->types[i] = { present.first[i].ptr, VORN_TYPE_NAME };
     list->types[present.count] = { single.ptr, VORN_TYPE_NAME };
@@ -133,12 +134,12 @@ vorn_type compile_union(vorn_ast* ast, bool use_arena)
     vorn_type type = {};
     for (vorn_ast* member : vorn_ast_list_children(ast)) {
         vorn_type single = vorn_compile_single_typename(member);
-        uint32_t mask = single.type_mask & ~(uint32_t)VORN_TYPE_NAME;
+        uint32_t mask = single.type_mask & ~static_cast<uint32_t>(VORN_TYPE_NAME);
         if (mask == VORN_TYPE_MAY_BE_ANY) vorn_error_noreturn(E_COMPILE_ERROR, "Type mixed can only be used as a standalone type");
         if (uint32_t twice = type.type_mask & mask) duplicate_type(type_of_mask(twice));
         type.type_mask |= mask;
         if (!(single.type_mask & VORN_TYPE_NAME)) continue;
-        if (names_class(type, ((vorn_string*)single.ptr)->val)) duplicate_type(single);
+        if (names_class(type, (static_cast<vorn_string*>(single.ptr))->val)) duplicate_type(single);
         add_class(&type, single, use_arena);
     }
     return type;
@@ -191,7 +192,7 @@ vorn_type vorn_compile_single_typename(vorn_ast* ast)
     if (ast->kind == VORN_AST_TYPE) {
         uint32_t code = ast->attr & ~VORN_AST_NULLABLE;
         if (code == VORN_AST_TYPE_STATIC) vorn_ensure_valid_class_fetch_type(VORN_LOOKUP_STATIC);
-        return type_of_mask(code == VORN_AST_TYPE_MIXED ? (uint32_t)VORN_TYPE_MAY_BE_ANY : 1u << code);
+        return type_of_mask(code == VORN_AST_TYPE_MIXED ? static_cast<uint32_t>(VORN_TYPE_MAY_BE_ANY) : 1u << code);
     }
     vorn_string* name = vorn_ast_get_str(ast);
     uint32_t mask = builtin_type_mask(name);
@@ -263,7 +264,7 @@ vorn_string* vorn_type_to_string_resolved(vorn_type type, vorn_class_entry* scop
 
 vorn_string* vorn_type_to_string(vorn_type type) { return vorn_type_to_string_resolved(type, nullptr); }
 
-void vorn_mark_function_as_generator(void)
+void vorn_mark_function_as_generator()
 {
     vorn_op_array* function = compiler_globals.active_op_array;
     if (!function->function_name) vorn_error_noreturn(E_COMPILE_ERROR, "The \"yield\" expression can only be used inside a function");

@@ -35,7 +35,7 @@ vorn_op* compile_var_by_kind(znode* result, vorn_ast* ast, uint32_t mode, bool b
     case VORN_AST_METHOD_CALL:
     case VORN_AST_NULLSAFE_METHOD_CALL: vorn_compile_method_call(result, ast, mode); return nullptr;
     case VORN_AST_STATIC_CALL: vorn_compile_static_call(result, ast, mode); return nullptr;
-    case VORN_AST_ZNODE: *result = *(znode*)vorn_ast_get_znode(ast); return nullptr;
+    case VORN_AST_ZNODE: *result = *static_cast<znode*>(vorn_ast_get_znode(ast)); return nullptr;
     }
     if (mode == VORN_ACCESS_WRITE || mode == VORN_ACCESS_READ_WRITE || mode == VORN_ACCESS_UNSET)
         vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use temporary expression in write context");
@@ -49,7 +49,7 @@ void check_missing_dimension(uint32_t mode)
     if (mode == VORN_ACCESS_UNSET) vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use [] for unsetting");
 }
 
-/* isset() and empty() of a variable that is known by its name. */
+/// isset() and empty() of a variable that is known by its name.
 vorn_op* compile_isset_variable(znode* result, vorn_ast* ast)
 {
     znode variable;
@@ -63,7 +63,7 @@ vorn_op* compile_isset_variable(znode* result, vorn_ast* ast)
     return opline;
 }
 
-/* ++ and -- exist in three times four forms: on variables, properties and static properties. */
+/// ++ and -- exist in three times four forms: on variables, properties and static properties.
 void compile_incdec(znode* result, vorn_ast* ast, uint8_t plain, uint8_t of_property, uint8_t of_static_property)
 {
     vorn_ast* var_ast = ast->child[0];
@@ -85,7 +85,7 @@ void compile_incdec(znode* result, vorn_ast* ast, uint8_t plain, uint8_t of_prop
 
 } // namespace
 
-/* --- What trees are */
+// --- What trees are
 
 bool compiling::is_call(const vorn_ast* ast)
 {
@@ -110,7 +110,7 @@ void compiling::referenced_var(znode* result, vorn_ast* ast)
     vorn_compile_var(result, ast, VORN_ACCESS_WRITE, true);
 }
 
-/* A closure may have been made where there is no object, or bound to none. */
+/// A closure may have been made where there is no object, or bound to none.
 bool compiling::has_this()
 {
     const vorn_op_array* op_array = compiler_globals.active_op_array;
@@ -133,7 +133,7 @@ void compiling::jump_if_null(const znode* object)
     vorn_emit_op(nullptr, VORN_JMP_NULL, object, nullptr);
 }
 
-/* --- Any variable */
+// --- Any variable
 
 vorn_op* vorn_compile_var(znode* result, vorn_ast* ast, uint32_t mode, bool by_ref)
 {
@@ -160,7 +160,7 @@ vorn_op* vorn_delayed_compile_var(znode* result, vorn_ast* ast, uint32_t mode, b
     }
 }
 
-/* --- $name and ${expression} */
+// --- $name and ${expression}
 
 vorn_op* vorn_compile_simple_var(znode* result, vorn_ast* ast, uint32_t mode, bool delayed)
 {
@@ -189,7 +189,7 @@ vorn_op* vorn_compile_simple_var_no_cv(znode* result, vorn_ast* ast, uint32_t mo
     return opline;
 }
 
-/* --- Elements */
+// --- Elements
 
 void compiling::use_integer_dimension(vorn_op* opline, const znode* dimension)
 {
@@ -233,7 +233,7 @@ vorn_op* vorn_compile_dim(znode* result, vorn_ast* ast, uint32_t mode)
     return vorn_delayed_compile_end(offset);
 }
 
-/* --- Properties */
+// --- Properties
 
 vorn_op* vorn_delayed_compile_prop(znode* result, vorn_ast* ast, uint32_t mode)
 {
@@ -287,7 +287,7 @@ vorn_op* vorn_compile_static_prop(znode* result, vorn_ast* ast, uint32_t mode, b
     return opline;
 }
 
-/* --- ++, --, isset() and empty() */
+// --- ++, --, isset() and empty()
 
 void vorn_compile_pre_incdec(znode* result, vorn_ast* ast)
 {

@@ -17,7 +17,7 @@ constexpr size_t znode_size = 24;
 
 template <typename Node> Node* allocate(size_t size, uint32_t kind, uint32_t attr = 0)
 {
-    auto node = (Node*)vorn_arena_alloc(&compiler_globals.ast_arena, size);
+    auto node = static_cast<Node*>(vorn_arena_alloc(&compiler_globals.ast_arena, size));
     node->kind = kind;
     node->attr = attr;
     return node;
@@ -48,7 +48,7 @@ template <typename... Children> vorn_ast* create_list(uint32_t kind, Children...
         uint32_t line = vorn_ast_get_lineno(all[i]);
         list->lineno = line < compiler_globals.compiled_lineno ? line : compiler_globals.compiled_lineno;
     }
-    return (vorn_ast*)list;
+    return reinterpret_cast<vorn_ast*>(list);
 }
 
 vorn_ast* create_value(uint32_t kind, const qval* value, uint16_t attr, uint32_t lineno)
@@ -56,7 +56,7 @@ vorn_ast* create_value(uint32_t kind, const qval* value, uint16_t attr, uint32_t
     auto node = allocate<vorn_ast_qval>(sizeof(vorn_ast_qval), kind, attr);
     qval_copy_value(&node->val, value);
     node->val.lineno = lineno;
-    return (vorn_ast*)node;
+    return reinterpret_cast<vorn_ast*>(node);
 }
 
 void release_string(vorn_string* string)
@@ -80,7 +80,7 @@ vorn_ast* vorn_ast_create_list_0(uint32_t kind) { return create_list(kind); }
 vorn_ast* vorn_ast_create_list_1(uint32_t kind, vorn_ast* c0)
 {
     vorn_ast* list = create_list(kind, c0);
-    vorn_ast_get_list(list)->children = 1; /* a null child is an element, too: [, $a] = … */
+    vorn_ast_get_list(list)->children = 1; // a null child is an element, too: [, $a] = …
     return list;
 }
 vorn_ast* vorn_ast_create_list_2(uint32_t kind, vorn_ast* c0, vorn_ast* c1) { return create_list(kind, c0, c1); }
@@ -90,12 +90,12 @@ vorn_ast* vorn_ast_list_add(vorn_ast* ast, vorn_ast* child)
     vorn_ast_list* list = vorn_ast_get_list(ast);
     uint32_t count = list->children;
     if (count >= first_list_capacity && (count & (count - 1)) == 0) {
-        auto larger = (vorn_ast_list*)vorn_arena_alloc(&compiler_globals.ast_arena, list_size(2 * count));
+        auto larger = static_cast<vorn_ast_list*>(vorn_arena_alloc(&compiler_globals.ast_arena, list_size(2 * count)));
         memcpy(larger, list, list_size(count));
         list = larger;
     }
     list->child[list->children++] = child;
-    return (vorn_ast*)list;
+    return reinterpret_cast<vorn_ast*>(list);
 }
 
 vorn_ast* vorn_ast_create_qval(const qval* value) { return vorn_ast_create_qval_ex(value, 0); }
@@ -155,7 +155,7 @@ vorn_ast* vorn_ast_create_decl(uint32_t kind, uint32_t flags, uint32_t start_lin
     node->name = name;
     vorn_ast* const children[] = { c0, c1, c2, c3, c4 };
     memcpy(node->child, children, sizeof children);
-    return (vorn_ast*)node;
+    return reinterpret_cast<vorn_ast*>(node);
 }
 
 vorn_ast* vorn_ast_with_attributes(vorn_ast* ast, vorn_ast* attributes)
@@ -176,7 +176,7 @@ struct child_range {
     vorn_ast** first;
     uint32_t count;
 };
-/* The children of the forms that occur in constant expressions. */
+/// The children of the forms that occur in constant expressions.
 child_range children_of(vorn_ast* node)
 {
     if (node->kind == VORN_AST_QVAL || node->kind == VORN_AST_CONSTANT) return { nullptr, 0 };
@@ -202,13 +202,13 @@ size_t size_of_tree(vorn_ast* node)
     return size;
 }
 
-/* Copies the tree to `place`, stores its address in `slot` and returns the place behind it. */
+/// Copies the tree to `place`, stores its address in `slot` and returns the place behind it.
 char* copy_tree(vorn_ast* node, vorn_ast** slot, char* place)
 {
     for (;;) {
-        *slot = node ? (vorn_ast*)place : nullptr;
+        *slot = node ? reinterpret_cast<vorn_ast*>(place) : nullptr;
         if (!node) return place;
-        auto copy = (vorn_ast*)place;
+        auto copy = reinterpret_cast<vorn_ast*>(place);
         size_t size = size_of_one(node);
         memcpy(place, node, size);
         place += size;
@@ -232,7 +232,7 @@ vorn_ast_ref* vorn_ast_copy(vorn_ast* ast)
     reference->header.refcount = 1;
     reference->header.type_info = VORN_CONSTANT_AST_INFO;
     vorn_ast* root;
-    copy_tree(ast, &root, (char*)vorn_ast_ref_tree(reference));
+    copy_tree(ast, &root, reinterpret_cast<char*>(vorn_ast_ref_tree(reference)));
     return reference;
 }
 

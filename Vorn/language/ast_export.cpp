@@ -12,7 +12,7 @@
 namespace {
 
 struct binary_form {
-    uint16_t id; /* an opcode or a node kind */
+    uint16_t id; // an opcode or a node kind
     const char* symbol;
     int16_t priority, left, right;
 };
@@ -49,7 +49,7 @@ constexpr binary_form binary_nodes[] = {
     { VORN_AST_ASSIGN_COALESCE, "?\?=", 90, 91, 90 },
 };
 
-/* Operators before their operand. */
+/// Operators before their operand.
 constexpr struct prefix_form {
     uint16_t kind;
     const char* text;
@@ -65,7 +65,7 @@ constexpr struct prefix_form {
     { VORN_AST_YIELD_FROM, "yield from ", 85, 86 },
 };
 
-/* A keyword, then the operand if there is one. */
+/// A keyword, then the operand if there is one.
 constexpr struct {
     uint16_t kind;
     const char* text;
@@ -119,7 +119,7 @@ bool is_name(const vorn_string* string)
     return true;
 }
 
-/* Would this text, right behind "$name" in a string, belong to the variable? */
+/// Would this text, right behind "$name" in a string, belong to the variable?
 bool continues_variable(vorn_ast* part)
 {
     vorn_string* string = string_of(part);
@@ -139,7 +139,7 @@ struct exporter {
         for (; indent > 0; indent--) text("    ");
     }
 
-    /* --- Strings and values */
+    // --- Strings and values
 
     void single_quoted(const vorn_string* string)
     {
@@ -204,14 +204,14 @@ struct exporter {
             if (bucket.key)
                 single_quoted(bucket.key);
             else
-                smart_str_append_long(&out, (int64_t)bucket.h);
+                smart_str_append_long(&out, static_cast<int64_t>(bucket.h));
             text(" => ");
             value(&bucket.val, 80, indent);
         }
         character(']');
     }
 
-    /* --- Names */
+    // --- Names
 
     void name(vorn_ast* ast, int indent)
     {
@@ -221,7 +221,7 @@ struct exporter {
             node(ast, 0, indent);
     }
 
-    /* What a member, an element or a call is asked of. */
+    // What a member, an element or a call is asked of.
     void target(vorn_ast* ast, int indent)
     {
         if (ast->kind == VORN_AST_NEW || ast->kind == VORN_AST_CLOSURE || ast->kind == VORN_AST_ARROW_FUNC)
@@ -239,7 +239,7 @@ struct exporter {
         text(string);
     }
 
-    /* The name of a variable, property or method: what is no plain name needs braces. */
+    // The name of a variable, property or method: what is no plain name needs braces.
     void member(vorn_ast* ast, int indent)
     {
         vorn_string* string = string_of(ast);
@@ -349,7 +349,7 @@ struct exporter {
         }
     }
 
-    /* --- Interpolated strings */
+    // --- Interpolated strings
 
     void interpolated(char quote, vorn_ast* ast, int indent)
     {
@@ -374,7 +374,7 @@ struct exporter {
         character(quote);
     }
 
-    /* --- Statements */
+    // --- Statements
 
     static bool ends_itself(uint32_t kind)
     {
@@ -481,7 +481,7 @@ struct exporter {
         }
     }
 
-    /* --- Declarations */
+    // --- Declarations
 
     void function(vorn_ast* ast, int indent)
     {
@@ -576,7 +576,7 @@ struct exporter {
         optional(" = ", ast->child[2], 0, indent);
     }
 
-    /* --- Operators */
+    // --- Operators
 
     void binary(vorn_ast* ast, const binary_form& form, const char* suffix, int priority, int indent)
     {
@@ -600,7 +600,7 @@ struct exporter {
         if (parentheses) character(')');
     }
 
-    /* Everything that an operator table describes. */
+    // Everything that an operator table describes.
     bool operation(vorn_ast* ast, int priority, int indent)
     {
         uint32_t kind = ast->kind;

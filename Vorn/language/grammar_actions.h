@@ -12,8 +12,8 @@
 #include "Vorn/language/syntax_error.h"
 
 #define vornlex vorn_parser_next_token
-/* All values are plain records, so the parser may move its stacks. The stacks are request memory: a fatal error while parsing
-   loses nothing. */
+/// All values are plain records, so the parser may move its stacks. The stacks are request memory: a fatal error while parsing
+/// loses nothing.
 #define VORNSTYPE_IS_TRIVIAL 1
 #define YYMALLOC(size) (_emalloc)(size)
 #define YYFREE _efree
@@ -57,7 +57,7 @@ vorn_ast* optional_text(vorn_string* string) { return string ? text(string) : nu
 vorn_string* closure_name() { return vorn_string_init_interned(VORN_LITERAL("{closure}"), false); }
 vorn_ast* static_class() { return with_attr(text(vorn_known_string(VORN_STR_STATIC)), VORN_NAME_NOT_FULLY_QUALIFIED); }
 
-/* A keyword as a name; null with an exception pending when it cannot be one. */
+/// A keyword as a name; null with an exception pending when it cannot be one.
 vorn_ast* keyword_name(vorn_identifier_ref keyword)
 {
     qval name;
@@ -82,7 +82,7 @@ uint32_t take_function_flags()
     return flags;
 }
 
-/* "[1, 2,]" reads as three elements, "[]" as one: the last is none when nothing stands there. */
+/// "[1, 2,]" reads as three elements, "[]" as one: the last is none when nothing stands there.
 vorn_ast* without_trailing_gap(vorn_ast* ast)
 {
     vorn_ast_list* elements = vorn_ast_get_list(ast);

@@ -16,7 +16,7 @@ uint32_t refuse(const char* message)
     return 0;
 }
 
-/* Reads the rest of the file in another encoding. */
+/// Reads the rest of the file in another encoding.
 void use_encoding(vorn_string* name)
 {
     const vorn_encoding* encoding = vorn_multibyte_fetch_encoding(name->val);

@@ -13,7 +13,7 @@ using scanning::scanner;
 
 namespace {
 
-/* What is written goes out in large pieces. */
+/// What is written goes out in large pieces.
 struct output {
     smart_str text = {};
 
@@ -57,7 +57,7 @@ private:
     }
 };
 
-/* Source text as HTML, through the output filter of the script's encoding. */
+/// Source text as HTML, through the output filter of the script's encoding.
 void put_source(output& out, const char* text, size_t length)
 {
     char* converted = nullptr;
@@ -138,9 +138,9 @@ void vorn_highlight(const vorn_highlight_colours* colours)
     vorn_clear_exception();
 }
 
-/* Blanks shrink to one space. A dropped comment may have been all that kept two tokens apart, so it leaves a space as well,
-   unless one stands beside it. What follows "__halt_compiler();" is data and stays as it is. */
-void vorn_strip(void)
+/// Blanks shrink to one space. A dropped comment may have been all that kept two tokens apart, so it leaves a space as well,
+/// unless one stands beside it. What follows "__halt_compiler();" is data and stays as it is.
+void vorn_strip()
 {
     output out;
     bool after_space = false, comment_dropped = false;
@@ -165,7 +165,7 @@ void vorn_strip(void)
             break;
         }
         if (token == T_HEREDOC_END) {
-            /* Nothing but the end of the expression shares a line with the marker. */
+            // Nothing but the end of the expression shares a line with the marker.
             int next = lex_scan(&value, nullptr);
             if (next != T_WHITESPACE && next != T_COMMENT && next != T_DOC_COMMENT) out.put_token();
             qval_release_plain(&value);

@@ -19,7 +19,7 @@ namespace {
 
 bool is_system_parse() { return compiler_globals.ini_parser_unbuffered_errors; }
 
-/* The text of a value as a string that belongs to this parse. */
+/// The text of a value as a string that belongs to this parse.
 qval as_text(qval* value)
 {
     if (value->type == QVAL_TYPE_STRING) return *value;
@@ -152,7 +152,7 @@ void syntax_error(const char** symbol_names, int count)
 
 namespace {
 
-/* A callback or an error handler may parse configuration text itself, so the scanner goes back to where it was. */
+/// A callback or an error handler may parse configuration text itself, so the scanner goes back to where it was.
 int parse(bool opened, const vorn_ini_scanner_globals& outer, bool unbuffered_errors, vorn_ini_parser_callback callback, void* argument)
 {
     if (!opened) return -1;

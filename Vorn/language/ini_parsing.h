@@ -13,23 +13,23 @@ struct context {
     void* argument;
 };
 
-/* In the spare word of a value: in typed mode this text is a number if it reads like one and nothing is joined to it. */
+/// In the spare word of a value: in typed mode this text is a number if it reads like one and nothing is joined to it.
 inline constexpr uint32_t perhaps_number = 1;
 
 qval text(const char* bytes, size_t length);
 qval join(qval* left, qval* right);
 qval number(int value);
 int to_int(qval* value);
-/* A name is replaced by the constant it names, if there is one. */
+/// A name is replaced by the constant it names, if there is one.
 qval constant(qval* name);
-/* ${NAME}: a directive, else the environment. */
+/// ${NAME}: a directive, else the environment.
 qval setting(qval* name);
 void deliver(context* context, int type, qval* key, qval* value, qval* offset);
-/* Of whatever a syntax error leaves. */
+/// Of whatever a syntax error leaves.
 void discard(qval* value);
 void syntax_error(const char** symbol_names, int count);
 
 } // namespace ini_parsing
 
-/* The generated parser's error hook. */
+/// The generated parser's error hook.
 void vorn_ini_error(ini_parsing::context* context, const char* message);

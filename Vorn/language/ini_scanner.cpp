@@ -57,7 +57,7 @@ void count_lines(const char* from, const char* to)
     for (; from < to; from++) scanner.lineno += *from == '\n' || (*from == '\r' && at(from + 1) != '\n');
 }
 
-/* `text` stands at a newline, a comment or the end of the text. */
+/// `text` stands at a newline, a comment or the end of the text.
 int end_of_line(const char* text)
 {
     while (!at_end(text) && !is(newline, *text)) text++;
@@ -77,7 +77,7 @@ void set_trimmed(qval* result, const char* from, const char* to)
     *result = ini_parsing::text(from, to - from);
 }
 
-/* --- Words with a meaning of their own */
+// --- Words with a meaning of their own
 
 constexpr struct {
     const char* text;
@@ -113,7 +113,7 @@ int take_word(qval* result, const char* end, int token)
     return take(end, token);
 }
 
-/* --- Runs of text */
+// --- Runs of text
 
 constexpr std::string_view ends_key = "=\n\r\t;&|^$~(){}!\"[]", ends_value = "= \t\n\r;&|^~()!\"'", ends_name = "\n\r;\"']", operators = "&|^~()!";
 bool one_of(std::string_view set, const char* text) { return set.find(*text) != set.npos; }
@@ -132,7 +132,7 @@ const char* skip_value(const char* text)
     return text;
 }
 
-/* In sections and offsets blanks belong to the text, and a backslash protects the byte behind it. */
+/// In sections and offsets blanks belong to the text, and a backslash protects the byte behind it.
 const char* skip_name(const char* text)
 {
     while (!at_end(text) && !one_of(ends_name, text) && !begins_variable(text)) text += *text == '\\' && !at_end(text + 1) ? 2 : 1;
@@ -146,7 +146,7 @@ bool is_constant(const char* text, const char* end)
     return text == end;
 }
 
-/* Digits with a "-" in front, or with one point among them. */
+/// Digits with a "-" in front, or with one point among them.
 bool is_number(const char* text, const char* end)
 {
     bool negative = *text == '-';
@@ -163,7 +163,7 @@ bool is_number(const char* text, const char* end)
     return digits > 0 && points <= 1;
 }
 
-/* Text between quotes of its own, or 0. */
+/// Text between quotes of its own, or 0.
 int single_quoted(qval* result, const char* start)
 {
     auto end = at(start) == '\'' ? (const char*)memchr(start + 1, '\'', scanner.limit - start - 1) : nullptr;
@@ -173,7 +173,7 @@ int single_quoted(qval* result, const char* start)
     return take(end + 1, TC_RAW);
 }
 
-/* What sections, offsets and values have in common; 0 when none of it begins here. */
+/// What sections, offsets and values have in common; 0 when none of it begins here.
 int part(qval* result, const char* start)
 {
     const char* text = skip_blanks(start);
@@ -196,7 +196,7 @@ int named_run(qval* result, const char* start, const char* end)
     return take(end, skip_blanks(start) >= end ? TC_WHITESPACE : TC_STRING);
 }
 
-/* --- States */
+// --- States
 
 int scan_statement(qval* result, const char* start)
 {
@@ -233,7 +233,7 @@ int scan_value(qval* result, const char* start)
     if (ends_line(text)) return end_of_line(text);
     if (int token = part(result, start)) return token;
     if (*start == '=') {
-        /* A second "=" is an error, which the statement state makes of it. */
+        // A second "=" is an error, which the statement state makes of it.
         scanner.state = statement;
         return take(start, END_OF_LINE);
     }
@@ -325,7 +325,7 @@ int scan_double_quoted(qval* result, const char* start)
         push_state(variable);
         return take(start + 2, TC_DOLLAR_CURLY);
     }
-    /* "C:\folder\" at the end of a line: there the quote closes the text all the same. */
+    // "C:\folder\" at the end of a line: there the quote closes the text all the same.
     auto protects = [](const char* text) {
         if (*text != '\\' || at_end(text + 1)) return false;
         return text[1] == '\\' || text[1] == '$' || (text[1] == '"' && !at_end(text + 2) && !is(newline, text[2]));
@@ -418,12 +418,12 @@ int vorn_ini_scanner_open_file(vorn_file_handle* handle, int scanner_mode)
 
 int vorn_ini_scanner_open_string(const char* text, int scanner_mode) { return open(text, strlen(text), scanner_mode, nullptr); }
 
-void vorn_ini_scanner_close(void)
+void vorn_ini_scanner_close()
 {
     vorn_stack_destroy(&scanner.state_stack);
     free(scanner.filename);
     scanner.filename = nullptr;
 }
 
-int vorn_ini_current_line(void) { return scanner.lineno; }
-const char* vorn_ini_current_filename(void) { return scanner.filename ? scanner.filename : "Unknown"; }
+int vorn_ini_current_line() { return scanner.lineno; }
+const char* vorn_ini_current_filename() { return scanner.filename ? scanner.filename : "Unknown"; }

@@ -14,7 +14,7 @@
 
 #define VORN_ENCODINGS(X) X(utf32be, "UTF-32BE") X(utf32le, "UTF-32LE") X(utf16be, "UTF-16BE") X(utf16le, "UTF-16LE") X(utf8, "UTF-8")
 
-/* Without a provider an encoding is nothing but its own name. */
+/// Without a provider an encoding is nothing but its own name.
 #define VORN_ENCODING(name, text) const vorn_encoding* vorn_multibyte_encoding_##name = (const vorn_encoding*)text;
 VORN_ENCODINGS(VORN_ENCODING)
 #undef VORN_ENCODING
@@ -40,7 +40,7 @@ const vorn_multibyte_functions no_provider = {
 vorn_multibyte_functions functions = no_provider;
 vorn_multibyte_functions previous_functions = no_provider;
 
-/* --- Filters */
+// --- Filters
 
 using scanning::scanner;
 
@@ -54,7 +54,7 @@ size_t convert(char** to, size_t* to_length, const char* from, size_t from_lengt
 const vorn_encoding* script() { return scanner.script_encoding; }
 const vorn_encoding* utf8() { return vorn_multibyte_encoding_utf8; }
 
-/* --- Finding out the encoding */
+// --- Finding out the encoding
 
 bool contains_halt_compiler(const char* text, size_t length)
 {
@@ -80,7 +80,7 @@ bool contains_halt_compiler(const char* text, size_t length)
     return false;
 }
 
-/* Text that holds zero bytes is in units of two or four bytes; which end comes first shows at the first plain character. */
+/// Text that holds zero bytes is in units of two or four bytes; which end comes first shows at the first plain character.
 const vorn_encoding* wide_encoding(const char* text, size_t length)
 {
     const char* end = text + length;
@@ -103,7 +103,7 @@ const vorn_encoding* wide_encoding(const char* text, size_t length)
     return little ? vorn_multibyte_encoding_utf32le : vorn_multibyte_encoding_utf32be;
 }
 
-/* By a byte-order mark, which is taken off the text, or by its zero bytes. */
+/// By a byte-order mark, which is taken off the text, or by its zero bytes.
 const vorn_encoding* detect_unicode()
 {
     const char* text = scanner.unconverted;
@@ -143,7 +143,7 @@ const vorn_encoding* find_encoding()
 
 } // namespace
 
-/* --- The provider */
+// --- The provider
 
 int vorn_multibyte_set_functions(const vorn_multibyte_functions* provider)
 {
@@ -157,15 +157,15 @@ int vorn_multibyte_set_functions(const vorn_multibyte_functions* provider)
 #undef VORN_ENCODING
     previous_functions = functions;
     functions = *provider;
-    /* The directive may name encodings that nobody knew until this moment. */
+    // The directive may name encodings that nobody knew until this moment.
     if (const char* setting = vorn_ini_string(VORN_LITERAL("vorn.script_encoding"), 0)) {
         vorn_multibyte_set_script_encoding_by_string(setting, strlen(setting));
     }
     return 0;
 }
 
-void vorn_multibyte_restore_functions(void) { functions = previous_functions; }
-const vorn_multibyte_functions* vorn_multibyte_get_functions(void) { return functions.provider_name ? &functions : nullptr; }
+void vorn_multibyte_restore_functions() { functions = previous_functions; }
+const vorn_multibyte_functions* vorn_multibyte_get_functions() { return functions.provider_name ? &functions : nullptr; }
 
 const vorn_encoding* vorn_multibyte_fetch_encoding(const char* name) { return functions.encoding_fetcher(name); }
 const char* vorn_multibyte_get_encoding_name(const vorn_encoding* encoding) { return functions.encoding_name_getter(encoding); }
@@ -183,9 +183,9 @@ int vorn_multibyte_parse_encoding_list(const char* text, size_t length, const vo
 {
     return functions.encoding_list_parser(text, length, list, list_size, persistent);
 }
-const vorn_encoding* vorn_multibyte_get_internal_encoding(void) { return functions.internal_encoding_getter(); }
+const vorn_encoding* vorn_multibyte_get_internal_encoding() { return functions.internal_encoding_getter(); }
 int vorn_multibyte_set_internal_encoding(const char* name, size_t length) { return functions.internal_encoding_setter(name, length); }
-const vorn_encoding* vorn_multibyte_get_script_encoding(void) { return scanner.script_encoding; }
+const vorn_encoding* vorn_multibyte_get_script_encoding() { return scanner.script_encoding; }
 
 int vorn_multibyte_set_script_encoding(const vorn_encoding** list, size_t list_size)
 {
@@ -208,7 +208,7 @@ int vorn_multibyte_set_script_encoding_by_string(const char* text, size_t length
     return vorn_multibyte_set_script_encoding(list, size);
 }
 
-/* --- The scanner's filters */
+// --- The scanner's filters
 
 int vorn_multibyte_set_filter(const vorn_encoding* declared)
 {
@@ -217,7 +217,7 @@ int vorn_multibyte_set_filter(const vorn_encoding* declared)
     if (!encoding) return -1;
     scanner.script_encoding = encoding;
     scanner.input_filter = scanner.output_filter = nullptr;
-    bool readable = encoding == vorn_multibyte_encoding_utf8 || vorn_multibyte_check_lexer_compatibility(encoding); /* without a provider, too */
+    bool readable = encoding == vorn_multibyte_encoding_utf8 || vorn_multibyte_check_lexer_compatibility(encoding); // without a provider, too
     if (internal && internal != encoding) {
         if (vorn_multibyte_check_lexer_compatibility(internal)) {
             scanner.input_filter = convert<internal_encoding, script>;

@@ -17,7 +17,7 @@ vorn_language_scanner_globals language_scanner_globals;
 using namespace source_bytes;
 using namespace scanning;
 
-/* --- Shared with the strings */
+// --- Shared with the strings
 
 size_t scanning::count_lines(const char* from, const char* to)
 {
@@ -50,7 +50,7 @@ void scanning::error_at(const char* place, const char* format, ...)
         scanner.heredoc_scan_only = look_ahead_failed;
         return;
     }
-    /* The highlighter goes on after an error; one exception is enough. */
+    // The highlighter goes on after an error; one exception is enough.
     if (executor_globals.exception) return;
     char message[256];
     va_list arguments;
@@ -87,7 +87,7 @@ void scanning::set_text(qval* value, const char* text, size_t length)
 
 namespace {
 
-/* --- Brackets */
+// --- Brackets
 
 constexpr char closing_of(char bracket) { return bracket == '(' ? ')' : bracket == '[' ? ']' : '}'; }
 
@@ -115,7 +115,7 @@ int close_bracket(const char* end, char bracket, bool for_parser)
     return failed(for_parser, bracket);
 }
 
-/* --- Keywords */
+// --- Keywords
 
 struct keyword {
     std::string_view text;
@@ -202,7 +202,7 @@ constexpr keyword keywords[] = {
 };
 constexpr size_t longest_keyword = 15;
 
-/* Length and three characters tell all keywords apart; the factor spreads them without a collision. */
+/// Length and three characters tell all keywords apart; the factor spreads them without a collision.
 constexpr uint8_t keyword_hash(const char* text, size_t length)
 {
     auto lower = [&](size_t i) { return (uint32_t)(uint8_t)(text[i] | 0x20); };
@@ -214,7 +214,7 @@ constexpr auto keyword_table = [] {
     std::array<uint8_t, 256> table{};
     for (size_t i = 0; i < std::size(keywords); i++) {
         uint8_t& slot = table[keyword_hash(keywords[i].text.data(), keywords[i].text.size())];
-        if (slot) __builtin_unreachable(); /* does not compile when two keywords share a slot: find another factor then */
+        if (slot) __builtin_unreachable(); // does not compile when two keywords share a slot: find another factor then
         slot = i + 1;
     }
     return table;
@@ -235,7 +235,7 @@ int find_keyword(const char* text, size_t length)
     return slot && equals_ignoring_case(keywords[slot - 1].text, text, length) ? keywords[slot - 1].token : 0;
 }
 
-/* --- Names */
+// --- Names
 
 int name(qval* value)
 {
@@ -268,9 +268,9 @@ int backslash(qval* value)
     return take(end, T_NAME_FULLY_QUALIFIED);
 }
 
-/* --- Numbers */
+// --- Numbers
 
-/* Digits with single "_" between them. */
+/// Digits with single "_" between them.
 const char* skip_digits(uint8_t kind, const char* text)
 {
     while (is(kind, *text) || (*text == '_' && is(kind, text[1]))) text++;
@@ -279,7 +279,7 @@ const char* skip_digits(uint8_t kind, const char* text)
 
 int digit_value(char c) { return is(digit, c) ? c - '0' : (c | 0x20) - 'a' + 10; }
 
-/* An integer literal without separators: exact when it fits 63 bits, else the nearest double. */
+/// An integer literal without separators: exact when it fits 63 bits, else the nearest double.
 int whole_number(qval* value, const char* digits, int base)
 {
     uint64_t number = 0;
@@ -354,7 +354,7 @@ int number(qval* value, bool for_parser)
     return invalid ? failed(for_parser, token) : token;
 }
 
-/* --- Comments */
+// --- Comments
 
 int line_comment(const char* text)
 {
@@ -380,7 +380,7 @@ int block_comment(bool for_parser)
     return take(end, T_DOC_COMMENT);
 }
 
-/* --- Code */
+// --- Code
 
 constexpr struct {
     std::string_view type;
@@ -400,7 +400,7 @@ constexpr struct {
     { "unset", T_UNSET_CAST },
 };
 
-/* `text` stands behind "("; 0 when this is no cast. */
+/// `text` stands behind "("; 0 when this is no cast.
 int cast(const char* text, bool for_parser)
 {
     const char* type = skip(blank, text);
@@ -417,7 +417,7 @@ int cast(const char* text, bool for_parser)
     return 0;
 }
 
-/* By first character, longer ones first. */
+/// By first character, longer ones first.
 constexpr struct operator_text {
     char text[4];
     int token;
@@ -455,7 +455,7 @@ constexpr struct operator_text {
     { "|=", T_OR_EQUAL },
     { "||", T_BOOLEAN_OR },
 };
-/* Position + 1 of the first operator that begins with a character. */
+/// Position + 1 of the first operator that begins with a character.
 constexpr auto first_operator = [] {
     std::array<uint8_t, 128> table{};
     for (size_t i = std::size(operators); i-- > 0;) table[operators[i].text[0]] = i + 1;
@@ -478,7 +478,7 @@ int close_tag(const char* start)
     scanner.state = VORN_SCAN_INLINE_HTML;
     if (end[0] == '\n' || (end[0] == '\r' && end[1] == '\n')) {
         end = skip_newline(end);
-        compiler_globals.increment_lineno = 1; /* counts after the token, whose own line is reported */
+        compiler_globals.increment_lineno = 1; // counts after the token, whose own line is reported
     }
     return take(end, T_CLOSE_TAG);
 }
@@ -550,7 +550,7 @@ int code(qval* value, bool for_parser)
     return take(start + 1, T_INVALID_CHARACTER);
 }
 
-/* Behind "->": the name of a property may be a keyword. */
+/// Behind "->": the name of a property may be a keyword.
 int property(qval* value, bool for_parser)
 {
     const char* start = scanner.token_start;
@@ -565,7 +565,7 @@ int property(qval* value, bool for_parser)
     return T_IDENTIFIER;
 }
 
-/* Behind "${" in a string: a name alone, or any code. */
+/// Behind "${" in a string: a name alone, or any code.
 int variable_name(qval* value)
 {
     const char* start = scanner.token_start;
@@ -576,7 +576,7 @@ int variable_name(qval* value)
     return take(end, T_VARIABLE_NAME);
 }
 
-/* Inside the brackets of "$name[...]" in a string. Numbers that would read differently as array keys stay text. */
+/// Inside the brackets of "$name[...]" in a string. Numbers that would read differently as array keys stay text.
 int offset(qval* value, bool for_parser)
 {
     const char* start = scanner.token_start;
@@ -598,7 +598,7 @@ int offset(qval* value, bool for_parser)
     }
     if (is(letter, *start)) {
         scanner.cursor = skip(label, start);
-        set_text(value, start, scanner.cursor - start); /* a key, like one between quotes */
+        set_text(value, start, scanner.cursor - start); // a key, like one between quotes
         return T_IDENTIFIER;
     }
     if (*start == '$' && is(letter, start[1])) {
@@ -607,7 +607,7 @@ int offset(qval* value, bool for_parser)
         return T_VARIABLE;
     }
     if (is(whitespace, *start) || *start == '\\' || *start == '\'' || *start == '#') {
-        /* An empty token that the grammar refuses on this line. */
+        // An empty token that the grammar refuses on this line.
         pop_state();
         qval_set_null(value);
         return T_STRING_CONTENT;
@@ -617,13 +617,13 @@ int offset(qval* value, bool for_parser)
     return take(start + 1, *start);
 }
 
-/* --- Text outside of code */
+// --- Text outside of code
 
 struct tag {
     int token;
     int length;
 };
-/* What "<?" at `text` opens; no token when it is only text. */
+/// What "<?" at `text` opens; no token when it is only text.
 tag open_tag(const char* text)
 {
     if (text[2] == '=') return { T_OPEN_TAG_WITH_ECHO, 3 };
@@ -669,7 +669,7 @@ int inline_html(qval* value, bool for_parser)
     return take(consumed && consumed < (size_t)(end - start) ? start + consumed : end, T_INLINE_HTML);
 }
 
-/* The first line may name the interpreter: "#!/usr/bin/env qel". */
+/// The first line may name the interpreter: "#!/usr/bin/env qel".
 int shebang()
 {
     const char* text = scanner.cursor;
@@ -749,7 +749,7 @@ int lex_scan(qval* value, vorn_parser_value* parser_value)
         case T_CLOSE_TAG: return ';';
         case T_OPEN_TAG_WITH_ECHO: token = T_ECHO; break;
         case T_STRING_CONTENT:
-            /* A heredoc's indentation or last newline, of which nothing is left. */
+            // A heredoc's indentation or last newline, of which nothing is left.
             if (value->type == QVAL_TYPE_STRING && value->str->len == 0) continue;
             break;
         }
@@ -773,7 +773,7 @@ int vorn_lex_tstring(qval* value, vorn_identifier_ref identifier)
     return 0;
 }
 
-void vorn_scanner_activate(void)
+void vorn_scanner_activate()
 {
     compiler_globals.parse_error = 0;
     compiler_globals.doc_comment = nullptr;
@@ -784,7 +784,7 @@ void vorn_scanner_activate(void)
     scanner.heredoc_scan_only = scan_normally;
 }
 
-void vorn_scanner_deactivate(void)
+void vorn_scanner_deactivate()
 {
     if (compiler_globals.doc_comment) vorn_string_release(compiler_globals.doc_comment);
     compiler_globals.doc_comment = nullptr;

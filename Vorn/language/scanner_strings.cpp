@@ -16,7 +16,7 @@ bool begins_interpolation(const char* text)
     return text[0] == '{' && text[1] == '$';
 }
 
-/* --- Escapes */
+// --- Escapes
 
 char* append_utf8(char* out, uint32_t code_point)
 {
@@ -38,7 +38,7 @@ char* append_utf8(char* out, uint32_t code_point)
     return out;
 }
 
-/* `text` stands behind "\u{"; gives the place behind "}", or null after an error. */
+/// `text` stands behind "\u{"; gives the place behind "}", or null after an error.
 const char* code_point(const char* text, const char* end, uint32_t* result)
 {
     const char* digits = text;
@@ -69,14 +69,14 @@ constexpr char simple_escape(char character)
     }
 }
 
-/* What an error needs to name its line: where the string's text ends in the source. */
+/// What an error needs to name its line: where the string's text ends in the source.
 int invalid_escape(bool for_parser, const char* rest, const char* end, const char* source_end, const char* message)
 {
     error_at(source_end - (end - rest), "%s", message);
     return failed(for_parser, 0);
 }
 
-/* Decodes in place; the text only gets shorter. `quote` is 0 in a heredoc. */
+/// Decodes in place; the text only gets shorter. `quote` is 0 in a heredoc.
 int decode_escapes(vorn_string* string, char quote, const char* source_end, bool for_parser)
 {
     char* out = string->val;
@@ -136,9 +136,9 @@ int decode_escapes(vorn_string* string, char quote, const char* source_end, bool
     return result;
 }
 
-/* --- Values */
+// --- Values
 
-/* Hands a string that the caller has made to the value, through the output filter and without keeping a block for a byte. */
+/// Hands a string that the caller has made to the value, through the output filter and without keeping a block for a byte.
 void deliver(qval* value, vorn_string* string)
 {
     if (scanner.output_filter || string->len < 2) {
@@ -149,7 +149,7 @@ void deliver(qval* value, vorn_string* string)
     }
 }
 
-/* 0, or T_ERROR for the parser. */
+/// 0, or T_ERROR for the parser.
 int set_decoded(qval* value, const char* text, size_t length, char quote, bool for_parser)
 {
     if (scanner.heredoc_scan_only) return 0;
@@ -166,7 +166,7 @@ int set_decoded(qval* value, const char* text, size_t length, char quote, bool f
     return 0;
 }
 
-/* "$name" in a string, with at most one step behind it. `start` stands at "$". */
+/// "$name" in a string, with at most one step behind it. `start` stands at "$".
 int simple_variable(qval* value, const char* start)
 {
     const char* end = skip(label, start + 2);
@@ -178,7 +178,7 @@ int simple_variable(qval* value, const char* start)
     return take(end, T_VARIABLE);
 }
 
-/* The token that begins_interpolation has found. "}" closes what "${" and "{$" open, for brackets as for states. */
+/// The token that begins_interpolation has found. "}" closes what "${" and "{$" open, for brackets as for states.
 int interpolation(qval* value, const char* start)
 {
     if (start[0] == '$' && start[1] != '{') return simple_variable(value, start);
@@ -187,7 +187,7 @@ int interpolation(qval* value, const char* start)
     return start[0] == '$' ? take(start + 2, T_DOLLAR_OPEN_BRACE) : take(start + 1, T_OPEN_BRACE_DOLLAR);
 }
 
-/* --- Heredocs */
+// --- Heredocs
 
 vorn_heredoc_label* current_label() { return (vorn_heredoc_label*)scanner.heredoc_label_stack.top_element[-1]; }
 
@@ -206,7 +206,7 @@ void pop_label()
     _efree(label);
 }
 
-/* The closing marker at the start of a line. Notes its indentation; false when something else stands there. */
+/// The closing marker at the start of a line. Notes its indentation; false when something else stands there.
 bool closing_marker(const char* text, vorn_heredoc_label* heredoc, bool* mixed)
 {
     const char* marker = skip(blank, text);
@@ -232,8 +232,8 @@ int too_little_indentation(const char* place, int wanted, bool for_parser, int t
     return failed(for_parser, token);
 }
 
-/* Scans the body, nested heredocs included, to learn how far the closing marker is indented. The first token of the body is
-   returned, because it decides whether the first line is indented at all. */
+/// Scans the body, nested heredocs included, to learn how far the closing marker is indented. The first token of the body is
+/// returned, because it decides whether the first line is indented at all.
 int find_indentation(vorn_heredoc_label* heredoc)
 {
     vorn_language_scanner_globals saved = scanner;
@@ -269,8 +269,8 @@ int find_indentation(vorn_heredoc_label* heredoc)
     return first;
 }
 
-/* Cuts the indentation from the start of every line. `at_line_start` tells whether the text begins a line, `whole_last_line`
-   whether its last line is complete. Lines without anything but blanks may be shorter. 0 or an error token. */
+/// Cuts the indentation from the start of every line. `at_line_start` tells whether the text begins a line, `whole_last_line`
+/// whether its last line is complete. Lines without anything but blanks may be shorter. 0 or an error token.
 int strip_indentation(
     vorn_string* string, const vorn_heredoc_label* heredoc, bool at_line_start, bool whole_last_line, const char* source, bool for_parser)
 {
@@ -338,7 +338,7 @@ int scanning::single_quoted(qval* value)
         end++;
     }
     if (end >= scanner.limit) {
-        /* Never closed. The grammar refuses this token wherever code is expected. */
+        // Never closed. The grammar refuses this token wherever code is expected.
         qval_set_null(value);
         return take(scanner.limit, T_STRING_CONTENT);
     }
@@ -450,14 +450,14 @@ int scanning::heredoc_body(qval* value, bool for_parser)
         } else if (!raw && begins_interpolation(end)) {
             break;
         } else {
-            /* An escaped character cannot begin interpolation, but an escaped newline may still come before the marker. */
+            // An escaped character cannot begin interpolation, but an escaped newline may still come before the marker.
             end += *end == '\\' && !is(newline, end[1]) ? 2 : 1;
         }
     }
     if (end > scanner.limit) end = scanner.limit;
     scanner.cursor = end;
     if (mixed) return mixed_indentation(end, for_parser, T_STRING_CONTENT);
-    /* The newline before the marker is no part of the text, but of the token. */
+    // The newline before the marker is no part of the text, but of the token.
     int error = set_heredoc_text(value, start, (text_end ? text_end : end) - start, text_end != nullptr, for_parser);
     if (text_end) scanner.state = VORN_SCAN_END_HEREDOC;
     return error ? error : T_STRING_CONTENT;

@@ -17,7 +17,7 @@ void drop_doc_comment()
     compiler_globals.doc_comment = nullptr;
 }
 
-/* Points the scanner at a text, converted first when script encodings are on. `declared` is null when the encoding is unknown. */
+/// Points the scanner at a text, converted first when script encodings are on. `declared` is null when the encoding is unknown.
 void begin_text(const char* text, size_t length, const vorn_encoding* declared)
 {
     if (compiler_globals.multibyte) {
@@ -38,7 +38,7 @@ void begin_text(const char* text, size_t length, const vorn_encoding* declared)
             text = scanner.converted;
             length = converted_length;
         } else {
-            text = scanner.unconverted; /* behind a byte-order mark, if there was one */
+            text = scanner.unconverted; // behind a byte-order mark, if there was one
             length = scanner.unconverted_size;
         }
     }
@@ -57,7 +57,7 @@ void set_compiled_filename(vorn_string* name)
 
 } // namespace
 
-/* --- The scanner's state */
+// --- The scanner's state
 
 void vorn_save_lexical_state(vorn_lexical_state* state)
 {
@@ -97,11 +97,11 @@ int open_file_for_scanning(vorn_file_handle* handle)
     char* text;
     size_t length;
     int result = vorn_stream_fixup(handle, &text, &length);
-    /* In the list even when it could not be read, so that destroying the handle is the same in both cases. */
+    // In the list even when it could not be read, so that destroying the handle is the same in both cases.
     vorn_llist_add_element(&compiler_globals.open_files, handle);
     if (result != 0) return -1;
     auto owner = (vorn_file_handle*)compiler_globals.open_files.tail->data;
-    /* A stream handle may point into the record itself. */
+    // A stream handle may point into the record itself.
     auto offset = (uintptr_t)handle->handle.stream.handle - (uintptr_t)handle;
     if (offset < sizeof(vorn_file_handle)) handle->handle.stream.handle = owner->handle.stream.handle = (char*)owner + offset;
 
@@ -123,13 +123,13 @@ void vorn_prepare_string_for_scanning(qval* source, const char* description)
     begin_text(source->str->val, length, compiler_globals.multibyte ? vorn_multibyte_get_internal_encoding() : nullptr);
 }
 
-ptrdiff_t vorn_get_scanned_file_offset(void)
+ptrdiff_t vorn_get_scanned_file_offset()
 {
     size_t offset = scanner.cursor - scanner.buffer_start;
-    /* A byte-order mark was taken off the text, but stands in the file. */
+    // A byte-order mark was taken off the text, but stands in the file.
     const size_t mark = compiler_globals.multibyte && scanner.file_handle ? scanner.unconverted - scanner.file_handle->buf : 0;
     if (!scanner.input_filter) return mark + offset;
-    /* How much of the original text gives this much converted text? */
+    // How much of the original text gives this much converted text?
     size_t original = offset;
     for (;;) {
         char* converted;
@@ -141,7 +141,7 @@ ptrdiff_t vorn_get_scanned_file_offset(void)
     }
 }
 
-/* --- What is being compiled */
+// --- What is being compiled
 
 vorn_string* vorn_set_compiled_filename(vorn_string* name) { return compiler_globals.compiled_filename = vorn_string_hold(name); }
 
@@ -151,9 +151,9 @@ void vorn_restore_compiled_filename(vorn_string* name)
     compiler_globals.compiled_filename = name;
 }
 
-vorn_string* vorn_get_compiled_filename(void) { return compiler_globals.compiled_filename; }
-int vorn_get_compiled_lineno(void) { return compiler_globals.compiled_lineno; }
-bool vorn_is_compiling(void) { return compiler_globals.in_compilation; }
+vorn_string* vorn_get_compiled_filename() { return compiler_globals.compiled_filename; }
+int vorn_get_compiled_lineno() { return compiler_globals.compiled_lineno; }
+bool vorn_is_compiling() { return compiler_globals.in_compilation; }
 
 int vorn_parser_next_token(vorn_parser_value* value)
 {
@@ -166,7 +166,7 @@ int vorn_parser_next_token(vorn_parser_value* value)
     return lex_scan(&unused, value);
 }
 
-void vorn_stop_lexing(void)
+void vorn_stop_lexing()
 {
     if (scanner.on_event) scanner.on_event(VORN_ON_STOP, 0, 0, nullptr, 0, scanner.on_event_context);
     scanner.cursor = scanner.limit;

@@ -17,23 +17,23 @@ constexpr size_t first_chunk = 4096;
 
 ptrdiff_t read_file(void* handle, char* buffer, size_t length)
 {
-    size_t read = fread(buffer, 1, length, (FILE*)handle);
-    return read == 0 && ferror((FILE*)handle) ? -1 : (ptrdiff_t)read;
+    size_t read = fread(buffer, 1, length, static_cast<FILE*>(handle));
+    return read == 0 && ferror(static_cast<FILE*>(handle)) ? -1 : static_cast<ptrdiff_t>(read);
 }
 
 size_t size_of_file(void* handle)
 {
     struct stat status;
-    if (fstat(fileno((FILE*)handle), &status) != 0) return VORN_UNKNOWN_SIZE;
+    if (fstat(fileno(static_cast<FILE*>(handle)), &status) != 0) return VORN_UNKNOWN_SIZE;
     return S_ISREG(status.st_mode) ? status.st_size : 0;
 }
 
 void close_file(void* handle)
 {
-    if (handle != stdin) fclose((FILE*)handle);
+    if (handle != stdin) fclose(static_cast<FILE*>(handle));
 }
 
-/* Whatever is there; from a terminal one line, so that scripts can be typed. */
+/// Whatever is there; from a terminal one line, so that scripts can be typed.
 ptrdiff_t read_some(const vorn_script_stream& stream, char* buffer, size_t length)
 {
     if (!stream.isatty) return stream.reader(stream.handle, buffer, length);
@@ -43,7 +43,7 @@ ptrdiff_t read_some(const vorn_script_stream& stream, char* buffer, size_t lengt
     return count;
 }
 
-/* Reads to the end into a block with room for the padding. Null after a failed read. */
+/// Reads to the end into a block with room for the padding. Null after a failed read.
 char* read_all(const vorn_script_stream& stream, size_t expected, size_t* length)
 {
     size_t capacity = expected ? expected : first_chunk;
@@ -56,11 +56,11 @@ char* read_all(const vorn_script_stream& stream, size_t expected, size_t* length
             return nullptr;
         }
         used += read;
-        /* A file that grows meanwhile is read as far as it went at first; only a pipe has no known end. */
+        // A file that grows meanwhile is read as far as it went at first; only a pipe has no known end.
         if (read == 0 || (expected && used == capacity)) break;
         if (used == capacity) {
             capacity *= 2;
-            buffer = (char*)_erealloc2(buffer, capacity + VORN_SCANNER_PADDING, used);
+            buffer = static_cast<char*>(_erealloc2(buffer, capacity + VORN_SCANNER_PADDING, used));
         }
     }
     memset(buffer + used, 0, VORN_SCANNER_PADDING);
@@ -105,7 +105,7 @@ int vorn_stream_fixup(vorn_file_handle* handle, char** buf, size_t* len)
 {
     if (!handle->buf) {
         if (handle->kind == VORN_SCRIPT_BY_NAME) {
-            vorn_string* known_path = handle->opened_path; /* opening begins the record anew */
+            vorn_string* known_path = handle->opened_path; // opening begins the record anew
             if (vorn_stream_open(handle->filename, handle) != 0) return -1;
             if (known_path) vorn_string_release(known_path);
         }
@@ -140,7 +140,7 @@ void vorn_file_handle_dtor(vorn_file_handle* handle)
     handle->opened_path = nullptr;
     if (handle->buf) _efree(handle->buf);
     handle->buf = nullptr;
-    if (handle->owns_filename) _efree((char*)handle->filename);
+    if (handle->owns_filename) _efree(const_cast<char*>(handle->filename));
     if (handle->owns_filename) handle->filename = nullptr;
 }
 
@@ -153,9 +153,9 @@ int vorn_compare_file_handles(vorn_file_handle* a, vorn_file_handle* b)
 
 void vorn_destroy_file_handle(vorn_file_handle* handle)
 {
-    vorn_llist_del_element(
-        &compiler_globals.open_files, handle, [](void* a, void* b) { return vorn_compare_file_handles((vorn_file_handle*)a, (vorn_file_handle*)b); });
-    /* The copy in the list owned these, and is gone. */
+    vorn_llist_del_element(&compiler_globals.open_files, handle,
+        [](void* a, void* b) { return vorn_compare_file_handles(static_cast<vorn_file_handle*>(a), static_cast<vorn_file_handle*>(b)); });
+    // The copy in the list owned these, and is gone.
     handle->opened_path = nullptr;
     if (handle->owns_filename) handle->filename = nullptr;
 }

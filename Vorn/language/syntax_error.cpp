@@ -45,7 +45,7 @@ vorn_string* vorn_describe_unexpected_token(const char* symbol_name, bool at_end
         return smart_str_extract(&description);
     }
     if (name == "invalid character" && text.size() == 1) {
-        smart_str_append_printf(&description, "character 0x%02hhX", (unsigned char)text[0]);
+        smart_str_append_printf(&description, "character 0x%02hhX", static_cast<unsigned char>(text[0]));
         return smart_str_extract(&description);
     }
 

@@ -253,7 +253,7 @@ vorn_string* get_trace_as_string(vorn_object* self)
             if (frame->type == QVAL_TYPE_ARRAY)
                 append_frame(&text, frame->arr, number++);
             else
-                vorn_error(E_WARNING, "Expected array for frame %lu", (unsigned long)bucket.h);
+                vorn_error(E_WARNING, "Expected array for frame %lu", static_cast<unsigned long>(bucket.h));
         }
     }
     smart_str_append_printf(&text, "#%u {main}", number);

@@ -370,7 +370,7 @@ void gc_possible_root(vorn_refcounted* payload)
 {
     if (gc.gc_protected) return;
 #ifdef QEL_CHECKED
-    /* Set QEL_COLLECT_ALWAYS to have a collection for every possible root. */
+    // Set QEL_COLLECT_ALWAYS to have a collection for every possible root.
     static const bool always = getenv("QEL_COLLECT_ALWAYS") != nullptr;
     if (always) return collect_and_record(payload);
 #endif

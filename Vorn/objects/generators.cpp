@@ -478,8 +478,10 @@ void vorn_generator_yield_from(vorn_generator* generator, vorn_generator* from)
     if (leaf) make_partners(leaf, vorn_generator_get_current(from));
 }
 
+namespace {
+
 /// `delegated`: the delegate shows the value where it stands, if it has been run before.
-static void go_on(vorn_generator* generator, bool delegated)
+void go_on(vorn_generator* generator, bool delegated)
 {
     for (;;) {
         vorn_generator* runner = vorn_generator_get_current(generator);
@@ -506,6 +508,7 @@ static void go_on(vorn_generator* generator, bool delegated)
     else if (vorn_frame_runs_user_code(caller))
         vorn_rethrow_error(caller);
 }
+} // namespace
 
 void vorn_generator_resume(vorn_generator* generator)
 {

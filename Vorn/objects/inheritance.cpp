@@ -21,7 +21,7 @@
 namespace linking {
 namespace {
 
-/* Members of internal classes live as long as the process, those of user classes in the compiler's arena. */
+/// Members of internal classes live as long as the process, those of user classes in the compiler's arena.
 void* allocate_member(const vorn_class_entry* ce, size_t size)
 {
     return is_internal(ce) ? __vorn_malloc(size) : vorn_arena_alloc(&compiler_globals.arena, size);
@@ -29,7 +29,7 @@ void* allocate_member(const vorn_class_entry* ce, size_t size)
 
 template <typename Record> Record* copy_member(const vorn_class_entry* ce, const Record* record, size_t size = sizeof(Record))
 {
-    return (Record*)memcpy(allocate_member(ce, size), record, size);
+    return static_cast<Record*>(memcpy(allocate_member(ce, size), record, size));
 }
 
 void reserve(vorn_array* table, uint32_t more) { vorn_hash_extend(table, table->used + more, false); }
@@ -37,7 +37,7 @@ void reserve(vorn_array* table, uint32_t more) { vorn_hash_extend(table, table->
 bool is_stricter(uint32_t child_flags, uint32_t parent_flags) { return (child_flags & VORN_ACC_VISIBILITY) > (parent_flags & VORN_ACC_VISIBILITY); }
 const char* or_weaker(uint32_t parent_flags) { return parent_flags & VORN_ACC_PUBLIC ? "" : " or weaker"; }
 
-/* --- The parent itself */
+// --- The parent itself
 
 void check_parent(const vorn_class_entry* ce, const vorn_class_entry* parent)
 {
@@ -62,11 +62,11 @@ void inherit_hooks(vorn_class_entry* ce, const vorn_class_entry* parent)
     ce->ce_flags |= parent->ce_flags & (VORN_CLASS_HAS_TYPED_PROPERTIES | VORN_CLASS_USE_GUARDS | VORN_CLASS_HAS_STATIC_IN_METHODS);
 }
 
-/* --- Properties */
+// --- Properties
 
 void copy_default(const vorn_class_entry* ce, qval* target, const qval* source)
 {
-    *target = *source; /* with the word that tells uninitialised ones */
+    *target = *source; // with the word that tells uninitialised ones
     const bool other_lifetime = qval_is_counted(target) && target->counted->type_info & VORN_PERSISTENT && !is_internal(ce);
     if (other_lifetime)
         qval_copy_ctor_func(target);
@@ -87,26 +87,26 @@ void check_property(vorn_class_entry* ce, vorn_property_info* child, const vorn_
     if (!checked) check_property_type(ce, child, parent);
 }
 
-/* The parent's property that the child's takes the slot of, or null. */
+/// The parent's property that the child's takes the slot of, or null.
 vorn_property_info* replaced_property(const vorn_class_entry* parent, vorn_string* name)
 {
-    auto* info = (vorn_property_info*)vorn_hash_find_ptr(&parent->properties_info, name);
+    auto* info = static_cast<vorn_property_info*>(vorn_hash_find_ptr(&parent->properties_info, name));
     return info && !(info->flags & (VORN_ACC_PRIVATE | VORN_ACC_STATIC)) ? info : nullptr;
 }
 
-/* The parent's slots come first, the class's own follow. Runs before the parent's property records are merged in. */
+/// The parent's slots come first, the class's own follow. Runs before the parent's property records are merged in.
 void merge_instance_slots(vorn_class_entry* ce, const vorn_class_entry* parent)
 {
     const int32_t inherited = parent->default_properties_count;
     if (!inherited) return;
     const int32_t own = ce->default_properties_count;
     qval* old_table = ce->default_properties_table;
-    auto* table = (qval*)vorn_pemalloc(sizeof(qval) * (size_t)(inherited + own), is_internal(ce));
+    auto* table = static_cast<qval*>(vorn_pemalloc(sizeof(qval) * static_cast<size_t>(inherited + own), is_internal(ce)));
     for (int32_t i = 0; i < inherited; i++) copy_default(ce, table + i, parent->default_properties_table + i);
 
     int32_t count = inherited;
     for (vorn_element entry : elements(&ce->properties_info)) {
-        auto* info = (vorn_property_info*)entry.val.ptr;
+        auto* info = static_cast<vorn_property_info*>(entry.val.ptr);
         if (info->flags & VORN_ACC_STATIC) continue;
         const qval* value = old_table + vorn_property_slot_index(info);
         if (const vorn_property_info* replaced = replaced_property(parent, entry.key)) {
@@ -116,7 +116,7 @@ void merge_instance_slots(vorn_class_entry* ce, const vorn_class_entry* parent)
             info->offset = replaced->offset;
         } else {
             table[count] = *value;
-            info->offset = (uint32_t)(offsetof(vorn_object, properties_table) + sizeof(qval) * (size_t)count++);
+            info->offset = static_cast<uint32_t>(offsetof(vorn_object, properties_table) + sizeof(qval) * static_cast<size_t>(count++));
         }
     }
     if (old_table) vorn_pefree(old_table, is_internal(ce));
@@ -129,20 +129,20 @@ void merge_static_slots(vorn_class_entry* ce, vorn_class_entry* parent)
     const int32_t inherited = parent->default_static_members_count;
     if (!inherited) return;
     const int32_t own = ce->default_static_members_count;
-    auto* table = (qval*)vorn_pemalloc(sizeof(qval) * (size_t)(inherited + own), is_internal(ce));
+    auto* table = static_cast<qval*>(vorn_pemalloc(sizeof(qval) * static_cast<size_t>(inherited + own), is_internal(ce)));
     for (int32_t i = 0; i < inherited; i++) qval_set_indirect(table + i, qval_follow_indirect(parent->default_static_members_table + i));
-    if (own) memcpy(table + inherited, ce->default_static_members_table, sizeof(qval) * (size_t)own);
+    if (own) memcpy(table + inherited, ce->default_static_members_table, sizeof(qval) * static_cast<size_t>(own));
     if (ce->default_static_members_table) vorn_pefree(ce->default_static_members_table, is_internal(ce));
     ce->default_static_members_table = table;
     ce->default_static_members_count = inherited + own;
     for (vorn_element entry : elements(&ce->properties_info)) {
-        auto* info = (vorn_property_info*)entry.val.ptr;
-        if (info->flags & VORN_ACC_STATIC) info->offset += (uint32_t)inherited;
+        auto* info = static_cast<vorn_property_info*>(entry.val.ptr);
+        if (info->flags & VORN_ACC_STATIC) info->offset += static_cast<uint32_t>(inherited);
     }
     vorn_class_reserve_statics(ce);
 }
 
-/* User classes share the records of their parents; each internal class frees its own. */
+/// User classes share the records of their parents; each internal class frees its own.
 vorn_property_info* inherited_property(const vorn_class_entry* ce, vorn_property_info* info)
 {
     if (!is_internal(ce)) return info;
@@ -155,31 +155,38 @@ vorn_property_info* inherited_property(const vorn_class_entry* ce, vorn_property
 void inherit_properties(vorn_class_entry* ce, vorn_class_entry* parent, bool checked)
 {
     for (vorn_element entry : elements(&parent->properties_info))
-        if (auto* own = (vorn_property_info*)vorn_hash_find_ptr(&ce->properties_info, entry.key))
-            check_property(ce, own, (const vorn_property_info*)entry.val.ptr, entry.key, checked);
+        if (auto* own = static_cast<vorn_property_info*>(vorn_hash_find_ptr(&ce->properties_info, entry.key)))
+            check_property(ce, own, static_cast<const vorn_property_info*>(entry.val.ptr), entry.key, checked);
     merge_instance_slots(ce, parent);
     merge_static_slots(ce, parent);
     reserve(&ce->properties_info, parent->properties_info.element_count);
     for (vorn_element entry : elements(&parent->properties_info))
         if (!vorn_hash_exists(&ce->properties_info, entry.key))
-            vorn_hash_add_ptr(&ce->properties_info, entry.key, inherited_property(ce, (vorn_property_info*)entry.val.ptr));
+            vorn_hash_add_ptr(&ce->properties_info, entry.key, inherited_property(ce, static_cast<vorn_property_info*>(entry.val.ptr)));
 }
 
-/* --- Constants */
+// --- Constants
 
 void add_constant(vorn_class_entry* ce, vorn_string* name, vorn_class_constant* constant)
 {
-    if (constant->value.type == QVAL_TYPE_CONSTANT_AST) ce->ce_flags &= ~(uint32_t)VORN_CLASS_CONSTANTS_UPDATED;
+    if (constant->value.type == QVAL_TYPE_CONSTANT_AST) ce->ce_flags &= ~static_cast<uint32_t>(VORN_CLASS_CONSTANTS_UPDATED);
     vorn_hash_add_ptr(&ce->constants_table, name, constant);
+}
+
+[[noreturn, gnu::cold]] void refuse_constant(const vorn_string* name, const vorn_class_entry* interface)
+{
+    vorn_error_noreturn(
+        E_COMPILE_ERROR, "Cannot inherit previously-inherited or override constant %s from interface %s", name->val, interface->name->val);
 }
 
 void inherit_constants(vorn_class_entry* ce, vorn_class_entry* parent)
 {
     reserve(&ce->constants_table, parent->constants_table.element_count);
     for (vorn_element entry : elements(&parent->constants_table)) {
-        auto* theirs = (vorn_class_constant*)entry.val.ptr;
+        auto* theirs = static_cast<vorn_class_constant*>(entry.val.ptr);
         const uint32_t flags = theirs->value.access_flags;
-        if (const auto* own = (const vorn_class_constant*)vorn_hash_find_ptr(&ce->constants_table, entry.key)) {
+        if (const auto* own = static_cast<const vorn_class_constant*>(vorn_hash_find_ptr(&ce->constants_table, entry.key))) {
+            if (theirs->ce->ce_flags & VORN_CLASS_INTERFACE) refuse_constant(entry.key, theirs->ce);
             if (is_stricter(own->value.access_flags, flags))
                 vorn_error_noreturn(E_COMPILE_ERROR, "Access level to %s::%s must be %s (as in class %s)%s", ce->name->val, entry.key->val,
                     vorn_visibility_name(flags), parent->name->val, or_weaker(flags));
@@ -189,18 +196,18 @@ void inherit_constants(vorn_class_entry* ce, vorn_class_entry* parent)
     }
 }
 
-/* --- Methods */
+// --- Methods
 
-/* An inherited method: shared, unless it has static variables or belongs to the other kind of class. */
+/// An inherited method: shared, unless it has static variables or belongs to the other kind of class.
 vorn_function* inherited_method(vorn_class_entry* ce, vorn_function* method)
 {
     if (method->type == VORN_INTERNAL_FUNCTION) {
-        auto* copy = (vorn_function*)copy_member(ce, &method->internal_function);
-        if (!is_internal(ce)) copy->common.fn_flags |= VORN_FN_DONE; /* arena memory: not to be freed */
+        auto* copy = reinterpret_cast<vorn_function*>(copy_member(ce, &method->internal_function));
+        if (!is_internal(ce)) copy->common.fn_flags |= VORN_FN_DONE; // arena memory: not to be freed
         return copy;
     }
     if (method->op_array.static_variables) {
-        auto* copy = (vorn_function*)copy_member(ce, &method->op_array);
+        auto* copy = reinterpret_cast<vorn_function*>(copy_member(ce, &method->op_array));
         function_add_ref(copy);
         return copy;
     }
@@ -223,18 +230,17 @@ void inherit_methods(vorn_class_entry* ce, vorn_class_entry* from, bool checked)
     }
 }
 
-/* --- Interfaces */
+// --- Interfaces
 
 void inherit_interface_constants(vorn_class_entry* ce, vorn_class_entry* interface)
 {
     for (vorn_element entry : elements(&interface->constants_table)) {
-        auto* theirs = (vorn_class_constant*)entry.val.ptr;
-        const auto* present = (const vorn_class_constant*)vorn_hash_find_ptr(&ce->constants_table, entry.key);
+        auto* theirs = static_cast<vorn_class_constant*>(entry.val.ptr);
+        const auto* present = static_cast<const vorn_class_constant*>(vorn_hash_find_ptr(&ce->constants_table, entry.key));
         if (!present)
             add_constant(ce, entry.key, theirs);
         else if (present->ce != theirs->ce)
-            vorn_error_noreturn(E_COMPILE_ERROR, "Cannot inherit previously-inherited or override constant %s from interface %s", entry.key->val,
-                interface->name->val);
+            refuse_constant(entry.key, interface);
     }
 }
 
@@ -252,11 +258,11 @@ bool contains(vorn_class_entry** list, uint32_t count, const vorn_class_entry* c
     return false;
 }
 
-/* What the parent implements, the class implements too. Their methods and constants came with the parent's. */
+/// What the parent implements, the class implements too. Their methods and constants came with the parent's.
 void inherit_interfaces(vorn_class_entry* ce, const vorn_class_entry* parent)
 {
     if (!parent->num_interfaces) return;
-    ce->interfaces = (vorn_class_entry**)vorn_pemalloc(sizeof(vorn_class_entry*) * parent->num_interfaces, is_internal(ce));
+    ce->interfaces = static_cast<vorn_class_entry**>(vorn_pemalloc(sizeof(vorn_class_entry*) * parent->num_interfaces, is_internal(ce)));
     memcpy(ce->interfaces, parent->interfaces, sizeof(vorn_class_entry*) * parent->num_interfaces);
     ce->num_interfaces = parent->num_interfaces;
     ce->ce_flags |= VORN_CLASS_RESOLVED_INTERFACES;
@@ -268,18 +274,18 @@ void call_inherited_hooks(vorn_class_entry* ce)
     for (uint32_t i = 0; i < ce->parent->num_interfaces; i++) call_interface_hook(ce, ce->interfaces[i]);
 }
 
-/* --- The classes that a declaration names */
+// --- The classes that a declaration names
 
 struct named_classes {
     vorn_class_entry** entries;
     uint32_t count;
 };
 
-/* False with an exception pending. */
+/// False with an exception pending.
 bool load_classes(named_classes* classes, const vorn_class_name* names, uint32_t count, uint32_t flags)
 {
     classes->count = count;
-    classes->entries = count ? (vorn_class_entry**)_safe_emalloc(count, sizeof(vorn_class_entry*), 0) : nullptr;
+    classes->entries = count ? static_cast<vorn_class_entry**>(_safe_emalloc(count, sizeof(vorn_class_entry*), 0)) : nullptr;
     for (uint32_t i = 0; i < count; i++) {
         classes->entries[i] = vorn_fetch_class_by_name(names[i].name, names[i].lc_name, flags);
         if (classes->entries[i]) continue;
@@ -289,7 +295,7 @@ bool load_classes(named_classes* classes, const vorn_class_name* names, uint32_t
     return true;
 }
 
-/* A class that has a __toString is Stringable without saying so, wherever the method came from. */
+/// A class that has a __toString is Stringable without saying so, wherever the method came from.
 void add_stringable(vorn_class_entry* ce)
 {
     if (ce->ce_flags & VORN_CLASS_TRAIT || !ce->tostring || vorn_class_implements_interface(ce, vorn_ce_stringable)) return;
@@ -301,16 +307,16 @@ bool needs_abstract_check(const vorn_class_entry* ce)
     return ce->ce_flags & VORN_CLASS_IMPLICIT_ABSTRACT && !(ce->ce_flags & (VORN_CLASS_INTERFACE | VORN_CLASS_TRAIT));
 }
 
-/* True when no test would have to wait for a class. */
+/// True when no test would have to wait for a class.
 bool all_is_known(vorn_class_entry* ce, vorn_class_entry* parent)
 {
     for (vorn_element entry : elements(&parent->function_table)) {
-        auto* own = (vorn_function*)vorn_hash_find_ptr(&ce->function_table, entry.key);
+        auto* own = static_cast<vorn_function*>(vorn_hash_find_ptr(&ce->function_table, entry.key));
         if (own && compare_signatures({ own, ce }, { entry.val.func, parent }) == fit::unknown) return false;
     }
     for (vorn_element entry : elements(&parent->properties_info)) {
-        auto* own = (const vorn_property_info*)vorn_hash_find_ptr(&ce->properties_info, entry.key);
-        if (own && compare_property_types(own, (const vorn_property_info*)entry.val.ptr) == fit::unknown) return false;
+        auto* own = static_cast<const vorn_property_info*>(vorn_hash_find_ptr(&ce->properties_info, entry.key));
+        if (own && compare_property_types(own, static_cast<const vorn_property_info*>(entry.val.ptr)) == fit::unknown) return false;
     }
     return true;
 }
@@ -327,7 +333,7 @@ void add_method(vorn_class_entry* ce, vorn_string* key, vorn_function* method)
 vorn_function* duplicate_method(vorn_class_entry* ce, vorn_function* method)
 {
     if (method->type == VORN_INTERNAL_FUNCTION) return inherited_method(ce, method);
-    auto* copy = (vorn_function*)copy_member(ce, &method->op_array);
+    auto* copy = reinterpret_cast<vorn_function*>(copy_member(ce, &method->op_array));
     function_add_ref(copy);
     return copy;
 }
@@ -357,14 +363,14 @@ void check_override(vorn_class_entry* ce, qval* entry, declared_method parent, b
 
     vorn_function* prototype = theirs.prototype ? theirs.prototype : parent.function;
     if (is_constructor) {
-        /* Constructors are free, except where somebody demanded one. */
+        // Constructors are free, except where somebody demanded one.
         if (!(prototype->common.fn_flags & VORN_ACC_ABSTRACT)) return;
         parent = { prototype, prototype->common.scope };
     }
     if (ours.prototype != prototype && !is_demand) {
         const bool is_shared = ours.scope != ce && ours.type != VORN_INTERNAL_FUNCTION && !entry->func->op_array.static_variables;
-        /* An inherited record goes on belonging to the ancestor, too: what this class makes of it is written into a copy. */
-        if (is_shared) entry->func = (vorn_function*)copy_member(ce, &entry->func->op_array);
+        // An inherited record goes on belonging to the ancestor, too: what this class makes of it is written into a copy.
+        if (is_shared) entry->func = reinterpret_cast<vorn_function*>(copy_member(ce, &entry->func->op_array));
         entry->func->common.prototype = prototype;
     }
     if (!checked) check_signature(ce, { entry->func, ce }, parent);
@@ -375,7 +381,7 @@ void add_interfaces(vorn_class_entry* ce, vorn_class_entry** interfaces, uint32_
     const uint32_t present = ce->num_interfaces;
     uint32_t room = present + count;
     for (uint32_t i = 0; i < count; i++) room += interfaces[i]->num_interfaces;
-    auto** list = (vorn_class_entry**)vorn_perealloc(ce->interfaces, sizeof(vorn_class_entry*) * room, is_internal(ce));
+    auto** list = static_cast<vorn_class_entry**>(vorn_perealloc(ce->interfaces, sizeof(vorn_class_entry*) * room, is_internal(ce)));
     ce->interfaces = list;
     ce->ce_flags |= VORN_CLASS_RESOLVED_INTERFACES;
 
@@ -401,7 +407,7 @@ void add_interfaces(vorn_class_entry* ce, vorn_class_entry** interfaces, uint32_
         vorn_class_entry* interface = ce->interfaces[i];
         inherit_interface_constants(ce, interface);
         inherit_methods(ce, interface, false);
-        /* Hooks may add to the list: it is read afresh. */
+        // Hooks may add to the list: it is read afresh.
         call_interface_hook(ce, interface);
     }
 }
@@ -422,7 +428,7 @@ void vorn_do_inheritance_ex(vorn_class_entry* ce, vorn_class_entry* parent, bool
     inherit_properties(ce, parent, checked);
     inherit_constants(ce, parent);
     inherit_methods(ce, parent, checked);
-    if (!(parent->ce_flags & VORN_CLASS_CONSTANTS_UPDATED)) ce->ce_flags &= ~(uint32_t)VORN_CLASS_CONSTANTS_UPDATED;
+    if (!(parent->ce_flags & VORN_CLASS_CONSTANTS_UPDATED)) ce->ce_flags &= ~static_cast<uint32_t>(VORN_CLASS_CONSTANTS_UPDATED);
     if (is_internal(ce)) call_inherited_hooks(ce);
 }
 
@@ -430,7 +436,7 @@ void vorn_do_implement_interface(vorn_class_entry* ce, vorn_class_entry* interfa
 
 void vorn_verify_abstract_class(vorn_class_entry* ce)
 {
-    /* A class declared abstract may leave methods open, but nobody else can fill in a private one. */
+    // A class declared abstract may leave methods open, but nobody else can fill in a private one.
     const bool is_abstract = ce->ce_flags & VORN_CLASS_EXPLICIT_ABSTRACT;
     constexpr int named = 3;
     const vorn_function* open[named];
@@ -442,7 +448,7 @@ void vorn_verify_abstract_class(vorn_class_entry* ce)
         count++;
     }
     if (!count) {
-        if (!is_abstract) ce->ce_flags &= ~(uint32_t)VORN_CLASS_IMPLICIT_ABSTRACT;
+        if (!is_abstract) ce->ce_flags &= ~static_cast<uint32_t>(VORN_CLASS_IMPLICIT_ABSTRACT);
         return;
     }
     smart_str names = {};
@@ -468,20 +474,20 @@ void vorn_build_property_slot_table(vorn_class_entry* ce)
     if (is_internal(ce) && ce->property_slot_table) __builtin_free(ce->property_slot_table);
     ce->property_slot_table = nullptr;
     if (!count) return;
-    const size_t size = sizeof(vorn_property_info*) * (size_t)count;
-    auto** table = (vorn_property_info**)memset(allocate_member(ce, size), 0, size);
+    const size_t size = sizeof(vorn_property_info*) * static_cast<size_t>(count);
+    auto** table = static_cast<vorn_property_info**>(memset(allocate_member(ce, size), 0, size));
     ce->property_slot_table = table;
     if (ce->parent && ce->parent->property_slot_table)
-        memcpy(table, ce->parent->property_slot_table, sizeof(vorn_property_info*) * (size_t)ce->parent->default_properties_count);
+        memcpy(table, ce->parent->property_slot_table, sizeof(vorn_property_info*) * static_cast<size_t>(ce->parent->default_properties_count));
     for (vorn_element entry : elements(&ce->properties_info)) {
-        auto* info = (vorn_property_info*)entry.val.ptr;
+        auto* info = static_cast<vorn_property_info*>(entry.val.ptr);
         if (info->ce == ce && !(info->flags & VORN_ACC_STATIC)) table[vorn_property_slot_index(info)] = info;
     }
 }
 
 vorn_class_entry* vorn_do_link_class(vorn_class_entry* ce, vorn_string* lower_case_parent_name)
 {
-    /* Everything that can load code comes first. */
+    // Everything that can load code comes first.
     vorn_class_entry* parent = nullptr;
     if (ce->parent_name && !(ce->ce_flags & VORN_CLASS_RESOLVED_PARENT)) {
         parent = vorn_fetch_class_by_name(ce->parent_name, lower_case_parent_name, VORN_LOOKUP_ALLOW_NEARLY_LINKED | VORN_LOOKUP_EXCEPTION);
@@ -521,8 +527,9 @@ bool vorn_try_early_binding(vorn_class_entry* ce, vorn_class_entry* parent, vorn
     if (!(parent->ce_flags & VORN_CLASS_LINKED) || !all_is_known(ce, parent)) return false;
 
     vorn_array* table = compiler_globals.class_table;
-    const bool is_free = delayed_early_binding ? vorn_hash_set_bucket_key(table, (vorn_bucket*)delayed_early_binding, lower_case_name) != nullptr
-                                               : vorn_hash_add_ptr(table, lower_case_name, ce) != nullptr;
+    const bool is_free = delayed_early_binding
+        ? vorn_hash_set_bucket_key(table, reinterpret_cast<vorn_bucket*>(delayed_early_binding), lower_case_name) != nullptr
+        : vorn_hash_add_ptr(table, lower_case_name, ce) != nullptr;
     if (!is_free)
         vorn_error_noreturn(E_COMPILE_ERROR, "Cannot declare %s %s, because the name is already in use", vorn_get_object_type(ce), ce->name->val);
 

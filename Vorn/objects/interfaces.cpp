@@ -25,7 +25,7 @@ vorn_class_entry* vorn_ce_stringable;
 vorn_class_entry* vorn_ce_internal_iterator;
 vorn_object_handlers vorn_iterator_handlers;
 
-/* --- Calling a method by name */
+// --- Calling a method by name
 
 qval* vorn_call_method(vorn_object* object, vorn_class_entry* ce, vorn_function** cache, const char* name, size_t name_length, qval* result,
     uint32_t argument_count, qval* argument1, qval* argument2)
@@ -37,10 +37,10 @@ qval* vorn_call_method(vorn_object* object, vorn_class_entry* ce, vorn_function*
         if (ce && ce->constructor && name_length == sizeof "__construct" - 1 && !memcmp(name, "__construct", name_length))
             function = ce->constructor;
         else
-            function = (vorn_function*)vorn_hash_str_find_ptr(table, name, name_length);
+            function = static_cast<vorn_function*>(vorn_hash_str_find_ptr(table, name, name_length));
         if (!function && ce)
-            vorn_error_noreturn(E_CORE_ERROR, "Couldn't find implementation for method %s::%.*s", ce->name->val, (int)name_length, name);
-        if (!function) vorn_error_noreturn(E_CORE_ERROR, "Couldn't find implementation for function %.*s", (int)name_length, name);
+            vorn_error_noreturn(E_CORE_ERROR, "Couldn't find implementation for method %s::%.*s", ce->name->val, static_cast<int>(name_length), name);
+        if (!function) vorn_error_noreturn(E_CORE_ERROR, "Couldn't find implementation for function %.*s", static_cast<int>(name_length), name);
         if (cache) *cache = function;
     }
     qval arguments[2];
@@ -52,11 +52,11 @@ qval* vorn_call_method(vorn_object* object, vorn_class_entry* ce, vorn_function*
 
 namespace {
 
-/* --- Iterators as values */
+// --- Iterators as values
 
 vorn_class_entry iterator_wrapper_class;
 
-vorn_object_iterator* iterator_of(vorn_object* object) { return (vorn_object_iterator*)object; }
+vorn_object_iterator* iterator_of(vorn_object* object) { return reinterpret_cast<vorn_object_iterator*>(object); }
 
 void free_iterator(vorn_object* object) { iterator_of(object)->funcs->dtor(iterator_of(object)); }
 
@@ -69,7 +69,7 @@ vorn_array* iterator_gc(vorn_object* object, qval** slots, int* count)
     return nullptr;
 }
 
-/* --- Iteration over objects of script classes */
+// --- Iteration over objects of script classes
 
 constexpr vorn_object_iterator_funcs user_iterator_funcs = {
     .dtor = vorn_user_it_dtor,
@@ -90,7 +90,7 @@ void call_iterator_method(vorn_object_iterator* iterator, vorn_function* vorn_cl
     vorn_call_method(object, object->ce, &(object->ce->iterator_funcs->*method), name, length - 1, result, 0, nullptr, nullptr);
 }
 
-/* --- What implementing an interface does */
+// --- What implementing an interface does
 
 int implement_traversable(vorn_class_entry*, vorn_class_entry* ce)
 {
@@ -105,7 +105,7 @@ vorn_class_iterator_funcs* new_iterator_funcs(vorn_class_entry* ce)
 {
     constexpr size_t size = sizeof(vorn_class_iterator_funcs);
     void* memory = ce->type == VORN_INTERNAL_CLASS ? __vorn_malloc(size) : vorn_arena_alloc(&compiler_globals.arena, size);
-    return ce->iterator_funcs = (vorn_class_iterator_funcs*)memset(memory, 0, size);
+    return ce->iterator_funcs = static_cast<vorn_class_iterator_funcs*>(memset(memory, 0, size));
 }
 
 [[noreturn, gnu::cold]] void implements_both(const vorn_class_entry* ce)
@@ -114,13 +114,13 @@ vorn_class_iterator_funcs* new_iterator_funcs(vorn_class_entry* ce)
         vorn_ce_aggregate->name->val);
 }
 
-/* Whether a class keeps the iterator of its own: one that a built-in class was given, or inherited with all the methods behind it. */
+/// Whether a class keeps the iterator of its own: one that a built-in class was given, or inherited with all the methods behind it.
 template <size_t count> bool keeps_iterator(const vorn_class_entry* ce, decltype(ce->get_iterator) of_scripts, const char* const (&methods)[count])
 {
     if (!ce->get_iterator || ce->get_iterator == of_scripts) return false;
     if (!ce->parent || ce->parent->get_iterator != ce->get_iterator) return ce->type == VORN_INTERNAL_CLASS;
     for (const char* name : methods) {
-        const auto* method = (const vorn_function*)vorn_hash_str_find_ptr(&ce->function_table, name, strlen(name));
+        const auto* method = static_cast<const vorn_function*>(vorn_hash_str_find_ptr(&ce->function_table, name, strlen(name)));
         if (method && method->common.scope == ce) return false;
     }
     return true;
@@ -130,7 +130,7 @@ int implement_aggregate(vorn_class_entry*, vorn_class_entry* ce)
 {
     if (vorn_class_implements_interface(ce, vorn_ce_iterator)) implements_both(ce);
     vorn_class_iterator_funcs* funcs = new_iterator_funcs(ce);
-    funcs->new_iterator = (vorn_function*)vorn_hash_str_find_ptr(&ce->function_table, "getiterator", sizeof "getiterator" - 1);
+    funcs->new_iterator = static_cast<vorn_function*>(vorn_hash_str_find_ptr(&ce->function_table, "getiterator", sizeof "getiterator" - 1));
     if (!keeps_iterator(ce, vorn_user_it_get_new_iterator, { "getiterator" })) ce->get_iterator = vorn_user_it_get_new_iterator;
     return 0;
 }
@@ -140,7 +140,7 @@ int implement_iterator(vorn_class_entry*, vorn_class_entry* ce)
     if (vorn_class_implements_interface(ce, vorn_ce_aggregate)) implements_both(ce);
     new_iterator_funcs(ce);
     if (ce->parent && ce->parent->get_iterator == ce->get_iterator && ce->parent->ce_flags & VORN_CLASS_REUSE_GET_ITERATOR) {
-        ce->ce_flags |= VORN_CLASS_REUSE_GET_ITERATOR; /* such an iterator asks the methods that a class overrides by itself */
+        ce->ce_flags |= VORN_CLASS_REUSE_GET_ITERATOR; // such an iterator asks the methods that a class overrides by itself
         return 0;
     }
     if (!keeps_iterator(ce, vorn_user_it_get_iterator, { "rewind", "valid", "key", "current", "next" })) ce->get_iterator = vorn_user_it_get_iterator;
@@ -156,19 +156,22 @@ int implement_serializable(vorn_class_entry*, vorn_class_entry* ce)
     return 0;
 }
 
-/* --- InternalIterator: a built-in class's iterator for scripts */
+// --- InternalIterator: a built-in class's iterator for scripts
 
 struct internal_iterator {
     vorn_object_iterator* iterator;
     bool is_rewound;
     vorn_object std;
-    static internal_iterator* from(vorn_object* object) { return (internal_iterator*)((char*)object - offsetof(internal_iterator, std)); }
+    static internal_iterator* from(vorn_object* object)
+    {
+        return reinterpret_cast<internal_iterator*>(reinterpret_cast<char*>(object) - offsetof(internal_iterator, std));
+    }
 };
 vorn_object_handlers internal_iterator_handlers;
 
 vorn_object* create_internal_iterator(vorn_class_entry* ce)
 {
-    auto* self = (internal_iterator*)_ecalloc(1, sizeof(internal_iterator) + vorn_object_properties_size(ce));
+    auto* self = static_cast<internal_iterator*>(_ecalloc(1, sizeof(internal_iterator) + vorn_object_properties_size(ce)));
     vorn_object_std_init(&self->std, ce);
     self->std.handlers = &internal_iterator_handlers;
     return &self->std;
@@ -180,7 +183,7 @@ void free_internal_iterator(vorn_object* object)
     vorn_object_std_dtor(object);
 }
 
-/* The iterator, at its start if nobody moved it yet; null after an error. */
+/// The iterator, at its start if nobody moved it yet; null after an error.
 vorn_object_iterator* ready(internal_iterator* self, bool rewinds = true)
 {
     if (!self->iterator) {
@@ -208,14 +211,14 @@ void iterator_key(internal_iterator* self, qval* return_value)
     if (iterator->funcs->get_current_key)
         iterator->funcs->get_current_key(iterator, return_value);
     else
-        qval_set_int(return_value, (int64_t)iterator->index);
+        qval_set_int(return_value, static_cast<int64_t>(iterator->index));
 }
 
 void iterator_next(internal_iterator* self)
 {
     vorn_object_iterator* iterator = ready(self);
     if (!iterator) return;
-    /* The position moves first: iterators look at it. */
+    // The position moves first: iterators look at it.
     iterator->index++;
     iterator->funcs->move_forward(iterator);
 }
@@ -241,7 +244,7 @@ void iterator_rewind(internal_iterator* self)
 
 void refuse_construction(vorn_object*) { }
 
-/* --- The declarations. Only __toString has a type: scripts implement the others without any. */
+// --- The declarations. Only __toString has a type: scripts implement the others without any.
 
 constexpr vorn_function_entry aggregate_methods[] = { method<"abstract getIterator()">, {} };
 constexpr vorn_function_entry iterator_methods[] = {
@@ -355,7 +358,7 @@ vorn_object_iterator* vorn_iterator_unwrap(qval* value)
 
 int vorn_create_internal_iterator_qval(qval* result, qval* object)
 {
-    /* Of the class whose method is running: one derived from it may get here through its own getIterator(). */
+    // Of the class whose method is running: one derived from it may get here through its own getIterator().
     const vorn_execute_data* frame = executor_globals.current_execute_data;
     vorn_class_entry* ce = frame && frame->func && frame->func->common.scope ? frame->func->common.scope : object->obj->ce;
     vorn_object_iterator* iterator = ce->get_iterator(object->obj->ce, object, false);
@@ -366,7 +369,7 @@ int vorn_create_internal_iterator_qval(qval* result, qval* object)
     return 0;
 }
 
-/* --- The user iterator */
+// --- The user iterator
 
 vorn_object_iterator* vorn_user_it_get_iterator(vorn_class_entry* ce, qval* object, int by_ref)
 {
@@ -374,7 +377,7 @@ vorn_object_iterator* vorn_user_it_get_iterator(vorn_class_entry* ce, qval* obje
         vorn_throw_error(nullptr, "An iterator cannot be used with foreach by reference");
         return nullptr;
     }
-    auto* iterator = (vorn_user_iterator*)_ecalloc(1, sizeof(vorn_user_iterator));
+    auto* iterator = static_cast<vorn_user_iterator*>(_ecalloc(1, sizeof(vorn_user_iterator)));
     vorn_iterator_init(&iterator->it);
     qval_copy(&iterator->it.data, object);
     iterator->it.funcs = &user_iterator_funcs;
@@ -382,7 +385,7 @@ vorn_object_iterator* vorn_user_it_get_iterator(vorn_class_entry* ce, qval* obje
     return &iterator->it;
 }
 
-void vorn_user_it_invalidate_current(vorn_object_iterator* iterator) { qval_clear(&((vorn_user_iterator*)iterator)->value); }
+void vorn_user_it_invalidate_current(vorn_object_iterator* iterator) { qval_clear(&(reinterpret_cast<vorn_user_iterator*>(iterator))->value); }
 
 void vorn_user_it_dtor(vorn_object_iterator* iterator)
 {
@@ -401,7 +404,7 @@ int vorn_user_it_valid(vorn_object_iterator* iterator)
 
 qval* vorn_user_it_get_current_data(vorn_object_iterator* iterator)
 {
-    qval* value = &((vorn_user_iterator*)iterator)->value;
+    qval* value = &(reinterpret_cast<vorn_user_iterator*>(iterator))->value;
     if (value->type == QVAL_TYPE_UNDEF) call_iterator_method(iterator, &vorn_class_iterator_funcs::current, "current", value);
     return value;
 }
@@ -431,7 +434,7 @@ vorn_array* vorn_user_it_get_gc(vorn_object_iterator* iterator, qval** slots, in
 {
     vorn_get_gc_buffer* buffer = vorn_get_gc_buffer_create();
     vorn_get_gc_buffer_add(buffer, &iterator->data);
-    vorn_get_gc_buffer_add(buffer, &((vorn_user_iterator*)iterator)->value);
+    vorn_get_gc_buffer_add(buffer, &(reinterpret_cast<vorn_user_iterator*>(iterator))->value);
     vorn_get_gc_buffer_use(buffer, slots, count);
     return nullptr;
 }
@@ -457,7 +460,7 @@ vorn_object_iterator* vorn_user_it_get_new_iterator(vorn_class_entry* ce, qval* 
     return iterator;
 }
 
-/* --- Stored text */
+// --- Stored text
 
 int vorn_user_serialize(qval* object, unsigned char** buffer, size_t* length, void*)
 {
@@ -467,7 +470,7 @@ int vorn_user_serialize(qval* object, unsigned char** buffer, size_t* length, vo
     vorn_call_method(object->obj, ce, nullptr, "serialize", sizeof "serialize" - 1, &text, 0, nullptr, nullptr);
     int outcome = -1;
     if (text.type == QVAL_TYPE_STRING && !executor_globals.exception) {
-        *buffer = (unsigned char*)_estrndup(text.str->val, text.str->len);
+        *buffer = reinterpret_cast<unsigned char*>(_estrndup(text.str->val, text.str->len));
         *length = text.str->len;
         outcome = 0;
     } else if (text.type != QVAL_TYPE_NULL && !executor_globals.exception) {
@@ -481,7 +484,7 @@ int vorn_user_unserialize(qval* object, vorn_class_entry* ce, const unsigned cha
 {
     if (object_init_ex(object, ce) != 0) return -1;
     qval text;
-    qval_set_bytes(&text, (const char*)buffer, length);
+    qval_set_bytes(&text, reinterpret_cast<const char*>(buffer), length);
     vorn_call_method(object->obj, ce, nullptr, "unserialize", sizeof "unserialize" - 1, nullptr, 1, &text, nullptr);
     qval_release(&text);
     return executor_globals.exception ? -1 : 0;

@@ -10,53 +10,53 @@ namespace linking {
 
 enum class fit { yes, no, unknown };
 
-/* A method as it stands in a class: `scope` is what "self" means in its types. */
+/// A method as it stands in a class: `scope` is what "self" means in its types.
 struct declared_method {
     vorn_function* function;
     vorn_class_entry* scope;
 };
 
-/* Permission to load the classes that an answer needs. Script code runs then. */
+/// Permission to load the classes that an answer needs. Script code runs then.
 struct class_loading {
-    vorn_class_entry* ce; /* the class being linked */
-    vorn_string* missing; /* out: one that could not be loaded, and without which the answer is unknown */
+    vorn_class_entry* ce; // the class being linked
+    vorn_string* missing; // out: one that could not be loaded, and without which the answer is unknown
 };
 
-/* May the child's declaration stand in for the parent's? */
+/// May the child's declaration stand in for the parent's?
 fit compare_signatures(declared_method child, declared_method parent, class_loading* loading = nullptr);
 fit compare_property_types(const vorn_property_info* child, const vorn_property_info* parent, class_loading* loading = nullptr);
 
 void check_signature(vorn_class_entry* ce, declared_method child, declared_method parent);
 void check_property_type(vorn_class_entry* ce, const vorn_property_info* child, const vorn_property_info* parent);
 
-/* Loads what the obligations of a class wait for, and settles those of all classes that can be settled. The class is linked when
-   none is left. */
+/// Loads what the obligations of a class wait for, and settles those of all classes that can be settled. The class is linked when
+/// none is left.
 void settle_obligations(vorn_class_entry* ce);
 
-/* All rules of the method in this entry of the class's table over another one. `checked`: their signatures fit, as somebody has
-   found out already. `is_demand`: the other one is an abstract method of a trait, which asks for a signature and nothing more. */
+/// All rules of the method in this entry of the class's table over another one. `checked`: their signatures fit, as somebody has
+/// found out already. `is_demand`: the other one is an abstract method of a trait, which asks for a signature and nothing more.
 void check_override(vorn_class_entry* ce, qval* entry, declared_method parent, bool checked, bool is_demand = false);
-/* Enters a method that the class did not write itself. */
+/// Enters a method that the class did not write itself.
 void add_method(vorn_class_entry* ce, vorn_string* key, vorn_function* method);
-/* The copy that a class gets of a method declared elsewhere, with static variables of its own. */
+/// The copy that a class gets of a method declared elsewhere, with static variables of its own.
 vorn_function* duplicate_method(vorn_class_entry* ce, vorn_function* method);
 void add_interfaces(vorn_class_entry* ce, vorn_class_entry** interfaces, uint32_t count);
 
-/* Methods and properties of the traits a class uses. `traits` are in the order named. */
+/// Methods and properties of the traits a class uses. `traits` are in the order named.
 void bind_traits(vorn_class_entry* ce, vorn_class_entry** traits);
 
-/* A copy of a declared type that holds its names. `allocate(size)` gives the memory for a list of several. */
+/// A copy of a declared type that holds its names. `allocate(size)` gives the memory for a list of several.
 template <typename Allocate> vorn_type copy_type(vorn_type type, Allocate allocate)
 {
     if (type.type_mask & VORN_TYPE_LIST) {
-        const auto* list = (const vorn_type_list*)type.ptr;
+        const auto* list = static_cast<const vorn_type_list*>(type.ptr);
         const size_t size = offsetof(vorn_type_list, types) + sizeof(vorn_type) * list->num_types;
-        auto* copy = (vorn_type_list*)memcpy(allocate(size), list, size);
+        auto* copy = static_cast<vorn_type_list*>(memcpy(allocate(size), list, size));
         for (uint32_t i = 0; i < copy->num_types; i++)
-            if (copy->types[i].type_mask & VORN_TYPE_NAME) vorn_string_hold((vorn_string*)copy->types[i].ptr);
+            if (copy->types[i].type_mask & VORN_TYPE_NAME) vorn_string_hold(static_cast<vorn_string*>(copy->types[i].ptr));
         type.ptr = copy;
     } else if (type.type_mask & VORN_TYPE_NAME) {
-        vorn_string_hold((vorn_string*)type.ptr);
+        vorn_string_hold(static_cast<vorn_string*>(type.ptr));
     }
     return type;
 }

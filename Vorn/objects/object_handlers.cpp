@@ -23,7 +23,7 @@ bool is_descendant(const vorn_class_entry* ce, const vorn_class_entry* ancestor)
     return false;
 }
 
-/* The method's own class, or for a protected one a class of its family. */
+/// The method's own class, or for a protected one a class of its family.
 bool scope_may_call(const vorn_function* method, const vorn_class_entry* scope)
 {
     if (method->common.scope == scope || method->common.fn_flags & VORN_ACC_PUBLIC) return true;
@@ -38,14 +38,14 @@ bool scope_may_call(const vorn_function* method, const vorn_class_entry* scope)
 
 vorn_function* find_method(const vorn_class_entry* ce, vorn_string* name, const qval* lower_case_key)
 {
-    if (lower_case_key) return (vorn_function*)vorn_hash_find_ptr(&ce->function_table, lower_case_key->str);
+    if (lower_case_key) return static_cast<vorn_function*>(vorn_hash_find_ptr(&ce->function_table, lower_case_key->str));
     vorn_string* key = vorn_string_tolower(name);
-    auto* method = (vorn_function*)vorn_hash_find_ptr(&ce->function_table, key);
+    auto* method = static_cast<vorn_function*>(vorn_hash_find_ptr(&ce->function_table, key));
     vorn_string_release(key);
     return method;
 }
 
-/* The private method that code of an ancestor means when a descendant declared the name again. */
+/// The private method that code of an ancestor means when a descendant declared the name again.
 vorn_function* shadowing_private(vorn_class_entry* scope, const vorn_class_entry* ce, vorn_string* name, const qval* lower_case_key)
 {
     if (!scope || scope == ce || !is_descendant(ce, scope)) return nullptr;
@@ -60,18 +60,18 @@ vorn_function* static_fallback(vorn_class_entry* ce, vorn_string* name)
     return ce->callstatic ? vorn_get_call_trampoline_func(ce, name, true) : nullptr;
 }
 
-/* What a trampoline shows to whoever passes arguments: any number of them, by value, and any names. */
+/// What a trampoline shows to whoever passes arguments: any number of them, by value, and any names.
 vorn_arg_info any_arguments[1];
 void* no_cache[1];
 
-/* --- Objects as arrays */
+// --- Objects as arrays
 
 [[gnu::cold]] void not_an_array(const vorn_object* object)
 {
     vorn_throw_error(nullptr, "Cannot use object of type %s as array", object->ce->name->val);
 }
 
-/* Holds the object and what the offset is now: the methods called meanwhile can change both for the caller. */
+/// Holds the object and what the offset is now: the methods called meanwhile can change both for the caller.
 template <typename Action> void with_offset(vorn_object* object, const qval* offset, Action action)
 {
     qval key;
@@ -100,11 +100,11 @@ template <size_t length> bool ask_dimension_method(vorn_object* object, const ch
     return result;
 }
 
-/* --- Comparison */
+// --- Comparison
 
 int compare_with_other(qval* object, qval* other, bool object_first)
 {
-    int target = other->type == QVAL_TYPE_FALSE || other->type == QVAL_TYPE_TRUE ? (int)QVAL_TYPE_BOOL : other->type;
+    int target = other->type == QVAL_TYPE_FALSE || other->type == QVAL_TYPE_TRUE ? static_cast<int>(QVAL_TYPE_BOOL) : other->type;
     qval converted;
     qval_set_undef(&converted);
     if (object->obj->handlers->cast_object(object->obj, &converted, target) != 0) {
@@ -199,14 +199,14 @@ vorn_function* vorn_get_call_trampoline_func(vorn_class_entry* ce, vorn_string* 
     vorn_op_array* function = &record->op_array;
     *function = {};
     function->type = VORN_USER_FUNCTION;
-    function->fn_flags = VORN_FN_CALL_VIA_TRAMPOLINE | VORN_ACC_PUBLIC | VORN_FN_VARIADIC | (is_static ? (uint32_t)VORN_ACC_STATIC : 0)
+    function->fn_flags = VORN_FN_CALL_VIA_TRAMPOLINE | VORN_ACC_PUBLIC | VORN_FN_VARIADIC | (is_static ? static_cast<uint32_t>(VORN_ACC_STATIC) : 0)
         | (magic->common.fn_flags & VORN_FN_RETURNS_REFERENCE);
     function->function_name = vorn_string_hold(method_name);
     function->scope = magic->common.scope;
     function->arg_info = any_arguments;
     function->opcodes = &executor_globals.call_trampoline_op;
     function->run_time_cache = no_cache;
-    /* The magic method takes over the frame. */
+    // The magic method takes over the frame.
     function->T = 2;
     function->filename = vorn_empty_string;
     if (magic->type != VORN_INTERNAL_FUNCTION) {
@@ -319,7 +319,7 @@ int vorn_std_compare_objects(qval* first, qval* second)
     if (a->header.type_info & VORN_PROTECTED) vorn_nesting_too_deep();
     a->header.type_info |= VORN_PROTECTED;
     int order = compare_slots(a, b);
-    a->header.type_info &= ~(uint32_t)VORN_PROTECTED;
+    a->header.type_info &= ~static_cast<uint32_t>(VORN_PROTECTED);
     return order;
 }
 
@@ -351,7 +351,7 @@ vorn_array* vorn_std_get_debug_info(vorn_object* object, int* is_temp)
         if (!*is_temp) answer.arr->header.refcount--;
         return answer.arr;
     }
-    /* An exception thrown inside is the error to report. */
+    // An exception thrown inside is the error to report.
     if (answer.type == QVAL_TYPE_NULL || executor_globals.exception) {
         qval_release(&answer);
         *is_temp = 1;
@@ -362,7 +362,7 @@ vorn_array* vorn_std_get_debug_info(vorn_object* object, int* is_temp)
 
 int vorn_std_get_closure(vorn_object* object, vorn_class_entry** scope, vorn_function** function, vorn_object** this_object, bool)
 {
-    auto* invoke = (vorn_function*)vorn_hash_find_ptr(&object->ce->function_table, vorn_known_string(VORN_STR_MAGIC_INVOKE));
+    auto* invoke = static_cast<vorn_function*>(vorn_hash_find_ptr(&object->ce->function_table, vorn_known_string(VORN_STR_MAGIC_INVOKE)));
     if (!invoke) return -1;
     *function = invoke;
     *scope = object->ce;
@@ -376,7 +376,7 @@ vorn_array* vorn_std_get_gc(vorn_object* object, qval** slots, int* count)
     *count = 0;
     if (object->handlers->get_properties != vorn_std_get_properties) return object->handlers->get_properties(object);
     if (object->properties) {
-        /* The collector takes counts off what the table holds: that must not happen to a table of two owners. */
+        // The collector takes counts off what the table holds: that must not happen to a table of two owners.
         if (!vorn_array_is_immutable(object->properties)) vorn_separate_object_properties(object);
         return object->properties;
     }

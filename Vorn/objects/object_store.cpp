@@ -25,9 +25,9 @@ namespace {
 
 constexpr uint32_t type_mask = 0xF;
 
-vorn_object* free_handle_mark(int32_t next) { return (vorn_object*)(((uintptr_t)(intptr_t)next << 1) | 1); }
+vorn_object* free_handle_mark(int32_t next) { return reinterpret_cast<vorn_object*>((static_cast<uintptr_t>(next) << 1) | 1); }
 
-/* The typed property of a slot that holds a reference with sources, or null. */
+/// The typed property of a slot that holds a reference with sources, or null.
 vorn_property_info* typed_source(const vorn_object* object, const qval* slot)
 {
     if (slot->type != QVAL_TYPE_REFERENCE || !slot->ref->sources || !object->ce->property_slot_table) return nullptr;
@@ -84,7 +84,7 @@ vorn_object* vorn_objects_new(vorn_class_entry* ce)
 
 void vorn_object_std_dtor(vorn_object* object)
 {
-    /* Weak references go first: releasing a property can run a destructor that asks them. */
+    // Weak references go first: releasing a property can run a destructor that asks them.
     if (object->header.type_info & VORN_WEAKLY_REFERENCED) vorn_weakrefs_notify(object);
 
     if (vorn_array* properties = object->properties) {
@@ -131,7 +131,7 @@ void vorn_objects_clone_members(vorn_object* new_object, vorn_object* old_object
     for (int32_t i = 0; i < ce->default_properties_count; i++, source++) {
         qval* slot = new_object->properties_table + i;
         qval old_value = *slot;
-        *slot = *source; /* with the spare word: uninitialised stays uninitialised */
+        *slot = *source; // with the spare word: uninitialised stays uninitialised
         qval_add_ref(slot);
         if (vorn_property_info* info = typed_source(new_object, slot)) vorn_ref_add_type_source(&slot->ref->sources, info);
         qval_release(&old_value);
@@ -162,7 +162,7 @@ void vorn_objects_clone_members(vorn_object* new_object, vorn_object* old_object
             if (element.key)
                 vorn_hash_update(new_object->properties, element.key, &value);
             else
-                vorn_hash_index_update(new_object->properties, (int64_t)element.h, &value);
+                vorn_hash_index_update(new_object->properties, static_cast<int64_t>(element.h), &value);
         }
     }
     if (ce->clone) {
@@ -174,7 +174,7 @@ void vorn_objects_clone_members(vorn_object* new_object, vorn_object* old_object
 
 void vorn_objects_store_init(vorn_objects_store* store, uint32_t size)
 {
-    store->object_buckets = (vorn_object**)_safe_emalloc(size, sizeof(vorn_object*), 0);
+    store->object_buckets = static_cast<vorn_object**>(_safe_emalloc(size, sizeof(vorn_object*), 0));
     store->object_buckets[0] = nullptr;
     store->top = 1;
     store->size = size;
@@ -192,11 +192,11 @@ void vorn_objects_store_put(vorn_object* object)
     vorn_objects_store* store = &executor_globals.objects_store;
     uint32_t handle;
     if (store->free_list_head != -1 && !(executor_globals.flags & VORN_EXECUTOR_NO_HANDLE_REUSE)) {
-        handle = (uint32_t)store->free_list_head;
-        store->free_list_head = (int32_t)(uint32_t)((uintptr_t)store->object_buckets[handle] >> 1);
+        handle = static_cast<uint32_t>(store->free_list_head);
+        store->free_list_head = static_cast<int32_t>(reinterpret_cast<uintptr_t>(store->object_buckets[handle]) >> 1);
     } else {
         if (store->top == store->size) {
-            store->object_buckets = (vorn_object**)_safe_erealloc(store->object_buckets, store->size, 2 * sizeof(vorn_object*), 0);
+            store->object_buckets = static_cast<vorn_object**>(_safe_erealloc(store->object_buckets, store->size, 2 * sizeof(vorn_object*), 0));
             store->size *= 2;
         }
         handle = store->top++;
@@ -207,7 +207,7 @@ void vorn_objects_store_put(vorn_object* object)
 
 void vorn_objects_store_del(vorn_object* object)
 {
-    if ((object->header.type_info & type_mask) == QVAL_TYPE_NULL) return; /* it is being torn down already */
+    if ((object->header.type_info & type_mask) == QVAL_TYPE_NULL) return; // it is being torn down already
 
     if (!(object->header.type_info & VORN_DESTRUCTOR_CALLED)) {
         object->header.type_info |= VORN_DESTRUCTOR_CALLED;
@@ -220,7 +220,7 @@ void vorn_objects_store_del(vorn_object* object)
 
     uint32_t handle = object->handle;
     vorn_objects_store* store = &executor_globals.objects_store;
-    store->object_buckets[handle] = (vorn_object*)((uintptr_t)object | 1);
+    store->object_buckets[handle] = reinterpret_cast<vorn_object*>(reinterpret_cast<uintptr_t>(object) | 1);
     if (!(object->header.type_info & VORN_FREE_CALLED)) {
         object->header.type_info |= VORN_FREE_CALLED;
         object->header.refcount = 1;
@@ -231,15 +231,15 @@ void vorn_objects_store_del(vorn_object* object)
     if (shape && object->handlers == &std_object_handlers) [[likely]]
         vorn_object_free_plain(object, shape);
     else
-        _efree((char*)object - object->handlers->offset);
+        _efree(reinterpret_cast<char*>(object) - object->handlers->offset);
     store->object_buckets[handle] = free_handle_mark(store->free_list_head);
-    store->free_list_head = (int32_t)handle;
+    store->free_list_head = static_cast<int32_t>(handle);
 }
 
 void vorn_objects_store_call_destructors(vorn_objects_store* store)
 {
     executor_globals.flags |= VORN_EXECUTOR_NO_HANDLE_REUSE;
-    /* The store grows while destructors run: `top` and the table are read afresh at every step. */
+    // The store grows while destructors run: `top` and the table are read afresh at every step.
     for (uint32_t i = 1; i < store->top; i++) {
         vorn_object* object = store->object_buckets[i];
         if (vorn_object_is_free_handle(object) || object->header.type_info & VORN_DESTRUCTOR_CALLED) continue;

@@ -49,13 +49,13 @@ bool is_ancestor(const vorn_class_entry* ancestor, const vorn_class_entry* ce)
     return false;
 }
 
-/* The private property that code of an ancestor means when a descendant declared the name again. */
+/// The private property that code of an ancestor means when a descendant declared the name again.
 vorn_property_info* shadowing_private(vorn_class_entry* scope, const vorn_class_entry* ce, vorn_string* name, const vorn_property_info* redeclared)
 {
     if (!scope || !is_ancestor(scope, ce)) return nullptr;
-    auto* info = (vorn_property_info*)vorn_hash_find_ptr(&scope->properties_info, name);
+    auto* info = static_cast<vorn_property_info*>(vorn_hash_find_ptr(&scope->properties_info, name));
     if (!info || !(info->flags & VORN_ACC_PRIVATE) || info->ce != scope) return nullptr;
-    /* A private static property is no match for an instance property. */
+    // A private static property is no match for an instance property.
     return !(info->flags & VORN_ACC_STATIC) || redeclared->flags & VORN_ACC_STATIC ? info : nullptr;
 }
 
@@ -63,7 +63,7 @@ enum class asked { for_instance, for_class };
 
 template <asked kind> vorn_property_info* find_property(vorn_class_entry* ce, vorn_string* name, bool silent)
 {
-    auto* info = ce->properties_info.element_count ? (vorn_property_info*)vorn_hash_find_ptr(&ce->properties_info, name) : nullptr;
+    auto* info = ce->properties_info.element_count ? static_cast<vorn_property_info*>(vorn_hash_find_ptr(&ce->properties_info, name)) : nullptr;
     if (!info) {
         if (name->val[0] || !name->len) [[likely]]
             return nullptr;
@@ -77,7 +77,7 @@ template <asked kind> vorn_property_info* find_property(vorn_class_entry* ce, vo
     if (kind == asked::for_instance && info->flags & VORN_ACC_CHANGED)
         if (vorn_property_info* own = shadowing_private(scope, ce, name, info)) return own;
     if (info->flags & VORN_ACC_PRIVATE) {
-        /* A parent's private property does not exist for others. */
+        // A parent's private property does not exist for others.
         if (kind == asked::for_instance && info->ce != ce) return nullptr;
     } else if (!(info->flags & VORN_ACC_PROTECTED) || vorn_check_protected(info->ce, scope)) {
         return info;
@@ -86,24 +86,24 @@ template <asked kind> vorn_property_info* find_property(vorn_class_entry* ce, vo
     return VORN_WRONG_PROPERTY_INFO;
 }
 
-/* What locate() answers beside the distance of a declared slot, which is greater than 0. A cache then remembers the bucket where the table
-   had the name: at distance d it says -2 - d. */
+/// What locate() answers beside the distance of a declared slot, which is greater than 0. A cache then remembers the bucket where the table
+/// had the name: at distance d it says -2 - d.
 enum : intptr_t { out_of_scope = 0, in_table = -1 };
 
-/* Where an instance keeps a name.
-   `typed` receives the property when it has a type. */
+/// Where an instance keeps a name.
+/// `typed` receives the property when it has a type.
 intptr_t locate(vorn_class_entry* ce, vorn_string* name, bool silent, void** cache, vorn_property_info** typed)
 {
     if (cache && cache[0] == ce) [[likely]] {
-        *typed = (vorn_property_info*)cache[2];
-        return (intptr_t)cache[1];
+        *typed = static_cast<vorn_property_info*>(cache[2]);
+        return reinterpret_cast<intptr_t>(cache[1]);
     }
     *typed = nullptr;
     vorn_property_info* info = find_property<asked::for_instance>(ce, name, silent);
     if (info == VORN_WRONG_PROPERTY_INFO) return out_of_scope;
     intptr_t offset = in_table;
     if (info && info->flags & VORN_ACC_STATIC) {
-        /* Not cached: every such access is reported. */
+        // Not cached: every such access is reported.
         if (!silent) vorn_error(E_NOTICE, "Accessing static property %s::$%s as non static", ce->name->val, name->val);
         return offset;
     }
@@ -113,17 +113,17 @@ intptr_t locate(vorn_class_entry* ce, vorn_string* name, bool silent, void** cac
     }
     if (cache) {
         cache[0] = ce;
-        cache[1] = (void*)offset;
+        cache[1] = reinterpret_cast<void*>(offset);
         cache[2] = *typed;
     }
     return offset;
 }
 
-/* --- The magic methods. Each runs once at a time for an object and name: the guard's bit tells. */
+// --- The magic methods. Each runs once at a time for an object and name: the guard's bit tells.
 
 bool is_guarded(vorn_object* object, vorn_string* name, uint32_t bit) { return (*vorn_get_property_guard(object, name) & bit) != 0; }
 
-/* The guard is looked up again after the call: script code may have made the object keep several. */
+/// The guard is looked up again after the call: script code may have made the object keep several.
 void call_magic(vorn_object* object, vorn_function* method, uint32_t bit, vorn_string* name, qval* value, qval* result)
 {
     qval arguments[2];
@@ -144,8 +144,8 @@ bool ask_isset(vorn_object* object, vorn_string* name)
     return result;
 }
 
-/* A read that found nothing: the magic methods, or the message. `reachable`: the scope may use the name; `magic`: __get and __isset
-   may be asked. */
+/// A read that found nothing: the magic methods, or the message. `reachable`: the scope may use the name; `magic`: __get and __isset
+/// may be asked.
 [[gnu::noinline]] qval* read_missing(
     vorn_object* object, vorn_string* name, int mode, qval* buffer, const vorn_property_info* typed, bool reachable, bool magic)
 {
@@ -184,7 +184,7 @@ bool ask_isset(vorn_object* object, vorn_string* name)
     return uninitialised();
 }
 
-/* The value as it goes into a typed property: a copy that fits the type, or false. */
+/// The value as it goes into a typed property: a copy that fits the type, or false.
 bool fitting_copy(qval* copy, const qval* value, const vorn_property_info* typed)
 {
     qval_copy_deref(copy, value);
@@ -197,13 +197,13 @@ qval* write_slot(vorn_object* object, intptr_t offset, const vorn_property_info*
 {
     qval copy;
     if (!fitting_copy(&copy, value, typed)) return failed();
-    qval* slot = vorn_property_slot(object, (uint32_t)offset);
+    qval* slot = vorn_property_slot(object, static_cast<uint32_t>(offset));
     slot->uninitialised = 0;
     assign(slot, &copy, vorn_frame_is_strict(executor_globals.current_execute_data));
     return slot;
 }
 
-/* A write that found nothing to overwrite. */
+/// A write that found nothing to overwrite.
 [[gnu::noinline]] qval* write_missing(vorn_object* object, vorn_string* name, qval* value, intptr_t offset, const vorn_property_info* typed)
 {
     vorn_class_entry* ce = object->ce;
@@ -230,16 +230,16 @@ qval* write_slot(vorn_object* object, intptr_t offset, const vorn_property_info*
     return vorn_hash_update(object->properties, name, &copy);
 }
 
-/* --- Guards that several names need at once */
+// --- Guards that several names need at once
 
 struct guard_word {
     uint32_t value;
 };
 
-/* The first name's word stays in the slot, marked by the low bit of the pointer; the others are allocated. */
+/// The first name's word stays in the slot, marked by the low bit of the pointer; the others are allocated.
 void free_guard_word(qval* entry)
 {
-    if (!((uintptr_t)entry->ptr & 1)) _efree(entry->ptr);
+    if (!(reinterpret_cast<uintptr_t>(entry->ptr) & 1)) _efree(entry->ptr);
 }
 
 [[gnu::noinline]] uint32_t* guard_in_table(qval* slot, vorn_string* name)
@@ -249,13 +249,14 @@ void free_guard_word(qval* entry)
         vorn_string* first = slot->str;
         table = (vorn_array*)_emalloc(sizeof(vorn_array));
         _vorn_hash_init(table, 8, free_guard_word, false);
-        vorn_hash_add_ptr(table, first, (void*)((uintptr_t)&slot->guard | 1));
+        vorn_hash_add_ptr(table, first, reinterpret_cast<void*>(reinterpret_cast<uintptr_t>(&slot->guard) | 1));
         vorn_string_release(first);
         slot->arr = table;
-        slot->type_info = QVAL_ARRAY; /* leaves the first name's word alone */
+        slot->type_info = QVAL_ARRAY; // leaves the first name's word alone
     } else {
         table = slot->arr;
-        if (void* word = vorn_hash_find_ptr(table, name)) return (uint32_t*)((uintptr_t)word & ~(uintptr_t)1);
+        if (void* word = vorn_hash_find_ptr(table, name))
+            return reinterpret_cast<uint32_t*>(reinterpret_cast<uintptr_t>(word) & ~static_cast<uintptr_t>(1));
     }
     auto* word = (guard_word*)_emalloc(sizeof(guard_word));
     word->value = 0;
@@ -305,7 +306,7 @@ int vorn_check_property_access(const vorn_object* object, vorn_string* key, bool
         vorn_string_release(name);
     }
     if (!info) return is_dynamic ? 0 : -1;
-    /* The scope sees this entry when the plain name leads it here, not to a namesake of another class. */
+    // The scope sees this entry when the plain name leads it here, not to a namesake of another class.
     return info != VORN_WRONG_PROPERTY_INFO && vorn_string_equals(info->name, key) ? 0 : -1;
 }
 
@@ -331,7 +332,7 @@ qval* vorn_std_read_property(vorn_object* object, vorn_string* name, int mode, v
     intptr_t offset = locate(ce, name, mode == VORN_ACCESS_ISSET || ce->get, cache, &typed);
     bool magic = true;
     if (offset > 0) {
-        qval* slot = vorn_property_slot(object, (uint32_t)offset);
+        qval* slot = vorn_property_slot(object, static_cast<uint32_t>(offset));
         if (slot->type != QVAL_TYPE_UNDEF) [[likely]]
             return slot;
         magic = !slot->uninitialised;
@@ -349,7 +350,7 @@ qval* vorn_std_write_property(vorn_object* object, vorn_string* name, qval* valu
     vorn_property_info* typed;
     intptr_t offset = locate(object->ce, name, object->ce->set, cache, &typed);
     if (offset > 0) {
-        const qval* slot = vorn_property_slot(object, (uint32_t)offset);
+        const qval* slot = vorn_property_slot(object, static_cast<uint32_t>(offset));
         if (slot->type != QVAL_TYPE_UNDEF || slot->uninitialised) return write_slot(object, offset, typed, value);
     } else if (offset < 0) {
         if (object->properties) {
@@ -359,7 +360,7 @@ qval* vorn_std_write_property(vorn_object* object, vorn_string* name, qval* valu
                 qval_copy_deref(&copy, value);
                 const bool converts = found->type == QVAL_TYPE_REFERENCE && vorn_reference_is_typed(found->ref);
                 assign(found, &copy, vorn_frame_is_strict(executor_globals.current_execute_data));
-                /* The old value's destructor can have moved the table. */
+                // The old value's destructor can have moved the table.
                 qval* stored = converts && object->properties ? vorn_hash_find(object->properties, name) : nullptr;
                 return stored ? stored : value;
             }
@@ -379,7 +380,7 @@ qval* vorn_std_get_property_ptr_ptr(vorn_object* object, vorn_string* name, int 
     if (offset == out_of_scope) return ce->get && !executor_globals.exception ? nullptr : failed();
 
     if (offset > 0) {
-        qval* slot = vorn_property_slot(object, (uint32_t)offset);
+        qval* slot = vorn_property_slot(object, static_cast<uint32_t>(offset));
         if (slot->type != QVAL_TYPE_UNDEF) return slot;
         if (!slot->uninitialised && ce->get && !is_guarded(object, name, VORN_GUARD_GET)) return nullptr;
         if (!reads) return slot;
@@ -401,7 +402,7 @@ qval* vorn_std_get_property_ptr_ptr(vorn_object* object, vorn_string* name, int 
         vorn_throw_error(nullptr, "Cannot create dynamic property %s::$%s", ce->name->val, name->val);
         return failed();
     }
-    /* The warning comes first: its handler may add properties, which moves the table. */
+    // The warning comes first: its handler may add properties, which moves the table.
     if (reads) vorn_error(E_WARNING, "Undefined property: %s::$%s", ce->name->val, name->val);
     if (executor_globals.exception) return failed();
     if (!object->properties) rebuild_object_properties(object);
@@ -417,7 +418,7 @@ int vorn_std_has_property(vorn_object* object, vorn_string* name, int check, voi
     intptr_t offset = locate(ce, name, true, cache, &typed);
     qval* value = nullptr;
     if (offset > 0) {
-        value = vorn_property_slot(object, (uint32_t)offset);
+        value = vorn_property_slot(object, static_cast<uint32_t>(offset));
         if (value->type == QVAL_TYPE_UNDEF) {
             if (value->uninitialised) return false;
             value = nullptr;
@@ -455,7 +456,7 @@ void vorn_std_unset_property(vorn_object* object, vorn_string* name, void** cach
     vorn_property_info* typed;
     intptr_t offset = locate(ce, name, ce->unset, cache, &typed);
     if (offset > 0) {
-        qval* slot = vorn_property_slot(object, (uint32_t)offset);
+        qval* slot = vorn_property_slot(object, static_cast<uint32_t>(offset));
         if (slot->type != QVAL_TYPE_UNDEF) {
             if (slot->type == QVAL_TYPE_REFERENCE && typed && slot->ref->sources) vorn_ref_del_type_source(&slot->ref->sources, typed);
             qval old;
@@ -493,20 +494,20 @@ void rebuild_object_properties(vorn_object* object)
 {
     if (object->properties) return;
     vorn_class_entry* ce = object->ce;
-    object->properties = vorn_new_array((uint32_t)ce->default_properties_count);
-    vorn_hash_real_init_mixed(object->properties); /* whatever is stored: instructions remember buckets */
+    object->properties = vorn_new_array(static_cast<uint32_t>(ce->default_properties_count));
+    vorn_hash_real_init_mixed(object->properties); // whatever is stored: instructions remember buckets
     if (!ce->default_properties_count) return;
     uint32_t flags = 0;
     for (vorn_element entry : elements(&ce->properties_info)) {
-        auto* info = (vorn_property_info*)entry.val.ptr;
+        auto* info = static_cast<vorn_property_info*>(entry.val.ptr);
         flags |= info->flags;
         add_indirect(object, info, false);
     }
     if (!(flags & VORN_ACC_CHANGED)) return;
-    /* Private properties of ancestors that a namesake hides. */
+    // Private properties of ancestors that a namesake hides.
     for (ce = ce->parent; ce && ce->default_properties_count; ce = ce->parent)
         for (vorn_element entry : elements(&ce->properties_info)) {
-            auto* info = (vorn_property_info*)entry.val.ptr;
+            auto* info = static_cast<vorn_property_info*>(entry.val.ptr);
             if (info->ce == ce && info->flags & VORN_ACC_PRIVATE) add_indirect(object, info, true);
         }
 }
@@ -522,7 +523,7 @@ void vorn_separate_object_properties(vorn_object* object)
     vorn_array* properties = object->properties;
     if (!properties || properties->header.refcount == 1) return;
     vorn_array* copy = vorn_array_dup_positions(properties);
-    /* Entries that stand for declared slots still do so in the object's own table. */
+    // Entries that stand for declared slots still do so in the object's own table.
     for (uint32_t i = 0; i < copy->used; i++) {
         const vorn_bucket* entry = properties->buckets + i;
         if (entry->val.type != QVAL_TYPE_INDIRECT) continue;
@@ -543,9 +544,9 @@ void vorn_class_reserve_statics(vorn_class_entry* ce)
 {
     if (ce->static_members_ptr) return;
     if (ce->type == VORN_INTERNAL_CLASS) {
-        ce->static_members_ptr = (qval**)vorn_map_ptr_new(); /* every request starts without values */
+        ce->static_members_ptr = static_cast<qval**>(vorn_map_ptr_new()); // every request starts without values
     } else {
-        ce->static_members_ptr = (qval**)vorn_arena_alloc(&compiler_globals.arena, sizeof(qval*));
+        ce->static_members_ptr = static_cast<qval**>(vorn_arena_alloc(&compiler_globals.arena, sizeof(qval*)));
         *ce->static_members_ptr = nullptr;
     }
 }
@@ -554,11 +555,11 @@ void vorn_class_init_statics(vorn_class_entry* ce)
 {
     if (!ce->default_static_members_count || !ce->static_members_ptr || vorn_map_ptr_get(ce->static_members_ptr)) return;
     if (ce->parent) vorn_class_init_statics(ce->parent);
-    auto* table = (qval*)_safe_emalloc((size_t)ce->default_static_members_count, sizeof(qval), 0);
+    auto* table = static_cast<qval*>(_safe_emalloc(static_cast<size_t>(ce->default_static_members_count), sizeof(qval), 0));
     vorn_map_ptr_set(ce->static_members_ptr, table);
     for (int32_t i = 0; i < ce->default_static_members_count; i++) {
         if (ce->default_static_members_table[i].type == QVAL_TYPE_INDIRECT) {
-            /* Inherited and not redeclared: one value for the whole family. Its number is the same in the parent. */
+            // Inherited and not redeclared: one value for the whole family. Its number is the same in the parent.
             qval_set_indirect(table + i, qval_follow_indirect(vorn_map_ptr_get(ce->parent->static_members_ptr) + i));
         } else {
             table[i] = ce->default_static_members_table[i];

@@ -31,7 +31,7 @@ bool is_named(const vorn_string* name, const char* text)
     return name->len == strlen(text) && vorn_binary_strcasecmp(name->val, name->len, text, name->len) == 0;
 }
 
-/* --- Classes inside types */
+// --- Classes inside types
 
 struct type_in_scope {
     vorn_type type;
@@ -39,7 +39,7 @@ struct type_in_scope {
     uint32_t mask() const { return type.type_mask; }
 };
 
-/* A class as a type names it; the entry is null while nobody has declared it. */
+/// A class as a type names it; the entry is null while nobody has declared it.
 struct class_reference {
     vorn_string* name;
     vorn_class_entry* ce;
@@ -47,15 +47,15 @@ struct class_reference {
 
 vorn_class_entry* known_class(vorn_string* name, vorn_class_entry* scope)
 {
-    /* A class being compiled is in no table yet. */
+    // A class being compiled is in no table yet.
     if (same_name(name, scope->name)) return scope;
     return vorn_lookup_class_ex(name, nullptr, VORN_LOOKUP_ALLOW_UNLINKED | VORN_LOOKUP_NO_AUTOLOAD);
 }
 
 class_reference refer_to(vorn_type type, vorn_class_entry* scope)
 {
-    if (type.type_mask & VORN_TYPE_CLASS_ENTRY) return { ((vorn_class_entry*)type.ptr)->name, (vorn_class_entry*)type.ptr };
-    auto* name = (vorn_string*)type.ptr;
+    if (type.type_mask & VORN_TYPE_CLASS_ENTRY) return { (static_cast<vorn_class_entry*>(type.ptr))->name, static_cast<vorn_class_entry*>(type.ptr) };
+    auto* name = static_cast<vorn_string*>(type.ptr);
     if (is_named(name, "self")) return { scope->name, scope };
     if (is_named(name, "parent") && scope->parent) {
         if (scope->ce_flags & VORN_CLASS_RESOLVED_PARENT) return { scope->parent->name, scope->parent };
@@ -64,18 +64,18 @@ class_reference refer_to(vorn_type type, vorn_class_entry* scope)
     return { name, known_class(name, scope) };
 }
 
-/* Calls visit(class_reference) for each class of a type until it answers true. */
+/// Calls visit(class_reference) for each class of a type until it answers true.
 template <typename Visit> bool any_class(const type_in_scope& of, Visit&& visit)
 {
     if (!(of.mask() & VORN_TYPE_CLASS_KINDS)) return false;
     if (!(of.mask() & VORN_TYPE_LIST)) return visit(refer_to(of.type, of.scope));
-    auto* list = (const vorn_type_list*)of.type.ptr;
+    auto* list = static_cast<const vorn_type_list*>(of.type.ptr);
     for (uint32_t i = 0; i < list->num_types; i++)
         if (visit(refer_to(list->types[i], of.scope))) return true;
     return false;
 }
 
-/* instanceof for classes that may not be linked: parents and interfaces are then known by name only. */
+/// instanceof for classes that may not be linked: parents and interfaces are then known by name only.
 fit descends_from(vorn_class_entry* ce, const vorn_class_entry* target)
 {
     if (ce == target) return fit::yes;
@@ -117,13 +117,13 @@ fit class_fits(class_reference child, const type_in_scope& parent, class_loading
     if (parent.mask() & VORN_TYPE_MAY_BE_OBJECT) return fit::yes;
     if (parent.mask() & VORN_TYPE_MAY_BE_CALLABLE && is_named(child.name, "closure")) return fit::yes;
     if (loading) {
-        /* Nothing is loaded when what is known decides. */
+        // Nothing is loaded when what is known decides.
         const fit known = class_fits(child, parent, nullptr);
         if (known != fit::unknown) return known;
     }
     fit answer = fit::no;
     vorn_string* missing = nullptr;
-    bool is_waiting = false; /* for a class that is being linked */
+    bool is_waiting = false; // for a class that is being linked
     const auto ask = [&](class_reference wanted) {
         if (same_name(child.name, wanted.name)) return true;
         if (loading) {
@@ -145,14 +145,14 @@ fit class_fits(class_reference child, const type_in_scope& parent, class_loading
     return answer;
 }
 
-/* Is every value of the child's type one of the parent's? */
+/// Is every value of the child's type one of the parent's?
 fit type_fits(const type_in_scope& child, const type_in_scope& parent, class_loading* loading)
 {
     constexpr uint32_t plain
         = VORN_TYPE_MAY_BE_ANY | VORN_TYPE_MAY_BE_CALLABLE | VORN_TYPE_MAY_BE_ITERABLE | VORN_TYPE_MAY_BE_VOID | VORN_TYPE_MAY_BE_STATIC;
     uint32_t added = child.mask() & plain & ~parent.mask();
     if ((parent.mask() & VORN_TYPE_MAY_BE_ANY) == VORN_TYPE_MAY_BE_ANY) return added & VORN_TYPE_MAY_BE_VOID ? fit::no : fit::yes;
-    if (parent.mask() & VORN_TYPE_MAY_BE_ITERABLE) added &= ~(uint32_t)VORN_TYPE_MAY_BE_ARRAY;
+    if (parent.mask() & VORN_TYPE_MAY_BE_ITERABLE) added &= ~static_cast<uint32_t>(VORN_TYPE_MAY_BE_ARRAY);
 
     fit answer = fit::yes;
     const auto add = [&](fit part) {
@@ -161,19 +161,19 @@ fit type_fits(const type_in_scope& child, const type_in_scope& parent, class_loa
     };
     if (added & VORN_TYPE_MAY_BE_STATIC) {
         add(class_fits({ child.scope->name, child.scope }, parent, loading));
-        added &= ~(uint32_t)VORN_TYPE_MAY_BE_STATIC;
+        added &= ~static_cast<uint32_t>(VORN_TYPE_MAY_BE_STATIC);
     }
     if (added) return fit::no;
     any_class(child, [&](const class_reference& part) { return add(class_fits(part, parent, loading)); });
     return answer;
 }
 
-/* --- Functions */
+// --- Functions
 
-/* User and native parameters differ in the names only. */
+/// User and native parameters differ in the names only.
 const vorn_arg_info* parameter(const vorn_function* function, uint32_t index)
 {
-    const uint32_t last = function->common.num_args; /* the variadic one, which stands for all behind it */
+    const uint32_t last = function->common.num_args; // the variadic one, which stands for all behind it
     return function->common.arg_info + (index < last ? index : last);
 }
 
@@ -183,7 +183,7 @@ fit parameter_fits(const declared_method& child, const declared_method& parent, 
     if ((ours->type.type_mask ^ theirs->type.type_mask) & VORN_ARG_SEND_MODE) return fit::no;
     if (!vorn_type_is_set(ours->type)) return fit::yes;
     if (!vorn_type_is_set(theirs->type)) {
-        /* No type is mixed. */
+        // No type is mixed.
         return (ours->type.type_mask & VORN_TYPE_MAY_BE_ANY) == VORN_TYPE_MAY_BE_ANY ? fit::yes : fit::no;
     }
     return type_fits({ theirs->type, parent.scope }, { ours->type, child.scope }, loading);
@@ -196,7 +196,7 @@ fit return_fits(const declared_method& child, const declared_method& parent, cla
     return type_fits({ child.function->common.arg_info[-1].type, child.scope }, { parent.function->common.arg_info[-1].type, parent.scope }, loading);
 }
 
-/* --- Declarations as text */
+// --- Declarations as text
 
 void append_default(smart_str* text, const vorn_op_array* function, uint32_t index)
 {
@@ -215,7 +215,7 @@ void append_default(smart_str* text, const vorn_op_array* function, uint32_t ind
         return smart_str_appendc(text, '\'');
     case QVAL_TYPE_CONSTANT_AST: {
         const vorn_ast* expression = vorn_ast_ref_tree(value->ast);
-        if (expression->kind == VORN_AST_CONSTANT) return smart_str_append(text, ((const vorn_ast_qval*)expression)->val.str);
+        if (expression->kind == VORN_AST_CONSTANT) return smart_str_append(text, (reinterpret_cast<const vorn_ast_qval*>(expression))->val.str);
         return smart_str_appends(text, "<expression>");
     }
     }
@@ -255,14 +255,16 @@ vorn_string* declaration_text(const declared_method& method)
         if (info->type.type_mask & VORN_ARG_VARIADIC) smart_str_appends(&text, "...");
         smart_str_appendc(&text, '$');
         const bool native = function->type == VORN_INTERNAL_FUNCTION;
-        smart_str_appends(&text, native ? ((const vorn_internal_arg_info*)info)->name : info->name->val);
+        smart_str_appends(&text, native ? (reinterpret_cast<const vorn_internal_arg_info*>(info))->name : info->name->val);
         if (i < common.required_num_args || info->type.type_mask & VORN_ARG_VARIADIC) continue;
         smart_str_appends(&text, " = ");
         if (!native)
             append_default(&text, &function->op_array, i);
         else
-            smart_str_appends(
-                &text, ((const vorn_internal_arg_info*)info)->default_value ? ((const vorn_internal_arg_info*)info)->default_value : "<default>");
+            smart_str_appends(&text,
+                (reinterpret_cast<const vorn_internal_arg_info*>(info))->default_value
+                    ? (reinterpret_cast<const vorn_internal_arg_info*>(info))->default_value
+                    : "<default>");
     }
     smart_str_appendc(&text, ')');
     if (common.fn_flags & VORN_FN_HAS_RETURN_TYPE) {
@@ -297,20 +299,20 @@ vorn_string* declaration_text(const declared_method& method)
         vorn_type_to_string_resolved(parent->type, parent->ce)->val, parent->ce->name->val);
 }
 
-/* --- Obligations */
+// --- Obligations
 
 struct obligation {
     obligation* next;
     declared_method child, parent;
-    const vorn_property_info *child_property, *parent_property; /* null for methods */
-    bool has_loaded; /* the classes it needs */
+    const vorn_property_info *child_property, *parent_property; // null for methods
+    bool has_loaded; // the classes it needs
 };
 
-uint64_t key_of(const vorn_class_entry* ce) { return (uintptr_t)ce >> 3; }
+uint64_t key_of(const vorn_class_entry* ce) { return reinterpret_cast<uintptr_t>(ce) >> 3; }
 
 void free_obligations(qval* entry)
 {
-    for (auto* item = (obligation*)entry->ptr; item;) {
+    for (auto* item = static_cast<obligation*>(entry->ptr); item;) {
         obligation* next = item->next;
         _efree(item);
         item = next;
@@ -321,7 +323,7 @@ obligation* obligations_of(const vorn_class_entry* ce)
 {
     vorn_array* table = compiler_globals.delayed_variance_obligations;
     qval* first = table ? vorn_hash_index_find(table, key_of(ce)) : nullptr;
-    return first ? (obligation*)first->ptr : nullptr;
+    return first ? static_cast<obligation*>(first->ptr) : nullptr;
 }
 
 void add_obligation(vorn_class_entry* ce, const obligation& wanted)
@@ -334,7 +336,7 @@ void add_obligation(vorn_class_entry* ce, const obligation& wanted)
     auto* item = (obligation*)_emalloc(sizeof(obligation));
     *item = wanted;
     qval* first = vorn_hash_index_find(table, key_of(ce));
-    item->next = first ? (obligation*)first->ptr : nullptr;
+    item->next = first ? static_cast<obligation*>(first->ptr) : nullptr;
     if (first)
         first->ptr = item;
     else
@@ -342,7 +344,7 @@ void add_obligation(vorn_class_entry* ce, const obligation& wanted)
     ce->ce_flags |= VORN_CLASS_UNRESOLVED_VARIANCE;
 }
 
-/* True when the pair is settled, false when it waits. One that does not fit is fatal, as is one whose class could not be loaded. */
+/// True when the pair is settled, false when it waits. One that does not fit is fatal, as is one whose class could not be loaded.
 bool settle(const obligation& pair, class_loading* loading)
 {
     const fit answer = pair.child_property ? compare_property_types(pair.child_property, pair.parent_property, loading)
@@ -354,7 +356,7 @@ bool settle(const obligation& pair, class_loading* loading)
     report_signature(pair.child, pair.parent, missing);
 }
 
-/* The class is linked when all its obligations are settled. */
+/// The class is linked when all its obligations are settled.
 void settle_class(vorn_class_entry* ce)
 {
     obligation* first = obligations_of(ce);
@@ -362,7 +364,7 @@ void settle_class(vorn_class_entry* ce)
     for (const obligation* item = first; item; item = item->next)
         if (!settle(*item, nullptr)) return;
     vorn_hash_index_del(compiler_globals.delayed_variance_obligations, key_of(ce));
-    ce->ce_flags = (ce->ce_flags & ~(uint32_t)(VORN_CLASS_UNRESOLVED_VARIANCE | VORN_CLASS_NEARLY_LINKED)) | VORN_CLASS_LINKED;
+    ce->ce_flags = (ce->ce_flags & ~static_cast<uint32_t>(VORN_CLASS_UNRESOLVED_VARIANCE | VORN_CLASS_NEARLY_LINKED)) | VORN_CLASS_LINKED;
 }
 
 } // namespace
@@ -419,7 +421,7 @@ void settle_obligations(vorn_class_entry* ce)
     if (ce->ce_flags & VORN_CLASS_UNRESOLVED_VARIANCE) {
         ce->ce_flags |= VORN_CLASS_NEARLY_LINKED;
         for (;;) {
-            /* Loading may link this very class on the way: the list is looked up again for every pair. */
+            // Loading may link this very class on the way: the list is looked up again for every pair.
             obligation* item = obligations_of(ce);
             while (item && item->has_loaded) item = item->next;
             if (!item) break;
@@ -434,11 +436,11 @@ void settle_obligations(vorn_class_entry* ce)
     }
     vorn_array* table = compiler_globals.delayed_variance_obligations;
     if (!table || !table->element_count || !(ce->ce_flags & VORN_CLASS_LINKED)) return;
-    /* Others may have waited for this class. Settling one can settle the next. */
+    // Others may have waited for this class. Settling one can settle the next.
     for (uint32_t before = UINT32_MAX; table->element_count < before;) {
         before = table->element_count;
         for (uint32_t i = 0; i < table->used; i++)
-            if (vorn_hash_is_live(table, i)) settle_class((vorn_class_entry*)(uintptr_t)(vorn_hash_key_at(table, i).h << 3));
+            if (vorn_hash_is_live(table, i)) settle_class(reinterpret_cast<vorn_class_entry*>(vorn_hash_key_at(table, i).h << 3));
     }
 }
 

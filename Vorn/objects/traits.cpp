@@ -14,22 +14,22 @@
 namespace linking {
 namespace {
 
-/* The rules of one class, resolved. Everything here is request memory. */
+/// The rules of one class, resolved. Everything here is request memory.
 struct composition {
     vorn_class_entry* ce;
     vorn_class_entry** traits;
     uint32_t count;
-    vorn_array** excluded; /* per trait: lower-case names of the methods left out; null for none */
-    vorn_class_entry** alias_traits; /* per alias: the trait it takes from */
-    vorn_array* added; /* lower-case names of the methods that came from a trait -> the trait's method */
+    vorn_array** excluded; // per trait: lower-case names of the methods left out; null for none
+    vorn_class_entry** alias_traits; // per alias: the trait it takes from
+    vorn_array* added; // lower-case names of the methods that came from a trait -> the trait's method
 };
 
 vorn_function* find_method(const vorn_class_entry* trait, vorn_string* name)
 {
-    return (vorn_function*)vorn_hash_find_ptr_lc(&trait->function_table, name);
+    return static_cast<vorn_function*>(vorn_hash_find_ptr_lc(&trait->function_table, name));
 }
 
-/* The trait that a rule names: it must be one, and be used. */
+/// The trait that a rule names: it must be one, and be used.
 uint32_t trait_of_rule(const composition& work, vorn_string* name)
 {
     vorn_class_entry* trait = vorn_lookup_class_ex(name, nullptr, VORN_LOOKUP_TRAIT);
@@ -98,15 +98,15 @@ template <typename Rule> uint32_t rule_count(Rule** rules)
     return count;
 }
 
-/* --- Methods */
+// --- Methods
 
 uint32_t with_modifiers(uint32_t flags, uint32_t modifiers)
 {
-    if (modifiers & VORN_ACC_VISIBILITY) flags &= ~(uint32_t)VORN_ACC_VISIBILITY;
+    if (modifiers & VORN_ACC_VISIBILITY) flags &= ~static_cast<uint32_t>(VORN_ACC_VISIBILITY);
     return flags | modifiers;
 }
 
-/* Enters a copy of a trait's method under a name, unless the class has a better claim to it. */
+/// Enters a copy of a trait's method under a name, unless the class has a better claim to it.
 void add_trait_method(composition& work, vorn_string* name, vorn_function* method, uint32_t modifiers)
 {
     vorn_class_entry* ce = work.ce;
@@ -119,7 +119,7 @@ void add_trait_method(composition& work, vorn_string* name, vorn_function* metho
     }
 
     qval* entry = vorn_hash_find(&ce->function_table, key);
-    auto* rival = (const vorn_function*)vorn_hash_find_ptr(work.added, key);
+    auto* rival = static_cast<const vorn_function*>(vorn_hash_find_ptr(work.added, key));
     bool takes_over = true;
     if (rival) {
         const bool same = rival->type != VORN_INTERNAL_FUNCTION && rival->op_array.opcodes == method->op_array.opcodes;
@@ -137,7 +137,7 @@ void add_trait_method(composition& work, vorn_string* name, vorn_function* metho
                 rival->common.function_name->val);
         }
     } else if (entry && (entry->func->common.scope == ce || copy->common.fn_flags & VORN_ACC_ABSTRACT)) {
-        /* The class's own, or an inherited one that a demand is made on. */
+        // The class's own, or an inherited one that a demand is made on.
         if (copy->common.fn_flags & VORN_ACC_ABSTRACT) check_override(ce, entry, { method, ce }, false, true);
         takes_over = false;
     }
@@ -149,11 +149,11 @@ void add_trait_method(composition& work, vorn_string* name, vorn_function* metho
 
     copy->common.scope = ce;
     if (entry && !rival) {
-        /* The table lets go of its record of the inherited method: the copy refers to the one of the declaring class. */
+        // The table lets go of its record of the inherited method: the copy refers to the one of the declaring class.
         vorn_class_entry* ancestor = entry->func->common.scope;
         qval replacement;
         qval_set_ptr(&replacement, copy);
-        check_override(ce, &replacement, { (vorn_function*)vorn_hash_find_ptr(&ancestor->function_table, key), ancestor }, false);
+        check_override(ce, &replacement, { static_cast<vorn_function*>(vorn_hash_find_ptr(&ancestor->function_table, key)), ancestor }, false);
     }
     add_method(ce, key, copy);
     if (copy->type != VORN_INTERNAL_FUNCTION && copy->op_array.static_variables) ce->ce_flags |= VORN_CLASS_HAS_STATIC_IN_METHODS;
@@ -180,7 +180,7 @@ void add_methods(composition& work, uint32_t number)
     }
 }
 
-/* --- Properties */
+// --- Properties
 
 qval* default_of(const vorn_class_entry* ce, const vorn_property_info* info)
 {
@@ -207,7 +207,7 @@ void check_property(
     if ((info->flags & compared) == (present->flags & compared) && compare_property_types(info, present) == fit::yes
         && same_default(work.ce, present, trait, info))
         return;
-    /* The other party is the first trait that brought the name, or the class that has it. */
+    // The other party is the first trait that brought the name, or the class that has it.
     const vorn_class_entry* other = present->ce;
     if (other == work.ce)
         for (uint32_t i = 0; i < work.count && work.traits[i] != trait; i++)
@@ -232,22 +232,22 @@ void add_properties(composition& work, vorn_class_entry* trait)
 {
     vorn_class_entry* ce = work.ce;
     for (vorn_element entry : elements(&trait->properties_info)) {
-        auto* info = (vorn_property_info*)entry.val.ptr;
+        auto* info = static_cast<vorn_property_info*>(entry.val.ptr);
         uint32_t flags = info->flags;
-        if (const auto* present = (const vorn_property_info*)vorn_hash_find_ptr(&ce->properties_info, entry.key)) {
+        if (const auto* present = static_cast<const vorn_property_info*>(vorn_hash_find_ptr(&ce->properties_info, entry.key))) {
             if (!(present->flags & VORN_ACC_PRIVATE) || present->ce == ce) {
                 check_property(work, trait, entry.key, info, present);
                 continue;
             }
-            /* A parent's private property of that name stays the parent's. */
+            // A parent's private property of that name stays the parent's.
             vorn_hash_del(&ce->properties_info, entry.key);
             flags |= VORN_ACC_CHANGED;
         }
         qval value = *default_of(trait, info);
         qval_hold(&value);
         vorn_string* doc_comment = info->doc_comment ? vorn_string_hold(info->doc_comment) : nullptr;
-        vorn_property_info* own
-            = vorn_declare_typed_property(ce, entry.key, &value, (int)(flags & ~(uint32_t)VORN_ACC_CHANGED), doc_comment, type_in_arena(info->type));
+        vorn_property_info* own = vorn_declare_typed_property(
+            ce, entry.key, &value, static_cast<int>(flags & ~static_cast<uint32_t>(VORN_ACC_CHANGED)), doc_comment, type_in_arena(info->type));
         own->flags |= flags & VORN_ACC_CHANGED;
         if (info->attributes) own->attributes = vorn_array_hold(info->attributes);
     }
@@ -263,8 +263,8 @@ void bind_traits(vorn_class_entry* ce, vorn_class_entry** traits)
             vorn_error_noreturn(E_ERROR, "%s cannot use %s - it is not a trait", ce->name->val, traits[i]->name->val);
 
     const uint32_t aliases = rule_count(ce->trait_aliases), precedences = rule_count(ce->trait_precedences);
-    work.excluded = (vorn_array**)_ecalloc(work.count, sizeof(vorn_array*));
-    work.alias_traits = (vorn_class_entry**)_ecalloc(aliases + 1, sizeof(vorn_class_entry*));
+    work.excluded = static_cast<vorn_array**>(_ecalloc(work.count, sizeof(vorn_array*)));
+    work.alias_traits = static_cast<vorn_class_entry**>(_ecalloc(aliases + 1, sizeof(vorn_class_entry*)));
     for (uint32_t i = 0; i < precedences; i++) resolve_precedence(work, ce->trait_precedences[i]);
     for (uint32_t i = 0; i < aliases; i++) work.alias_traits[i] = resolve_alias(work, ce->trait_aliases[i]);
 

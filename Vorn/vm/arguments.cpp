@@ -13,7 +13,7 @@ namespace {
 
 qval* argument_slot(vorn_execute_data* frame, const vorn_op* op) { return vorn_frame_slot(frame->call, op->result.var); }
 
-/* --- One argument, whatever its operand */
+// --- One argument, whatever its operand
 
 void place_value(vorn_execute_data* frame, const vorn_op* op, qval* argument)
 {
@@ -39,12 +39,12 @@ void place_reference(vorn_execute_data* frame, const vorn_op* op, qval* argument
     release(frame, op->op1_type, op->op1);
 }
 
-/* The result of a call for a parameter by reference. */
+/// The result of a call for a parameter by reference.
 void place_call_result(vorn_execute_data* frame, const vorn_op* op, qval* argument)
 {
     qval_copy_value(argument, vorn_frame_slot(frame, op->op1.var));
     if (argument->type == QVAL_TYPE_REFERENCE) return;
-    make_reference(argument); /* held by the argument alone */
+    make_reference(argument); // held by the argument alone
     vorn_error(E_NOTICE, "Only variables should be passed by reference");
 }
 
@@ -99,7 +99,7 @@ VM_COLD vm_step send_named(vorn_execute_data* frame, const vorn_op* op)
     VM_RESUME(frame);
 }
 
-/* --- Positional arguments by value */
+// --- Positional arguments by value
 
 template <kind A> vm_step send_value(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -119,7 +119,7 @@ template <kind A> vm_step send_variable(vorn_execute_data* frame, const vorn_op*
     VM_CONTINUE(frame, op + 1);
 }
 
-/* Nobody knew the function while compiling, but this one takes the argument by value. */
+/// Nobody knew the function while compiling, but this one takes the argument by value.
 template <kind A> vm_step send_quick_value(vorn_execute_data* frame, const vorn_op* op)
 {
     if (quick_send_mode(frame->call, op->op2.num) & VORN_SEND_BY_REFERENCE) [[unlikely]]

@@ -74,7 +74,7 @@ template <kind A, kind B, destination to> vm_step divide(vorn_execute_data* fram
     VM_BECOME(binary_slow<div_function>);
 }
 
-/* Operators of two integers: `possible` tells which ones need no conversion and cannot fail. */
+/// Operators of two integers: `possible` tells which ones need no conversion and cannot fail.
 struct modulo {
     static bool possible(int64_t, int64_t b) { return b != 0; }
     static int64_t apply(int64_t a, int64_t b) { return b == -1 ? 0 : a % b; }

@@ -85,7 +85,7 @@ template <kind A, kind B> vm_step init_array(vorn_execute_data* frame, const vor
     }
 }
 
-/* --- ...$values */
+// --- ...$values
 
 void unpack_array(vorn_array* target, vorn_array* source)
 {

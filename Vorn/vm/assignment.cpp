@@ -8,8 +8,10 @@
 #include "Vorn/vm/properties.h"
 #include "Vorn/vm/typed.h"
 
+namespace {
+
 /// The typed property whose cell `fetch` has found for the instruction behind it; null when it is another kind of cell.
-static vorn_property_info* fetched_property(vorn_execute_data* frame, const vorn_op* fetch, qval* cell)
+vorn_property_info* fetched_property(vorn_execute_data* frame, const vorn_op* fetch, qval* cell)
 {
     switch (fetch->opcode) {
     case VORN_FETCH_OBJ_W:
@@ -29,13 +31,14 @@ static vorn_property_info* fetched_property(vorn_execute_data* frame, const vorn
 }
 
 /// The instruction whose result `op` works on; null for the element of a loop.
-static const vorn_op* fetch_for(const vorn_execute_data* frame, const vorn_op* op)
+const vorn_op* fetch_for(const vorn_execute_data* frame, const vorn_op* op)
 {
     const vorn_op* fetch = op;
     while (--fetch >= frame->func->op_array.opcodes)
         if (fetch->result_type == VORN_OPERAND_VAR && fetch->result.var == op->op1.var) return fetch;
     return nullptr;
 }
+} // namespace
 
 void vm::secure_indirect_target(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -51,9 +54,11 @@ void vm::secure_indirect_target(vorn_execute_data* frame, const vorn_op* op)
     qval_set_reference(slot, cell->ref);
 }
 
+namespace {
+
 /// The element that `fetch` has found, once more by its keys. Null when it is gone, or has keys that were used up. The arrays on the way are
 /// separated; `copied` tells that one had to be.
-static qval* find_again(vorn_execute_data* frame, const vorn_op* fetch, bool* copied)
+qval* find_again(vorn_execute_data* frame, const vorn_op* fetch, bool* copied)
 {
     using namespace vm;
     const bool is_element = fetch && (fetch->opcode == VORN_FETCH_DIM_W || fetch->opcode == VORN_FETCH_DIM_RW);
@@ -66,6 +71,7 @@ static qval* find_again(vorn_execute_data* frame, const vorn_op* fetch, bool* co
     *copied |= container->arr->header.refcount > 1;
     return find_element(vorn_array_separate(container), normalise_key(key));
 }
+} // namespace
 
 void vm::leave_copies_alone(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -85,7 +91,7 @@ void vm::leave_copies_alone(vorn_execute_data* frame, const vorn_op* op)
 namespace {
 using namespace vm;
 
-/* --- = */
+// --- =
 
 VM_COLD vm_step assign_slow(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -129,7 +135,7 @@ template <kind B, bool with_result> vm_step assign_variable(vorn_execute_data* f
     VM_CONTINUE(frame, op + 1);
 }
 
-/* --- =& */
+// --- =&
 
 VM_COLD void assign_reference_to_temporary(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -154,7 +160,7 @@ vm_step assign_ref(vorn_execute_data* frame, const vorn_op* op)
     VM_RESUME(frame);
 }
 
-/* --- +=, .= and so on: the operator is the extended value */
+// --- +=, .= and so on: the operator is the extended value
 
 [[gnu::noinline]] vm_step assign_op_slow(vorn_execute_data* frame, const vorn_op* op)
 {

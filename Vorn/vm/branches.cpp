@@ -23,7 +23,7 @@ const vorn_op* target_at(const vorn_op* op, uint32_t distance) { return vorn_op_
 
 vm_step jump(vorn_execute_data* frame, const vorn_op* op) { VM_JUMP(frame, vorn_op_jump_target(op, op->op1)); }
 
-/* --- On a truth value */
+// --- On a truth value
 
 bool consume_truth(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -36,7 +36,7 @@ vm_step jump_on_truth_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
     const bool truth = consume_truth(frame, op);
-    /* The result may have shared its slot with the operand. */
+    // The result may have shared its slot with the operand.
     if (op->opcode == VORN_JMPZ_EX || op->opcode == VORN_JMPNZ_EX) qval_set_bool(result(frame, op), truth);
     if (executor_globals.exception) [[unlikely]]
         VM_UNWIND(frame);
@@ -47,7 +47,7 @@ vm_step jump_on_truth_slow(vorn_execute_data* frame, const vorn_op* op)
 
 enum class truth_use { branches, is_kept_too, branches_both_ways };
 
-/* Jumps when the operand's truth is `wanted`. */
+/// Jumps when the operand's truth is `wanted`.
 template <kind A, bool wanted, truth_use use> vm_step jump_on_truth(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval* tested = read<A>(frame, op, op->op1);
@@ -62,7 +62,7 @@ template <kind A, bool wanted, truth_use use> vm_step jump_on_truth(vorn_execute
     VM_CONTINUE(frame, op + 1);
 }
 
-/* --- Choosing a value. The result is the operand, when it is good enough, and the jump skips the alternative. */
+// --- Choosing a value. The result is the operand, when it is good enough, and the jump skips the alternative.
 
 void move_operand(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -106,7 +106,7 @@ template <kind A> vm_step value_unless_null(vorn_execute_data* frame, const vorn
     VM_JUMP(frame, vorn_op_jump_target(op, op->op2));
 }
 
-/* ?->: the rest of the chain is skipped. What it then gives depends on where it stands. */
+/// ?->: the rest of the chain is skipped. What it then gives depends on where it stands.
 enum chain_place : uint32_t { in_expression = 0, in_isset = 1 };
 
 vm_step skip_chain(vorn_execute_data* frame, const vorn_op* op)
@@ -134,7 +134,7 @@ template <kind A> vm_step skip_chain_of_null(vorn_execute_data* frame, const vor
     VM_CONTINUE(frame, op + 1);
 }
 
-/* --- Jump tables: from a case's value to the distance of its code */
+// --- Jump tables: from a case's value to the distance of its code
 
 const vorn_op* case_target(const vorn_op* op, const qval* found)
 {
@@ -144,7 +144,7 @@ const vorn_op* case_target(const vorn_op* op, const qval* found)
 vm_step switch_integer(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval* subject = qval_deref(cell(frame, op, op->op1_type, op->op1));
-    /* The comparisons that follow handle the other types. */
+    // The comparisons that follow handle the other types.
     if (subject->type != QVAL_TYPE_LONG) VM_CONTINUE(frame, op + 1);
     const vorn_array* table = vorn_op_literal(op, op->op2)->arr;
     VM_JUMP(frame, case_target(op, vorn_hash_index_find_inline(table, static_cast<uint64_t>(subject->lval))));
@@ -183,12 +183,12 @@ VM_COLD vm_step match_failed(vorn_execute_data* frame, const vorn_op* op)
     VM_UNWIND(frame);
 }
 
-/* --- Tests */
+// --- Tests
 
 bool has_type(const qval* tested, uint32_t mask)
 {
     if (!(mask >> tested->type & 1)) return false;
-    /* A closed resource is none any more; only is_resource() asks for nothing else. */
+    // A closed resource is none any more; only is_resource() asks for nothing else.
     return mask != VORN_TYPE_MAY_BE_RESOURCE || vorn_rsrc_list_get_rsrc_type(tested->res);
 }
 
@@ -210,7 +210,7 @@ template <kind A> vm_step check_type(vorn_execute_data* frame, const vorn_op* op
     VM_DELIVER(frame, op, op->result_type, op->extended_value >> tested->type & 1);
 }
 
-/* The cache word is the constant, or the number of constants when it was missing, times two plus one. */
+/// The cache word is the constant, or the number of constants when it was missing, times two plus one.
 VM_COLD vm_step find_defined(vorn_execute_data* frame, const vorn_op* op)
 {
     const bool found = vorn_quick_check_constant(vorn_op_literal(op, op->op1), cache_slot(frame, op->extended_value)) == 0;
@@ -227,9 +227,9 @@ vm_step defined(vorn_execute_data* frame, const vorn_op* op)
     VM_DELIVER(frame, op, op->result_type, !still_missing);
 }
 
-/* --- @, assert and exit */
+// --- @, assert and exit
 
-/* Request end puts the setting back, whatever happens inside the brackets. */
+/// Request end puts the setting back, whatever happens inside the brackets.
 void remember_error_reporting()
 {
     vorn_string* name = vorn_known_string(VORN_STR_ERROR_REPORTING);

@@ -24,7 +24,7 @@ namespace {
 constexpr uint32_t borrowed_object = QVAL_OBJECT;
 constexpr uint32_t owned_object = borrowed_object | VORN_CALL_RELEASE_THIS;
 
-/* --- Finding methods */
+// --- Finding methods
 
 void undefined_method(const vorn_class_entry* ce, const vorn_string* name)
 {
@@ -53,7 +53,7 @@ vorn_function* make_ready(vorn_function* function)
 
 bool may_be_remembered(const vorn_function* function) { return !(function->common.fn_flags & (VORN_FN_CALL_VIA_TRAMPOLINE | VORN_FN_NEVER_CACHE)); }
 
-/* The object may be replaced by one that the method belongs to. Null after an error. */
+/// The object may be replaced by one that the method belongs to. Null after an error.
 vorn_function* find_method(vorn_object** object, vorn_string* name, const qval* key)
 {
     vorn_object* asked = *object;
@@ -69,7 +69,7 @@ vorn_function* find_static_method(vorn_class_entry* ce, vorn_string* name, const
     return make_ready(method);
 }
 
-/* The name operand of a method call, held for the caller; null after an error. */
+/// The name operand of a method call, held for the caller; null after an error.
 vorn_string* take_method_name(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval* name = value(frame, op, op->op2_type, op->op2);
@@ -78,7 +78,7 @@ vorn_string* take_method_name(vorn_execute_data* frame, const vorn_op* op)
     return nullptr;
 }
 
-/* --- $object->method() */
+// --- $object->method()
 
 void prepare_method_call(vorn_execute_data* frame, const vorn_op* op, vorn_string* name)
 {
@@ -120,7 +120,7 @@ vm_step init_method_call_slow(vorn_execute_data* frame, const vorn_op* op)
     VM_RESUME(frame);
 }
 
-/* With a constant name, on an object whose class was here before. */
+/// With a constant name, on an object whose class was here before.
 template <kind A> vm_step init_method_call(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval* subject = &frame->This;
@@ -141,9 +141,9 @@ template <kind A> vm_step init_method_call(vorn_execute_data* frame, const vorn_
     VM_CONTINUE(frame, op + 1);
 }
 
-/* --- Class::method() */
+// --- Class::method()
 
-/* The class named by op1; null after an error. A constant name is remembered in the first word of the call's cache. */
+/// The class named by op1; null after an error. A constant name is remembered in the first word of the call's cache.
 vorn_class_entry* class_operand(vorn_execute_data* frame, const vorn_op* op, void** cache)
 {
     if (op->op1_type == VORN_OPERAND_UNUSED) return vorn_fetch_class(nullptr, op->op1.num);
@@ -199,7 +199,7 @@ void prepare_static_call(vorn_execute_data* frame, const vorn_op* op)
             not_static(method);
         return;
     }
-    /* parent:: and self:: hand the caller's own called class on. */
+    // parent:: and self:: hand the caller's own called class on.
     const uint32_t kind = op->op1.num & VORN_LOOKUP_KIND;
     if (op->op1_type == VORN_OPERAND_UNUSED && (kind == VORN_LOOKUP_PARENT || kind == VORN_LOOKUP_SELF))
         ce = frame->This.type == QVAL_TYPE_OBJECT ? frame->This.obj->ce : frame->This.ce;
@@ -214,7 +214,7 @@ vm_step init_static_method_call_slow(vorn_execute_data* frame, const vorn_op* op
     VM_RESUME(frame);
 }
 
-/* Both names constant and found before. */
+/// Both names constant and found before.
 vm_step init_static_method_call(vorn_execute_data* frame, const vorn_op* op)
 {
     void** cache = call_cache(frame, op);
@@ -226,16 +226,16 @@ vm_step init_static_method_call(vorn_execute_data* frame, const vorn_op* op)
     VM_CONTINUE(frame, op + 1);
 }
 
-/* --- new */
+// --- new
 
-/* For the arguments' sake. */
+/// For the arguments' sake.
 void prepare_empty_call(vorn_execute_data* frame, uint32_t num_args)
 {
     auto* nothing = reinterpret_cast<vorn_function*>(const_cast<vorn_internal_function*>(&vorn_pass_function));
     link_prepared_call(frame, vorn_vm_stack_push_call_frame_ex((VORN_FRAME_SLOTS + num_args) * sizeof(qval), 0, nothing, num_args, nullptr));
 }
 
-/* Null, perhaps with an exception, when there is nothing to call. */
+/// Null, perhaps with an exception, when there is nothing to call.
 vorn_function* constructor_of(vorn_object* object)
 {
     vorn_function* constructor = object->ce->constructor;
@@ -244,7 +244,7 @@ vorn_function* constructor_of(vorn_object* object)
     return make_ready(constructor);
 }
 
-/* Whether the arguments and the call that follow are to be run. */
+/// Whether the arguments and the call that follow are to be run.
 bool prepare_constructor(vorn_execute_data* frame, const vorn_op* op, vorn_object* object)
 {
     if (vorn_function* constructor = constructor_of(object)) {
@@ -253,7 +253,7 @@ bool prepare_constructor(vorn_execute_data* frame, const vorn_op* op, vorn_objec
         return true;
     }
     if (executor_globals.exception) {
-        /* Never constructed, so never destructed. */
+        // Never constructed, so never destructed.
         object->header.type_info |= VORN_DESTRUCTOR_CALLED;
         return true;
     }
@@ -278,7 +278,7 @@ vm_step new_object(vorn_execute_data* frame, const vorn_op* op)
     VM_RESUME(frame);
 }
 
-/* A class found before, a plain object, and a public constructor that is ready and has room: nothing here calls out. */
+/// A class found before, a plain object, and a public constructor that is ready and has room: nothing here calls out.
 vm_step new_object_of_known_class(vorn_execute_data* frame, const vorn_op* op)
 {
     auto* ce = static_cast<vorn_class_entry*>(cache_slot(frame, op->op2.num)[0]);
@@ -305,7 +305,7 @@ vm_step new_object_of_known_class(vorn_execute_data* frame, const vorn_op* op)
     VM_CONTINUE(frame, op + 1);
 }
 
-/* --- Callables in variables */
+// --- Callables in variables
 
 void prepare_string_call(vorn_execute_data* frame, const vorn_op* op, vorn_string* callable)
 {
@@ -367,7 +367,7 @@ void prepare_array_call(vorn_execute_data* frame, const vorn_op* op, const vorn_
     if (callable->element_count != 2) return vorn_throw_error(nullptr, "Array callback must have exactly two elements");
     const qval *first = vorn_hash_index_find(callable, 0), *second = vorn_hash_index_find(callable, 1);
     if (!first || !second) return vorn_throw_error(nullptr, "Array callback has to contain indices 0 and 1");
-    qval subject, name; /* the elements can be references */
+    qval subject, name; // the elements can be references
     qval_copy_deref(&subject, first);
     qval_copy_deref(&name, second);
     if (subject.type != QVAL_TYPE_STRING && subject.type != QVAL_TYPE_OBJECT)
@@ -380,7 +380,7 @@ void prepare_array_call(vorn_execute_data* frame, const vorn_op* op, const vorn_
     qval_release(&subject);
 }
 
-/* A closure lives as long as the call of its function; it also keeps its $this. */
+/// A closure lives as long as the call of its function; it also keeps its $this.
 void prepare_resolved_call(vorn_execute_data* frame, const vorn_op* op, vorn_function* function, vorn_class_entry* called_scope, vorn_object* object)
 {
     make_ready(function);
@@ -407,7 +407,7 @@ void prepare_object_call(vorn_execute_data* frame, const vorn_op* op, vorn_objec
         prepare_resolved_call(frame, op, function, called_scope, object);
 }
 
-/* The callable is held: an autoloader may change the variable. */
+/// The callable is held: an autoloader may change the variable.
 void prepare_dynamic_call(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
@@ -424,7 +424,7 @@ void prepare_dynamic_call(vorn_execute_data* frame, const vorn_op* op)
     qval_release(&callable);
 }
 
-/* A closure that has been called before. */
+/// A closure that has been called before.
 template <kind B> vm_step init_dynamic_call(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval* callable = read<B>(frame, op, op->op2);
@@ -435,7 +435,7 @@ template <kind B> vm_step init_dynamic_call(vorn_execute_data* frame, const vorn
     if (function->type == VORN_INTERNAL_FUNCTION || !vorn_map_ptr_get(function->op_array.run_time_cache)) VM_BECOME(proceed<prepare_dynamic_call>);
     const uint32_t size = vorn_vm_calc_used_stack(op->extended_value, function);
     if (!vorn_vm_stack_has_room(size)) VM_BECOME(proceed<prepare_dynamic_call>);
-    /* The frame's reference, which a temporary hands over. */
+    // The frame's reference, which a temporary hands over.
     if (B == CV) closure->std.header.refcount++;
     uint32_t info = VORN_CALL_DYNAMIC | VORN_CALL_CLOSURE | ((function->common.fn_flags & VORN_FN_FAKE_CLOSURE) ? VORN_CALL_FAKE_CLOSURE : 0);
     void* object_or_class = closure->called_scope;
@@ -447,7 +447,7 @@ template <kind B> vm_step init_dynamic_call(vorn_execute_data* frame, const vorn
     VM_CONTINUE(frame, op + 1);
 }
 
-/* The callable of call_user_func and call_user_func_array; op1 names which. */
+/// The callable of call_user_func and call_user_func_array; op1 names which.
 void prepare_user_call(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);

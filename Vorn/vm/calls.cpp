@@ -19,9 +19,9 @@ using namespace vm;
 
 namespace {
 
-/* --- Functions by name. The instruction's result is the cache offset, extended_value the argument count. */
+// --- Functions by name. The instruction's result is the cache offset, extended_value the argument count.
 
-/* The names after op2's first literal are the lower-case keys to try, in order. */
+/// The names after op2's first literal are the lower-case keys to try, in order.
 VM_COLD vm_step find_function_and_prepare(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
@@ -41,7 +41,7 @@ VM_COLD vm_step find_function_and_prepare(vorn_execute_data* frame, const vorn_o
     VM_CONTINUE(frame, op + 1);
 }
 
-/* `size_known`: op1 holds the size of the frame. */
+/// `size_known`: op1 holds the size of the frame.
 template <bool size_known> vm_step init_function_call(vorn_execute_data* frame, const vorn_op* op)
 {
     auto* function = static_cast<vorn_function*>(*call_cache(frame, op));
@@ -54,9 +54,9 @@ template <bool size_known> vm_step init_function_call(vorn_execute_data* frame, 
     VM_CONTINUE(frame, op + 1);
 }
 
-/* --- Entering script code */
+// --- Entering script code
 
-/* The callee's first frame variables are in place; the slot of a missing result is null. */
+/// The callee's first frame variables are in place; the slot of a missing result is null.
 inline void link_call(vorn_execute_data* frame, const vorn_op* op, vorn_execute_data* call, bool result_used)
 {
     save(frame, op);
@@ -66,7 +66,7 @@ inline void link_call(vorn_execute_data* frame, const vorn_op* op, vorn_execute_
     call->return_value = result_used ? result(frame, op) : nullptr;
 }
 
-/* More arguments than parameters, or observers: the general set-up. */
+/// More arguments than parameters, or observers: the general set-up.
 [[gnu::noinline]] vm_step enter_general(vorn_execute_data* call, const vorn_op*)
 {
     vorn_init_func_execute_data(call, &call->func->op_array, call->return_value);
@@ -82,7 +82,7 @@ inline void link_call(vorn_execute_data* frame, const vorn_op* op, vorn_execute_
         VM_TAIL enter_general(call, op);
     call->run_time_cache = static_cast<void**>(vorn_map_ptr_get(callee.run_time_cache));
     const vorn_op* first = callee.opcodes;
-    /* Without declared types there is nothing to do for an argument that was passed. */
+    // Without declared types there is nothing to do for an argument that was passed.
     if (!(callee.fn_flags & VORN_FN_HAS_TYPE_HINTS)) first += passed;
     for (qval *variable = vorn_frame_variable(call, passed), *end = vorn_frame_variable(call, callee.last_var); variable < end; variable++)
         qval_set_undef(variable);
@@ -105,9 +105,9 @@ VM_COLD vm_step do_user_call_observed(vorn_execute_data* frame, const vorn_op* o
     VM_TAIL enter_general(call, op);
 }
 
-/* --- Running native code */
+// --- Running native code
 
-/* What is common to native calls after the function has returned. */
+/// What is common to native calls after the function has returned.
 inline void drop_arguments(vorn_execute_data* call)
 {
     executor_globals.current_execute_data = call->prev_execute_data;
@@ -127,7 +127,7 @@ inline void run_native(vorn_execute_data* call, qval* return_value, bool hooked)
     drop_arguments(call);
 }
 
-/* On its own: with a cell of its own the caller could not end by a jump. */
+/// On its own: with a cell of its own the caller could not end by a jump.
 [[gnu::noinline]] void run_native_and_drop_result(vorn_execute_data* call, bool hooked)
 {
     qval unwanted;
@@ -135,7 +135,7 @@ inline void run_native(vorn_execute_data* call, qval* return_value, bool hooked)
     qval_release(&unwanted);
 }
 
-/* Gives up the frame of a call that has ended outside of the machine, and goes on in its caller. */
+/// Gives up the frame of a call that has ended outside of the machine, and goes on in its caller.
 [[gnu::always_inline]] inline vm_step leave_call(vorn_execute_data* call, const vorn_op* op)
 {
     vorn_execute_data* frame = call->prev_execute_data;
@@ -148,7 +148,7 @@ inline void run_native(vorn_execute_data* call, qval* return_value, bool hooked)
     VM_JUMP(frame, op + 1);
 }
 
-/* `hooked`: the function may be deprecated, or hooks may want to see the call. */
+/// `hooked`: the function may be deprecated, or hooks may want to see the call.
 template <bool result_used, bool hooked> vm_step do_native_call(vorn_execute_data* frame, const vorn_op* op)
 {
     vorn_execute_data* call = frame->call;
@@ -171,7 +171,7 @@ template <bool result_used, bool hooked> vm_step do_native_call(vorn_execute_dat
     VM_TAIL leave_call(call, op);
 }
 
-/* An extension runs frames of user code in its own way. */
+/// An extension runs frames of user code in its own way.
 VM_COLD vm_step do_user_call_through_hook(vorn_execute_data* frame, const vorn_op* op)
 {
     vorn_execute_data* call = frame->call;
@@ -208,8 +208,8 @@ template <bool result_used> vm_step do_call_observed(vorn_execute_data* frame, c
     VM_BECOME(do_user_call_observed);
 }
 
-/* --- Calls of methods that do not exist: the frame's function is a trampoline, its arguments are the intended ones. They go to
-   __call or __callStatic as the method's name and an array. */
+// --- Calls of methods that do not exist: the frame's function is a trampoline, its arguments are the intended ones. They go to
+// __call or __callStatic as the method's name and an array.
 
 vorn_array* take_arguments(vorn_execute_data* frame)
 {

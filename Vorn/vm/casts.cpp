@@ -32,7 +32,7 @@ vm_step cast(vorn_execute_data* frame, const vorn_op* op)
     VM_RESUME(frame);
 }
 
-/* --- strlen */
+// --- strlen
 
 int64_t converted_length(vorn_execute_data* frame, qval* subject)
 {
@@ -70,7 +70,7 @@ template <kind A> vm_step string_length(vorn_execute_data* frame, const vorn_op*
     VM_CONTINUE(frame, op + 1);
 }
 
-/* --- count */
+// --- count
 
 [[gnu::noinline]] vm_step count_slow(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -98,7 +98,7 @@ template <kind A> vm_step count(vorn_execute_data* frame, const vorn_op* op)
     VM_CONTINUE(frame, op + 1);
 }
 
-/* --- gettype */
+// --- gettype
 
 vm_step get_type(vorn_execute_data* frame, const vorn_op* op)
 {

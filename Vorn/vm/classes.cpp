@@ -29,10 +29,10 @@ using namespace vm;
 
 void set_name(qval* target, const vorn_class_entry* ce) { qval_set_string(target, vorn_string_hold(ce->name)); }
 
-/* The class that "static" means in a frame; null outside of classes. */
+/// The class that "static" means in a frame; null outside of classes.
 vorn_class_entry* called_class(const vorn_execute_data* frame) { return frame->This.type == QVAL_TYPE_OBJECT ? frame->This.obj->ce : frame->This.ce; }
 
-/* --- Fetching a class for the instructions that follow */
+// --- Fetching a class for the instructions that follow
 
 void fetch_class(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -44,7 +44,7 @@ void fetch_class(vorn_execute_data* frame, const vorn_op* op)
         void** cache = cache_slot(frame, op->extended_value);
         const qval* name = vorn_op_literal(op, op->op2);
         if (!cache[0]) cache[0] = vorn_fetch_class_by_name(name[0].str, name[1].str, op->op1.num);
-        ce = (vorn_class_entry*)cache[0];
+        ce = static_cast<vorn_class_entry*>(cache[0]);
     } else {
         qval* given = value(frame, op, op->op2_type, op->op2);
         if (given->type == QVAL_TYPE_OBJECT)
@@ -54,11 +54,11 @@ void fetch_class(vorn_execute_data* frame, const vorn_op* op)
         else if (!executor_globals.exception)
             vorn_throw_error(nullptr, "Class name must be a valid object or a string");
     }
-    qval_set_ptr(result(frame, op), ce); /* null for a class that instanceof asks for in vain */
+    qval_set_ptr(result(frame, op), ce); // null for a class that instanceof asks for in vain
     release(frame, op->op2_type, op->op2);
 }
 
-/* --- Names of classes */
+// --- Names of classes
 
 void fetch_class_name_of_scope(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -115,7 +115,7 @@ void get_called_class(vorn_execute_data* frame, const vorn_op* op)
         vorn_throw_error(nullptr, "get_called_class() must be called from within a class");
 }
 
-/* --- instanceof */
+// --- instanceof
 
 /// instanceof_function without a call, so that the test needs no stack frame.
 inline bool is_instance(const vorn_class_entry* ce, const vorn_class_entry* target)
@@ -141,9 +141,9 @@ bool instanceof_slow(vorn_execute_data* frame, const vorn_op* op)
         if (op->op2_type == VORN_OPERAND_CONST) {
             void** cache = cache_slot(frame, op->extended_value);
             const qval* name = vorn_op_literal(op, op->op2);
-            /* A class that nobody has loaded has no instances: neither autoloaded nor reported. */
+            // A class that nobody has loaded has no instances: neither autoloaded nor reported.
             if (!cache[0]) cache[0] = vorn_lookup_class_ex(name[0].str, name[1].str, VORN_LOOKUP_NO_AUTOLOAD);
-            target = (const vorn_class_entry*)cache[0];
+            target = static_cast<const vorn_class_entry*>(cache[0]);
         } else if (op->op2_type == VORN_OPERAND_UNUSED) {
             target = vorn_fetch_class(nullptr, op->op2.num);
         } else {
@@ -158,20 +158,20 @@ bool instanceof_slow(vorn_execute_data* frame, const vorn_op* op)
 vm_step instanceof_constant(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval* given = read<CV>(frame, op, op->op1);
-    const auto* target = (const vorn_class_entry*)cache_slot(frame, op->extended_value)[0];
+    const auto* target = static_cast<const vorn_class_entry*>(cache_slot(frame, op->extended_value)[0]);
     if (given->type != QVAL_TYPE_OBJECT || !target) VM_BECOME(answer<instanceof_slow>);
     VM_DELIVER(frame, op, op->result_type, is_instance(given->obj->ce, target));
 }
 
-/* --- Constants */
+// --- Constants
 
 void fetch_constant_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     const qval* names = vorn_op_literal(op, op->op2);
-    auto* constant = (vorn_constant*)vorn_hash_find_ptr(executor_globals.constants_table, names[1].str);
+    auto* constant = static_cast<vorn_constant*>(vorn_hash_find_ptr(executor_globals.constants_table, names[1].str));
     if (!constant && op->op1.num & VORN_CONSTANT_UNQUALIFIED_IN_NAMESPACE)
-        constant = (vorn_constant*)vorn_hash_find_ptr(executor_globals.constants_table, names[2].str);
+        constant = static_cast<vorn_constant*>(vorn_hash_find_ptr(executor_globals.constants_table, names[2].str));
     if (!constant) {
         vorn_throw_error(nullptr, "Undefined constant \"%s\"", names[0].str->val);
         return;
@@ -190,8 +190,8 @@ void fetch_constant_slow(vorn_execute_data* frame, const vorn_op* op)
 
 vm_step fetch_constant(vorn_execute_data* frame, const vorn_op* op)
 {
-    const auto* constant = (const vorn_constant*)cache_slot(frame, op->extended_value)[0];
-    if (!constant || (uintptr_t)constant & 1) VM_BECOME(proceed<fetch_constant_slow>);
+    const auto* constant = static_cast<const vorn_constant*>(cache_slot(frame, op->extended_value)[0]);
+    if (!constant || reinterpret_cast<uintptr_t>(constant) & 1) VM_BECOME(proceed<fetch_constant_slow>);
     if (qval_is_counted(&constant->value) && constant->value.counted->type_info & VORN_PERSISTENT) VM_BECOME(proceed<fetch_constant_slow>);
     qval_copy(result(frame, op), &constant->value);
     VM_CONTINUE(frame, op + 1);
@@ -204,14 +204,14 @@ void fetch_class_constant_slow(vorn_execute_data* frame, const vorn_op* op)
     vorn_class_entry* ce;
     if (op->op1_type == VORN_OPERAND_CONST) {
         const qval* name = vorn_op_literal(op, op->op1);
-        ce = cache[0] ? (vorn_class_entry*)cache[0] : vorn_fetch_class_by_name(name[0].str, name[1].str, VORN_LOOKUP_EXCEPTION);
+        ce = cache[0] ? static_cast<vorn_class_entry*>(cache[0]) : vorn_fetch_class_by_name(name[0].str, name[1].str, VORN_LOOKUP_EXCEPTION);
     } else {
         ce = op->op1_type == VORN_OPERAND_UNUSED ? vorn_fetch_class(nullptr, op->op1.num) : vorn_frame_slot(frame, op->op1.var)->ce;
     }
     if (!ce) return;
 
     vorn_string* name = vorn_op_literal(op, op->op2)->str;
-    auto* constant = (vorn_class_constant*)vorn_hash_find_ptr(&ce->constants_table, name);
+    auto* constant = static_cast<vorn_class_constant*>(vorn_hash_find_ptr(&ce->constants_table, name));
     if (!constant) {
         vorn_throw_error(nullptr, "Undefined constant %s::%s", ce->name->val, name->val);
     } else if (!vorn_verify_const_access(constant, frame->func->common.scope)) {
@@ -238,11 +238,11 @@ template <kind C> vm_step fetch_class_constant(vorn_execute_data* frame, const v
                                             : frame->func->common.scope->parent;
         if (cache[0] != ce) VM_BECOME(proceed<fetch_class_constant_slow>);
     }
-    qval_copy(result(frame, op), (const qval*)cache[1]);
+    qval_copy(result(frame, op), static_cast<const qval*>(cache[1]));
     VM_CONTINUE(frame, op + 1);
 }
 
-/* --- clone */
+// --- clone
 
 void clone_object(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -262,14 +262,14 @@ void clone_object(vorn_execute_data* frame, const vorn_op* op)
         && (clone->common.fn_flags & VORN_ACC_PRIVATE || !vorn_check_protected(vorn_function_root_class(clone), scope))) {
         vorn_clone_visibility_error(clone, scope);
     } else {
-        vorn_object_hold(object); /* __clone() may change the variable */
+        vorn_object_hold(object); // __clone() may change the variable
         qval_set_object(result(frame, op), object->handlers->clone_obj(object));
         vorn_object_release(object);
     }
     release(frame, op->op1_type, op->op1);
 }
 
-/* --- Declarations */
+// --- Declarations
 
 vorn_string* parent_name(const vorn_op* op) { return op->op2_type == VORN_OPERAND_CONST ? vorn_op_literal(op, op->op2)->str : nullptr; }
 
@@ -289,12 +289,13 @@ void declare_class_delayed(vorn_execute_data* frame, const vorn_op* op)
         vorn_class_entry* ce = nullptr;
         if (qval* definition = vorn_hash_find(table, names[1].str)) {
             ce = definition->ce;
-            if (!vorn_hash_set_bucket_key(table, (vorn_bucket*)definition, names[0].str))
+            if (!vorn_hash_set_bucket_key(table, reinterpret_cast<vorn_bucket*>(definition), names[0].str))
                 vorn_error_noreturn(
                     E_COMPILE_ERROR, "Cannot declare %s %s, because the name is already in use", vorn_get_object_type(ce), ce->name->val);
             if (!vorn_do_link_class(ce, parent_name(op))) {
-                /* Loading the parent may have moved the table. */
-                if (qval* entry = vorn_hash_find(table, names[0].str)) vorn_hash_set_bucket_key(table, (vorn_bucket*)entry, names[1].str);
+                // Loading the parent may have moved the table.
+                if (qval* entry = vorn_hash_find(table, names[0].str))
+                    vorn_hash_set_bucket_key(table, reinterpret_cast<vorn_bucket*>(entry), names[1].str);
                 ce = nullptr;
             }
         }
@@ -306,14 +307,14 @@ void declare_anonymous_class(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     void** cache = cache_slot(frame, op->extended_value);
-    auto* ce = (vorn_class_entry*)cache[0];
+    auto* ce = static_cast<vorn_class_entry*>(cache[0]);
     if (!ce) {
-        ce = (vorn_class_entry*)vorn_hash_find_ptr(executor_globals.class_table, vorn_op_literal(op, op->op1)->str);
+        ce = static_cast<vorn_class_entry*>(vorn_hash_find_ptr(executor_globals.class_table, vorn_op_literal(op, op->op1)->str));
         if (!ce) vorn_error_noreturn(E_ERROR, "Anonymous class wasn't preloaded");
         if (!(ce->ce_flags & VORN_CLASS_LINKED)) ce = vorn_do_link_class(ce, parent_name(op));
         cache[0] = ce;
     }
-    qval_set_ptr(result(frame, op), ce); /* null for a class that instanceof asks for in vain */
+    qval_set_ptr(result(frame, op), ce); // null for a class that instanceof asks for in vain
 }
 
 void declare_function(vorn_execute_data* frame, const vorn_op* op)
@@ -327,7 +328,7 @@ void declare_closure(vorn_execute_data* frame, const vorn_op* op)
     begin(frame, op);
     void** cache = cache_slot(frame, op->extended_value);
     if (!cache[0]) cache[0] = vorn_hash_find_ptr(executor_globals.function_table, vorn_op_literal(op, op->op1)->str);
-    auto* function = (vorn_function*)cache[0];
+    auto* function = static_cast<vorn_function*>(cache[0]);
     const bool binds_this = frame->This.type == QVAL_TYPE_OBJECT && !((function->common.fn_flags | frame->func->common.fn_flags) & VORN_ACC_STATIC);
     vorn_create_closure(result(frame, op), function, frame->func->common.scope, called_class(frame), binds_this ? &frame->This : nullptr);
 }

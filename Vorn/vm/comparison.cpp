@@ -8,7 +8,7 @@
 namespace {
 using namespace vm;
 
-/* --- Loose: ==, !=, <, <= */
+// --- Loose: ==, !=, <, <=
 
 template <class Relation> [[gnu::noinline]] vm_step compare_slow(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -95,7 +95,7 @@ template <kind A, kind B> vm_step spaceship(vorn_execute_data* frame, const vorn
     VM_BECOME(spaceship_slow);
 }
 
-/* --- Strict: === and !==, and the arms of a match, which keep its subject */
+// --- Strict: === and !==, and the arms of a match, which keep its subject
 
 bool identical_values(qval* left, qval* right)
 {
@@ -128,7 +128,7 @@ template <bool negated, kind A, kind B> vm_step identical(vorn_execute_data* fra
     VM_BECOME(identical_slow<negated>);
 }
 
-/* --- in_array() over constants. They are the keys of a table; without strictness all of them are non-numeric strings. */
+// --- in_array() over constants. They are the keys of a table; without strictness all of them are non-numeric strings.
 
 bool in_constant_array(const vorn_array* haystack, const qval* needle, bool strict)
 {

@@ -23,7 +23,7 @@ int copy_constant(qval* result, vorn_string* name, vorn_class_entry* scope, uint
     }
     qval_copy_value(result, constant);
     if (!qval_is_counted(constant)) return 0;
-    /* What lives as long as the process must not be counted by a request. */
+    // What lives as long as the process must not be counted by a request.
     bool persistent = (constant->type == QVAL_TYPE_STRING || constant->type == QVAL_TYPE_ARRAY) && constant->counted->type_info & VORN_PERSISTENT;
     if (persistent)
         qval_copy_ctor_func(result);
@@ -47,7 +47,7 @@ int class_name(qval* result, uint16_t which, vorn_class_entry* scope)
     return 0;
 }
 
-/* Two operands, evaluated in their order. */
+/// Two operands, evaluated in their order.
 template <typename Operation> int with_both(qval* result, vorn_ast* ast, vorn_class_entry* scope, Operation operation)
 {
     qval left, right;
@@ -62,12 +62,12 @@ template <typename Operation> int with_both(qval* result, vorn_ast* ast, vorn_cl
     return status;
 }
 
-/* "a" . B . "c" … leans to the left as deep as it is long: down to its first operand, then up again operation by operation. */
+/// "a" . B . "c" … leans to the left as deep as it is long: down to its first operand, then up again operation by operation.
 int binary_chain(qval* result, vorn_ast* ast, vorn_class_entry* scope)
 {
     size_t depth = 0;
     for (vorn_ast* node = ast; node->kind == VORN_AST_BINARY_OP; node = node->child[0]) depth++;
-    auto chain = (vorn_ast**)_safe_emalloc(depth, sizeof(vorn_ast*), 0);
+    auto chain = static_cast<vorn_ast**>(_safe_emalloc(depth, sizeof(vorn_ast*), 0));
     vorn_ast* node = ast;
     for (size_t i = depth; i-- > 0; node = node->child[0]) chain[i] = node;
 
@@ -103,7 +103,7 @@ int unary(qval* result, vorn_ast* ast, vorn_class_entry* scope)
     return status;
 }
 
-/* && and ||: `decisive` is the truth of the left operand that settles the result. */
+/// && and ||: `decisive` is the truth of the left operand that settles the result.
 int logical(qval* result, vorn_ast* ast, vorn_class_entry* scope, bool decisive)
 {
     for (vorn_ast* operand : { ast->child[0], ast->child[1] }) {

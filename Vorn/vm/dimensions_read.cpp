@@ -217,7 +217,7 @@ template <kind A, kind B, reading how, destination to = destination::result> vm_
     VM_TAIL go_on_behind<to>(frame, op);
 }
 
-/* --- isset, empty, array_key_exists */
+// --- isset, empty, array_key_exists
 
 bool test_string_offset(const vorn_string* string, qval* key, bool empty)
 {

@@ -12,7 +12,7 @@
 namespace {
 using namespace vm;
 
-/* --- Arrays */
+// --- Arrays
 
 /// A key as the instruction's own: the warnings of the value may free the variable that it came from.
 array_key take_key(vorn_execute_data* frame, const vorn_op* op)
@@ -108,7 +108,7 @@ qval* element_to_write(vorn_execute_data* frame, const vorn_op* op, const array_
                      : vorn_hash_index_add_new(array, key->index, &executor_globals.null_qval);
 }
 
-/* --- Strings */
+// --- Strings
 
 /// $string[$key] = $value. Fills a used result, except after an exception.
 void assign_string_offset(vorn_execute_data* frame, const vorn_op* op)
@@ -165,7 +165,7 @@ void refuse_string_offset(vorn_execute_data* frame, const vorn_op* op, offset_us
     if (string_offset(value(frame, op, op->op2_type, op->op2), use, &offset)) vorn_wrong_string_offset();
 }
 
-/* --- Objects */
+// --- Objects
 
 /// The key for an object's handlers, as a copy: what they run may change the variable. Undefined for `[]`.
 void take_object_key(qval* target, vorn_execute_data* frame, const vorn_op* op)
@@ -244,7 +244,7 @@ void fetch_object_dimension(vorn_execute_data* frame, const vorn_op* op, vorn_ob
     vorn_object_release(object);
 }
 
-/* --- Fetching an element's cell */
+// --- Fetching an element's cell
 
 constexpr int mode_of(uint32_t opcode)
 {
@@ -369,7 +369,7 @@ template <kind A, kind B> vm_step fetch_argument(vorn_execute_data* frame, const
     VM_UNWIND(frame);
 }
 
-/* --- Assignment. The value is the operand of the OP_DATA instruction behind. */
+// --- Assignment. The value is the operand of the OP_DATA instruction behind.
 
 /// The value that an element is given: `former`, where the variable has changed since.
 void take_data(qval* target, vorn_execute_data* frame, const vorn_op* data, const qval* former)
@@ -492,7 +492,7 @@ template <kind A, kind B, kind D> vm_step assign_element(vorn_execute_data* fram
     VM_CONTINUE(frame, op + 2);
 }
 
-/* --- Compound assignment */
+// --- Compound assignment
 
 void assign_computed_array_element(vorn_execute_data* frame, const vorn_op* op, const qval* former)
 {
@@ -587,7 +587,7 @@ template <kind A, kind B> vm_step assign_op(vorn_execute_data* frame, const vorn
     VM_BECOME(assign_op_slow);
 }
 
-/* --- unset */
+// --- unset
 
 void unset_element(vorn_array* array, const array_key& key)
 {

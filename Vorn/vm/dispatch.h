@@ -25,7 +25,7 @@
 #define VM_RETURNS_TO_LOOP 1
 struct vm_step {
     vorn_execute_data* frame;
-    const vorn_op* op; /* null: leave the loop */
+    const vorn_op* op; // null: leave the loop
 };
 #define VM_TAIL return
 #define VM_CONTINUE(frame, next) \
@@ -39,20 +39,20 @@ using vm_step = void;
 #else
 #define VM_TAIL return
 #endif
-/* tests/vm/tail_calls.sh looks for this mark, and for a jump behind it. */
+/// tests/vm/tail_calls.sh looks for this mark, and for a jump behind it.
 #ifdef VM_MARK_DISPATCH
 #define VM_MARK(handler) asm volatile("# dispatch %0" : "+r"(handler))
 #else
 #define VM_MARK(handler)
 #endif
-/* The empty asm has g++ advance first and then jump through the instruction: two machine instructions, not four. */
-#define VM_CONTINUE(frame, next)                             \
-    do {                                                     \
-        const vorn_op* vm_next = next;                       \
-        asm("" : "+r"(vm_next));                             \
-        auto vm_next_handler = (vm_handler)vm_next->handler; \
-        VM_MARK(vm_next_handler);                            \
-        VM_TAIL vm_next_handler(frame, vm_next);             \
+/// The empty asm has g++ advance first and then jump through the instruction: two machine instructions, not four.
+#define VM_CONTINUE(frame, next)                                               \
+    do {                                                                       \
+        const vorn_op* vm_next = next;                                         \
+        asm("" : "+r"(vm_next));                                               \
+        auto vm_next_handler = reinterpret_cast<vm_handler>(vm_next->handler); \
+        VM_MARK(vm_next_handler);                                              \
+        VM_TAIL vm_next_handler(frame, vm_next);                               \
     } while (0)
 #define VM_HALT(frame) return
 #endif
@@ -62,9 +62,9 @@ using vm_handler = vm_step (*)(vorn_execute_data* frame, const vorn_op* op);
 #define VM_BECOME(...) VM_TAIL(__VA_ARGS__)(frame, op)
 #define VM_COLD [[gnu::noinline, gnu::cold]]
 
-/* Handles time-out and interrupt hook, then goes on at `op`, which has not run yet. */
+/// Handles time-out and interrupt hook, then goes on at `op`, which has not run yet.
 VM_COLD vm_step vorn_vm_interrupt(vorn_execute_data* frame, const vorn_op* op);
-/* Ends the frame, whose return value is in place already, and goes on in its caller. */
+/// Ends the frame, whose return value is in place already, and goes on in its caller.
 vm_step vorn_leave_helper(vorn_execute_data* frame, const vorn_op* op);
 
 #define VM_JUMP(frame, target)                           \
@@ -78,8 +78,8 @@ vm_step vorn_leave_helper(vorn_execute_data* frame, const vorn_op* op);
 #define VM_RESUME(frame) VM_CONTINUE(frame, frame->opline + 1)
 #define VM_UNWIND(frame) VM_CONTINUE(frame, frame->opline)
 
-/* Ends a test. `branch` is the variant's (or op->result_type): the outcome goes into the result slot, or takes or skips the
-   conditional jump that follows. A fused test writes no result. */
+/// Ends a test. `branch` is the variant's (or op->result_type): the outcome goes into the result slot, or takes or skips the
+/// conditional jump that follows. A fused test writes no result.
 #define VM_DELIVER(frame, op, branch, outcome)                                          \
     do {                                                                                \
         const bool truth = outcome;                                                     \

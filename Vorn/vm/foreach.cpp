@@ -21,7 +21,7 @@ using namespace vm;
 
 constexpr uint32_t no_iterator = UINT32_MAX;
 
-/* --- Reset. Each part answers whether there is anything to iterate. */
+// --- Reset. Each part answers whether there is anything to iterate.
 
 vorn_array* own_properties(vorn_object* object)
 {
@@ -146,7 +146,7 @@ vm_step reset_by_reference(vorn_execute_data* frame, const vorn_op* op)
     ENTER_LOOP(frame, op, any);
 }
 
-/* --- Fetch. op2 is the loop's variable, or a temporary that goes on to a more complicated target. */
+// --- Fetch. op2 is the loop's variable, or a temporary that goes on to a more complicated target.
 
 void set_key(qval* key, const vorn_element& element)
 {
@@ -362,7 +362,7 @@ vm_step fetch_by_reference(vorn_execute_data* frame, const vorn_op* op)
     LEAVE_OR_PASS(frame, op, fetched);
 }
 
-/* --- Coming back from the body of a generator */
+// --- Coming back from the body of a generator
 
 [[gnu::noinline]] vm_step take_generated(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -402,7 +402,7 @@ vm_step vm::loop_ends(vorn_execute_data* frame, const vorn_op* op)
 
 namespace {
 
-/* --- Free */
+// --- Free
 
 [[gnu::noinline]] vm_step free_slow(vorn_execute_data* frame, const vorn_op* op)
 {

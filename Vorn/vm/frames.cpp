@@ -15,7 +15,7 @@ namespace {
 
 constexpr size_t default_page_size = 0x40000;
 
-/* `unused` holds the spare page that follows. */
+/// `unused` holds the spare page that follows.
 vorn_vm_stack*& spare_page(vorn_vm_stack* page) { return reinterpret_cast<vorn_vm_stack*&>(page->unused); }
 qval* first_slot(vorn_vm_stack* page) { return reinterpret_cast<qval*>(page + 1); }
 size_t page_bytes(const vorn_vm_stack* page)
@@ -113,7 +113,7 @@ vorn_execute_data* vorn_vm_stack_copy_call_frame(vorn_execute_data* call, uint32
     return moved;
 }
 
-/* --- Frames */
+// --- Frames
 
 void vorn_init_func_run_time_cache(vorn_op_array* op_array)
 {
@@ -134,10 +134,10 @@ void vorn_init_func_execute_data(vorn_execute_data* frame, vorn_op_array* op_arr
     frame->return_value = return_value;
     frame->run_time_cache = static_cast<void**>(vorn_map_ptr_get(op_array->run_time_cache));
     const uint32_t passed = vorn_frame_num_args(frame);
-    /* A trampoline takes its arguments as they lie. */
+    // A trampoline takes its arguments as they lie.
     if (!(op_array->fn_flags & VORN_FN_CALL_VIA_TRAMPOLINE)) {
         if (passed > op_array->num_args) vorn_copy_extra_args(frame);
-        /* Without declared types there is nothing to do for an argument that was passed. */
+        // Without declared types there is nothing to do for an argument that was passed.
         if (!(op_array->fn_flags & VORN_FN_HAS_TYPE_HINTS)) frame->opline += std::min(passed, op_array->num_args);
     }
     for (uint32_t index = passed; index < op_array->last_var; index++) qval_set_undef(vorn_frame_variable(frame, index));
@@ -167,7 +167,7 @@ void vorn_init_code_execute_data(vorn_execute_data* frame, vorn_op_array* op_arr
     frame->return_value = return_value;
     vorn_attach_symbol_table(frame);
     if (!op_array->run_time_cache) {
-        /* The block begins with the slot that points at the rest: the cache goes with the op array. */
+        // The block begins with the slot that points at the rest: the cache goes with the op array.
         auto** block = static_cast<void**>(_ecalloc(1, sizeof(void*) + static_cast<size_t>(op_array->cache_size)));
         block[0] = block + 1;
         op_array->run_time_cache = block;
@@ -185,12 +185,15 @@ void vorn_init_execute_data(vorn_execute_data* frame, vorn_op_array* op_array, q
         vorn_init_func_execute_data(frame, op_array, return_value);
 }
 
-static vorn_function* ready_to_call(qval* found)
+namespace {
+
+vorn_function* ready_to_call(qval* found)
 {
     if (!found) return nullptr;
     if (found->func->type != VORN_INTERNAL_FUNCTION) vorn_init_func_run_time_cache(&found->func->op_array);
     return found->func;
 }
+} // namespace
 
 vorn_function* vorn_fetch_function(vorn_string* name) { return ready_to_call(vorn_hash_find(executor_globals.function_table, name)); }
 
@@ -201,7 +204,7 @@ vorn_function* vorn_fetch_function_str(const char* name, size_t length)
 
 void execute_internal(vorn_execute_data* frame, qval* return_value) { frame->func->internal_function.handler(frame, return_value); }
 
-/* --- What a frame holds */
+// --- What a frame holds
 
 void vorn_clean_and_cache_symbol_table(vorn_array* symbol_table)
 {
@@ -209,7 +212,7 @@ void vorn_clean_and_cache_symbol_table(vorn_array* symbol_table)
         vorn_array_destroy(symbol_table);
         return;
     }
-    /* The destructors that run here may use the cache themselves, so the table enters it empty. */
+    // The destructors that run here may use the cache themselves, so the table enters it empty.
     vorn_symtable_clean(symbol_table);
     if (executor_globals.symtable_cache_ptr >= executor_globals.symtable_cache_limit)
         vorn_array_destroy(symbol_table);
@@ -233,7 +236,11 @@ qval* vorn_get_qval_ptr(const vorn_op* op, int operand_type, const vorn_operand*
     }
 }
 
-static vorn_internal_arg_info no_return_type[1];
+namespace {
+
+vorn_internal_arg_info no_return_type[1];
+}
+
 const vorn_internal_function vorn_pass_function = {
     .type = VORN_INTERNAL_FUNCTION,
     .arg_info = no_return_type + 1,

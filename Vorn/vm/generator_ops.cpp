@@ -21,7 +21,7 @@ using namespace vm;
 
 namespace {
 
-/* --- The call of a generator function */
+// --- The call of a generator function
 
 void move_frame_into(vorn_generator* generator, const vorn_execute_data* frame, const vorn_op* resume_at)
 {
@@ -30,7 +30,7 @@ void move_frame_into(vorn_generator* generator, const vorn_execute_data* frame, 
     const uint32_t extra = passed > code.num_args ? passed - code.num_args : 0;
     const size_t size = (VORN_FRAME_SLOTS + code.last_var + code.T + extra) * sizeof(qval);
     auto* home = static_cast<vorn_execute_data*>(_emalloc(size));
-    /* Temporaries hold nothing yet; the arguments behind them do. */
+    // Temporaries hold nothing yet; the arguments behind them do.
     memcpy(static_cast<void*>(home), frame, extra ? size : (VORN_FRAME_SLOTS + code.last_var) * sizeof(qval));
     home->opline = resume_at;
     home->return_value = reinterpret_cast<qval*>(generator);
@@ -42,7 +42,7 @@ void move_frame_into(vorn_generator* generator, const vorn_execute_data* frame, 
     }
     info |= VORN_CALL_GENERATOR | VORN_CALL_ALLOCATED | VORN_CALL_TOP;
     generator->execute_data = home;
-    /* Only a finally block could want to run when the generator is given up. */
+    // Only a finally block could want to run when the generator is given up.
     if (!(code.fn_flags & VORN_FN_HAS_FINALLY)) generator->std.header.type_info |= VORN_DESTRUCTOR_CALLED;
 }
 
@@ -52,7 +52,7 @@ vm_step create_generator(vorn_execute_data* frame, const vorn_op* op)
     save(frame, op);
     object_init_ex(frame->return_value, vorn_ce_generator);
     move_frame_into(reinterpret_cast<vorn_generator*>(frame->return_value->obj), frame, op + 1);
-    /* What the frame held has moved: only its room is given up. */
+    // What the frame held has moved: only its room is given up.
     vorn_execute_data* caller = frame->prev_execute_data;
     executor_globals.current_execute_data = caller;
     if (frame->This.type_info & VORN_CALL_TOP) VM_HALT(frame);
@@ -60,13 +60,13 @@ vm_step create_generator(vorn_execute_data* frame, const vorn_op* op)
     VM_RESUME(caller);
 }
 
-/* --- yield */
+// --- yield
 
 enum : uint32_t { yields_call_result = 1 };
 
 void not_a_variable() { vorn_error(E_NOTICE, "Only variable references should be yielded by reference"); }
 
-/* The operand's value as the generator keeps it; the operand is consumed. */
+/// The operand's value as the generator keeps it; the operand is consumed.
 void take_value(vorn_execute_data* frame, const vorn_op* op, qval* target)
 {
     if (op->op1_type == VORN_OPERAND_CONST || op->op1_type == VORN_OPERAND_CV)
@@ -127,7 +127,7 @@ VM_COLD vm_step yield_while_closing(vorn_execute_data* frame, const vorn_op* op)
     VM_UNWIND(frame);
 }
 
-/* From a loop that entered the frame itself; gives the loop's frame. */
+/// From a loop that entered the frame itself; gives the loop's frame.
 vorn_execute_data* return_to_loop(vorn_execute_data* frame)
 {
     frame->This.type_info |= VORN_CALL_TOP;
@@ -138,7 +138,7 @@ vorn_execute_data* return_to_loop(vorn_execute_data* frame)
     return executor_globals.current_execute_data = frame->prev_execute_data;
 }
 
-/* Calls that are being prepared: they leave the machine's stack first. */
+/// Calls that are being prepared: they leave the machine's stack first.
 VM_COLD vm_step suspend_in_call(vorn_execute_data* frame, const vorn_op*)
 {
     if (frame->This.type_info & VORN_CALL_TOP) VM_HALT(frame);
@@ -180,7 +180,7 @@ vm_step yield(vorn_execute_data* frame, const vorn_op* op)
     VM_TAIL suspend(frame, op);
 }
 
-/* A value without a key, over one that needs no release. */
+/// A value without a key, over one that needs no release.
 template <kind A> vm_step yield_value(vorn_execute_data* frame, const vorn_op* op)
 {
     vorn_generator* generator = vorn_generator_of_frame(frame);
@@ -195,11 +195,11 @@ template <kind A> vm_step yield_value(vorn_execute_data* frame, const vorn_op* o
     VM_TAIL suspend(frame, op);
 }
 
-/* --- yield from */
+// --- yield from
 
 enum class delegation { failed, finished, suspends };
 
-/* Owns `source`. */
+/// Owns `source`.
 delegation delegate_to_generator(vorn_generator* generator, vorn_generator* source, qval* result)
 {
     if (!source->execute_data) {
@@ -259,7 +259,7 @@ delegation delegate_to(vorn_generator* generator, qval* source, qval* result)
     return delegation::failed;
 }
 
-/* getIterator() may change the variable that the source stands in. */
+/// getIterator() may change the variable that the source stands in.
 delegation delegate(vorn_execute_data* frame, const vorn_op* op, vorn_generator* generator, qval* result)
 {
     qval source;
@@ -273,7 +273,7 @@ vm_step yield_from(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     vorn_generator* generator = vorn_generator_of_frame(frame);
-    /* What the expression gives, unless the source has something better. */
+    // What the expression gives, unless the source has something better.
     qval* target = result_is_used(op) ? result(frame, op) : nullptr;
     if (target) qval_set_null(target);
     const delegation outcome = delegate(frame, op, generator, target);
@@ -285,7 +285,7 @@ vm_step yield_from(vorn_execute_data* frame, const vorn_op* op)
     VM_TAIL loop_follows_delegation(loop, loop->opline);
 }
 
-/* --- return */
+// --- return
 
 template <bool observed> vm_step generator_return(vorn_execute_data* frame, const vorn_op* op)
 {

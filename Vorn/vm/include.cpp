@@ -20,7 +20,7 @@ using namespace vm;
 
 namespace {
 
-/* What to run: new code, nothing because of an error that has been reported, or nothing because it ran before. */
+/// What to run: new code, nothing because of an error that has been reported, or nothing because it ran before.
 vorn_op_array ran_before;
 
 void report_failed_open(int kind, const vorn_string* name)

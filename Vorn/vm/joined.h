@@ -15,16 +15,16 @@
 
 namespace vm {
 
-/* Ends the frame, whose return value is in place, and goes on in its caller. `op` is its VORN_RETURN. */
+/// Ends the frame, whose return value is in place, and goes on in its caller. `op` is its VORN_RETURN.
 vm_step leave_function(vorn_execute_data* frame, const vorn_op* op);
 
-/* Of one of the first 12 parameters: its mode is in the function's first word. */
+/// Of one of the first 12 parameters: its mode is in the function's first word.
 inline uint32_t quick_send_mode(const vorn_execute_data* call, uint32_t arg_num)
 {
     return reinterpret_cast<const uint32_t*>(call->func)[0] >> (2 * arg_num + 6) & 3;
 }
 
-/* The cell that the result ends up in. Null: the move is more than a copy, so the two instructions have to run one by one. */
+/// The cell that the result ends up in. Null: the move is more than a copy, so the two instructions have to run one by one.
 template <destination to> inline qval* target(vorn_execute_data* frame, const vorn_op* op)
 {
     const vorn_op* move = op + 1;
@@ -51,7 +51,7 @@ template <destination to> inline qval* target(vorn_execute_data* frame, const vo
     if (!cell) __builtin_unreachable();
     return cell;
 }
-/* Goes on when the result is there. */
+/// Goes on when the result is there.
 template <destination to> inline vm_step go_on_behind(vorn_execute_data* frame, const vorn_op* op)
 {
     if constexpr (to == destination::caller)
@@ -60,20 +60,20 @@ template <destination to> inline vm_step go_on_behind(vorn_execute_data* frame, 
         VM_CONTINUE(frame, op + (to == destination::result ? 1 : to == destination::element ? 3 : 2));
 }
 
-/* Whether the value may be the very list that it is moved into: then the list has to be copied first. */
+/// Whether the value may be the very list that it is moved into: then the list has to be copied first.
 template <destination to> inline bool may_be_its_own_list(const qval* value)
 {
     if (to != destination::element) return false;
     return (value->type == QVAL_TYPE_REFERENCE ? &value->ref->val : value)->type == QVAL_TYPE_ARRAY;
 }
 
-/* Whether releasing the operand destroys what it holds, which is too much for a joined handler. */
+/// Whether releasing the operand destroys what it holds, which is too much for a joined handler.
 template <kind K> inline bool is_last_count(const qval* operand)
 {
     return is_temporary(K) && qval_is_counted(operand) && operand->counted->refcount == 1;
 }
 
-/* Goes on at `next`, behind a change of a variable: runs it here if it is the test that was joined. */
+/// Goes on at `next`, behind a change of a variable: runs it here if it is the test that was joined.
 template <loop_test test> inline vm_step test_loop(vorn_execute_data* frame, const vorn_op* next)
 {
     if constexpr (test.relation) {

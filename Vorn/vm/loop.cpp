@@ -23,7 +23,7 @@ vm_step halt([[maybe_unused]] vorn_execute_data* frame, const vorn_op*) { VM_HAL
 const vorn_op halt_op = { .handler = reinterpret_cast<const void*>(halt) };
 
 #ifdef VM_RETURNS_TO_LOOP
-/* Set QEL_TRACE_OPCODES to see every instruction as it runs. */
+/// Set QEL_TRACE_OPCODES to see every instruction as it runs.
 void trace(const vorn_execute_data* frame, const vorn_op* op)
 {
     static const bool wanted = getenv("QEL_TRACE_OPCODES") != nullptr;
@@ -52,7 +52,7 @@ void execute_ex(vorn_execute_data* frame)
         step = ((vm_handler)step.op->handler)(step.frame, step.op);
     }
 #else
-    const vm_handler first = executor_globals.vm_interrupt ? vorn_vm_interrupt : (vm_handler)op->handler;
+    const vm_handler first = executor_globals.vm_interrupt ? vorn_vm_interrupt : reinterpret_cast<vm_handler>(op->handler);
     first(frame, op);
 #endif
 }
@@ -138,8 +138,8 @@ vm_step user_opcode(vorn_execute_data* frame, const vorn_op* op)
         if (frame->This.type_info & VORN_CALL_GENERATOR) VM_BECOME(leave_generator);
         VM_BECOME(vorn_leave_helper);
     case VORN_USER_OPCODE_ENTER: frame = executor_globals.current_execute_data; VM_JUMP(frame, frame->opline);
-    case VORN_USER_OPCODE_DISPATCH: VM_BECOME((vm_handler)vorn_vm_get_opcode_handler(op->opcode, op));
-    default: VM_BECOME((vm_handler)vorn_vm_get_opcode_handler(static_cast<uint8_t>(answer), op));
+    case VORN_USER_OPCODE_DISPATCH: VM_BECOME(reinterpret_cast<vm_handler>(vorn_vm_get_opcode_handler(op->opcode, op)));
+    default: VM_BECOME(reinterpret_cast<vm_handler>(vorn_vm_get_opcode_handler(static_cast<uint8_t>(answer), op)));
     }
 }
 

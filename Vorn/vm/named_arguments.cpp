@@ -19,7 +19,7 @@ using namespace vm;
 
 namespace {
 
-/* Set on native functions whose parameters are described like those of script functions. */
+/// Set on native functions whose parameters are described like those of script functions.
 constexpr uint32_t has_user_arg_info = VORN_FN_HEAP_CACHE;
 
 constexpr uint32_t no_parameter = UINT32_MAX;
@@ -32,8 +32,8 @@ bool is_name_of_parameter(const vorn_function* function, uint32_t index, const v
     return vorn_string_equals_bytes(name, text, strlen(text));
 }
 
-/* The parameter's index; the declared count for a name that a variadic function collects. `cache` remembers where the name was
-   found last: looking there first is right whichever function is called. */
+/// The parameter's index; the declared count for a name that a variadic function collects. `cache` remembers where the name was
+/// found last: looking there first is right whichever function is called.
 uint32_t find_parameter(const vorn_function* function, const vorn_string* name, void** cache)
 {
     const uint32_t count = function->common.num_args;
@@ -100,11 +100,11 @@ qval* vorn_handle_named_arg(vorn_execute_data** call_slot, vorn_string* name, ui
 
 void vorn_free_extra_named_params(vorn_array* extra_named_params) { vorn_array_release(extra_named_params); }
 
-/* --- Parameters that named arguments left out */
+// --- Parameters that named arguments left out
 
 namespace {
 
-/* What goes wrong while a default is found happens in the callee, at its receiving instruction. */
+/// What goes wrong while a default is found happens in the callee, at its receiving instruction.
 template <typename Body> bool as_callee(vorn_execute_data* call, const vorn_op* op, Body&& body)
 {
     vorn_execute_data* outer_call = call->prev_execute_data;
@@ -143,7 +143,7 @@ bool fill_from_script_default(vorn_execute_data* call, uint32_t index)
         qval_copy(argument, cached);
         return true;
     }
-    /* Not in its slot before it is a value: the call may be released meanwhile. */
+    // Not in its slot before it is a value: the call may be released meanwhile.
     qval value;
     qval_copy(&value, literal);
     if (!as_callee(call, op, [&] { return qval_update_constant_ex(&value, code.scope) == 0; })) {
@@ -205,7 +205,7 @@ vm_step check_undefined_arguments(vorn_execute_data* frame, const vorn_op* op)
     VM_CONTINUE(frame, op + 1);
 }
 
-/* --- The mode of an argument that is about to be computed */
+// --- The mode of an argument that is about to be computed
 
 template <bool named> vm_step check_function_argument(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -213,7 +213,7 @@ template <bool named> vm_step check_function_argument(vorn_execute_data* frame, 
     uint32_t arg_num = op->op2.num;
     if constexpr (named) {
         const uint32_t index = find_parameter(call->func, vorn_op_literal(op, op->op2)->str, cache_slot(frame, op->result.num));
-        /* The sending instruction reports the unknown name. */
+        // The sending instruction reports the unknown name.
         arg_num = index == no_parameter ? 0 : index + 1;
     }
     if (arg_num && vorn_arg_send_mode(call->func, arg_num))
@@ -223,9 +223,9 @@ template <bool named> vm_step check_function_argument(vorn_execute_data* frame, 
     VM_CONTINUE(frame, op + 1);
 }
 
-/* --- Many arguments at once */
+// --- Many arguments at once
 
-/* Hands out the slots for elements in their order: by name for string keys, else the next position. */
+/// Hands out the slots for elements in their order: by name for string keys, else the next position.
 class argument_list {
 public:
     argument_list(vorn_execute_data* frame, const char* misplaced)
@@ -234,9 +234,9 @@ public:
     {
     }
 
-    uint32_t arg_num = 0; /* of the slot handed out last */
+    uint32_t arg_num = 0; // of the slot handed out last
 
-    /* Null after an error. The slot is undefined. */
+    // Null after an error. The slot is undefined.
     qval* next(vorn_string* name)
     {
         if (name) {
@@ -264,7 +264,7 @@ private:
 
 constexpr char misplaced_in_spread[] = "Cannot use positional argument after named argument during unpacking";
 
-/* Whether some element meets a parameter that wants a reference. */
+/// Whether some element meets a parameter that wants a reference.
 bool wants_references(const vorn_execute_data* call, const vorn_array* array)
 {
     uint32_t arg_num = vorn_frame_num_args(call);
@@ -281,7 +281,7 @@ bool wants_references(const vorn_execute_data* call, const vorn_array* array)
     return false;
 }
 
-/* The elements of a variable can become references; others are passed in references of their own. */
+/// The elements of a variable can become references; others are passed in references of their own.
 void spread_array(vorn_execute_data* frame, qval* source, bool is_variable)
 {
     if (is_variable && (vorn_array_is_immutable(source->arr) || source->arr->header.refcount > 1) && wants_references(frame->call, source->arr))
@@ -309,7 +309,7 @@ void warn_passing_by_value(const vorn_function* function, uint32_t arg_num)
         scope ? scope->name->val : "", scope ? "::" : "", function->common.function_name->val);
 }
 
-/* Takes over the value. */
+/// Takes over the value.
 void spread_element(argument_list& arguments, const vorn_function* function, qval* value, vorn_string* name)
 {
     qval* argument = arguments.next(name);
@@ -347,7 +347,7 @@ void spread_iterator(vorn_execute_data* frame, vorn_object_iterator* iterator)
 
 void spread_object(vorn_execute_data* frame, const qval* variable)
 {
-    qval source; /* getIterator() may change the variable */
+    qval source; // getIterator() may change the variable
     qval_copy(&source, variable);
     vorn_class_entry* ce = source.obj->ce;
     if (vorn_object_iterator* iterator = ce->get_iterator(ce, &source, 0)) {
@@ -372,9 +372,9 @@ vm_step send_unpacked(vorn_execute_data* frame, const vorn_op* op)
     VM_RESUME(frame);
 }
 
-/* --- call_user_func and call_user_func_array: the callee gets values, also where it wants references */
+// --- call_user_func and call_user_func_array: the callee gets values, also where it wants references
 
-/* `argument` holds a value of its own, or a reference that the caller's array shares. */
+/// `argument` holds a value of its own, or a reference that the caller's array shares.
 void give_user_argument(vorn_execute_data* frame, qval* argument, uint32_t arg_num)
 {
     const vorn_function* function = frame->call->func;
@@ -392,7 +392,7 @@ vm_step send_array(vorn_execute_data* frame, const vorn_op* op)
     save(frame, op);
     qval* source = value(frame, op, op->op1_type, op->op1);
     if (source->type == QVAL_TYPE_ARRAY) {
-        /* A warning's handler may change the variable. */
+        // A warning's handler may change the variable.
         vorn_array* array = vorn_array_hold(source->arr);
         argument_list arguments(frame, "Cannot use positional argument after named argument");
         for (vorn_element element : elements(array)) {

@@ -15,10 +15,10 @@ using namespace vm;
 namespace {
 
 constexpr uint32_t most_arguments = 3;
-constexpr kind argument_kinds[] = { CONST, VAR, CV }; /* VAR stands for both temporaries */
+constexpr kind argument_kinds[] = { CONST, VAR, CV }; // VAR stands for both temporaries
 constexpr size_t kind_count = std::size(argument_kinds);
 
-vm_handler step_by_step(const vorn_op* op) { return (vm_handler)vorn_vm_get_opcode_handler(VORN_INIT_FCALL, op); }
+vm_handler step_by_step(const vorn_op* op) { return reinterpret_cast<vm_handler>(vorn_vm_get_opcode_handler(VORN_INIT_FCALL, op)); }
 
 /// Neither undefined nor a reference.
 template <kind K> inline bool is_plain(const qval* sent)
@@ -72,7 +72,7 @@ template <size_t... index, kind... Kinds> struct whole_call<std::index_sequence<
 
 constexpr size_t power(size_t exponent) { return exponent ? kind_count * power(exponent - 1) : 1; }
 
-/* All handlers for calls with `count` arguments, by their kinds; the last argument's varies fastest. */
+/// All handlers for calls with `count` arguments, by their kinds; the last argument's varies fastest.
 template <size_t count> constexpr auto whole_calls = []<size_t... number>(std::index_sequence<number...>)
 {
     constexpr auto choose = []<size_t which, size_t... index>(std::index_sequence<index...>)->vm_handler

@@ -59,7 +59,7 @@ inline void begin(vorn_execute_data* frame, const vorn_op* op)
     if (result_is_used(op)) qval_set_undef(result(frame, op));
 }
 
-/* --- By kind, for fast paths */
+// --- By kind, for fast paths
 
 template <kind K> inline qval* read(vorn_execute_data* frame, const vorn_op* op, vorn_operand operand)
 {
@@ -89,7 +89,7 @@ template <kind K> inline qval* value(vorn_execute_data* frame, const vorn_op* op
     return K == CONST || K == TMP ? cell : qval_deref(cell);
 }
 
-/* `cell` must not be undefined. The slot of a TMP or VAR is empty afterwards. */
+/// `cell` must not be undefined. The slot of a TMP or VAR is empty afterwards.
 template <kind K> inline void store(qval* target, qval* cell)
 {
     if constexpr (K == CONST)
@@ -105,7 +105,7 @@ template <kind K> inline void store(qval* target, qval* cell)
     }
 }
 
-/* Whether store() would do more than copy: an undefined variable, which it does not know, or a reference. */
+/// Whether store() would do more than copy: an undefined variable, which it does not know, or a reference.
 template <kind K> inline bool is_special(const qval* source)
 {
     return (is_variable(K) && source->type == QVAL_TYPE_REFERENCE) || (K == CV && source->type == QVAL_TYPE_UNDEF);
@@ -117,7 +117,7 @@ template <kind K> inline void release(vorn_execute_data* frame, vorn_operand ope
     if constexpr (is_temporary(K)) qval_release_plain(vorn_frame_slot(frame, operand.var));
 }
 
-/* --- By the instruction's own words, for slow paths. Operand types are op->op1_type, op->op2_type or the data's op1_type. */
+// --- By the instruction's own words, for slow paths. Operand types are op->op1_type, op->op2_type or the data's op1_type.
 
 inline qval* cell(vorn_execute_data* frame, const vorn_op* op, uint8_t type, vorn_operand operand)
 {
@@ -131,7 +131,7 @@ inline qval* value(vorn_execute_data* frame, const vorn_op* op, uint8_t type, vo
     return qval_deref(found);
 }
 
-/* Both operands of an instruction. All warnings come first: an error handler may free a value that was looked at before. */
+/// Both operands of an instruction. All warnings come first: an error handler may free a value that was looked at before.
 struct operand_pair {
     qval* left;
     qval* right;
@@ -161,16 +161,16 @@ inline void release_operands(vorn_execute_data* frame, const vorn_op* op)
     release(frame, op->op2_type, op->op2);
 }
 
-/* --- Slow paths as ordinary functions. The handler is only the jump behind them: a jump it stays, whatever locals they have. */
+// --- Slow paths as ordinary functions. The handler is only the jump behind them: a jump it stays, whatever locals they have.
 
-/* Runs `work`, which has saved the instruction, and goes on `length` instructions behind it (2 with a data instruction). */
+/// Runs `work`, which has saved the instruction, and goes on `length` instructions behind it (2 with a data instruction).
 template <void (*work)(vorn_execute_data*, const vorn_op*), int length = 1>
 [[gnu::noinline]] vm_step proceed(vorn_execute_data* frame, const vorn_op* op)
 {
     work(frame, op);
     VM_CONTINUE(frame, frame->opline + length);
 }
-/* The same for a test, whose outcome is delivered. */
+/// The same for a test, whose outcome is delivered.
 template <bool (*test)(vorn_execute_data*, const vorn_op*)> [[gnu::noinline]] vm_step answer(vorn_execute_data* frame, const vorn_op* op)
 {
     const bool outcome = test(frame, op);
@@ -178,7 +178,7 @@ template <bool (*test)(vorn_execute_data*, const vorn_op*)> [[gnu::noinline]] vm
     VM_DELIVER(frame, op, op->result_type, outcome);
 }
 
-/* Where a reference may stand for a plain number. A temporary that holds one must be released. */
+/// Where a reference may stand for a plain number. A temporary that holds one must be released.
 struct number_pair {
     const qval* left;
     const qval* right;
@@ -188,12 +188,12 @@ inline number_pair numbers_behind(vorn_execute_data* frame, const vorn_op* op)
     return { qval_deref(cell(frame, op, op->op1_type, op->op1)), qval_deref(cell(frame, op, op->op2_type, op->op2)) };
 }
 
-/* --- Small helpers of many families */
+// --- Small helpers of many families
 
 inline bool both_int(const qval* left, const qval* right) { return left->type_info == QVAL_TYPE_LONG && right->type_info == QVAL_TYPE_LONG; }
 inline bool both_double(const qval* left, const qval* right) { return left->type_info == QVAL_TYPE_DOUBLE && right->type_info == QVAL_TYPE_DOUBLE; }
 
-/* The words that an instruction keeps in the frame's run-time cache; flags in the low three bits of the offset are ignored. */
+/// The words that an instruction keeps in the frame's run-time cache; flags in the low three bits of the offset are ignored.
 inline void** cache_slot(vorn_execute_data* frame, uint32_t offset)
 {
     return reinterpret_cast<void**>(reinterpret_cast<char*>(frame->run_time_cache) + (offset & ~7u));

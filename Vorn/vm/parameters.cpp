@@ -21,11 +21,11 @@
 
 using namespace vm;
 
-/* --- Declared types */
+// --- Declared types
 
 namespace {
 
-/* Silently, without autoloading: an object of a class that is not loaded cannot exist. */
+/// Silently, without autoloading: an object of a class that is not loaded cannot exist.
 vorn_class_entry* class_of_type(const vorn_type& type, void** cached)
 {
     if (type.type_mask & VORN_TYPE_CLASS_ENTRY) return static_cast<vorn_class_entry*>(type.ptr);
@@ -59,7 +59,7 @@ bool vorn_check_type(const vorn_type* type, qval* value, void** cache, bool stri
     if ((mask & VORN_TYPE_MAY_BE_CALLABLE) && vorn_is_callable(value, 0, nullptr)) return true;
     if ((mask & VORN_TYPE_MAY_BE_ITERABLE) && vorn_is_iterable(value)) return true;
     if ((mask & VORN_TYPE_MAY_BE_STATIC) && vorn_value_instanceof_static(value)) return true;
-    /* A conversion could break the type of a property that shares the value. */
+    // A conversion could break the type of a property that shares the value.
     if (reference && vorn_reference_is_typed(reference)) return false;
     return vorn_verify_scalar_type_hint(mask, value, strict, is_internal_arg);
 }
@@ -82,14 +82,14 @@ bool vorn_value_instanceof_static(const qval* value)
     return called && instanceof_function(value->obj->ce, called);
 }
 
-/* --- What is wrong with an argument */
+// --- What is wrong with an argument
 
 namespace {
 
 const char* class_name(const vorn_function* function) { return function->common.scope ? function->common.scope->name->val : ""; }
 const char* class_separator(const vorn_function* function) { return function->common.scope ? "::" : ""; }
 
-/* The parameter's name as messages show it behind its number. */
+/// The parameter's name as messages show it behind its number.
 struct shown_name {
     shown_name(const vorn_function* function, uint32_t arg_num)
         : name(get_function_arg_name(function, arg_num))
@@ -156,7 +156,7 @@ void vorn_param_must_be_ref_error(const vorn_function* func, uint32_t arg_num)
         func->common.function_name->val, arg_num, name.open(), name.text(), name.close());
 }
 
-/* --- Receiving. op1 is the parameter's number, the result its variable. */
+// --- Receiving. op1 is the parameter's number, the result its variable.
 
 namespace {
 
@@ -186,12 +186,12 @@ vm_step receive(vorn_execute_data* frame, const vorn_op* op)
 {
     if (op->op1.num > vorn_frame_num_args(frame)) [[unlikely]]
         VM_BECOME(report_missing_argument);
-    /* op2 has the bits of the types that need no further check. */
+    // op2 has the bits of the types that need no further check.
     if (!(op->op2.num >> result(frame, op)->type & 1)) VM_BECOME(verify_argument);
     VM_CONTINUE(frame, op + 1);
 }
 
-/* A constant expression is evaluated once a request when its value can be kept. */
+/// A constant expression is evaluated once a request when its value can be kept.
 vm_step evaluate_default(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
@@ -228,7 +228,7 @@ vm_step receive_or_default(vorn_execute_data* frame, const vorn_op* op)
     VM_CONTINUE(frame, op + 1);
 }
 
-/* --- The variadic parameter */
+// --- The variadic parameter
 
 qval* argument_beyond_declared(vorn_execute_data* frame, uint32_t index)
 {
@@ -236,7 +236,7 @@ qval* argument_beyond_declared(vorn_execute_data* frame, uint32_t index)
     return vorn_frame_variable(frame, code.last_var + code.T + index - code.num_args);
 }
 
-/* Takes a copy of the argument into the array; false when its type does not fit. */
+/// Takes a copy of the argument into the array; false when its type does not fit.
 bool collect(vorn_execute_data* frame, const vorn_op* op, const vorn_arg_info* info, uint32_t arg_num, vorn_string* name, qval* argument)
 {
     if (!vorn_check_type(&info->type, argument, cache_slot(frame, op->extended_value), caller_is_strict(frame), false)) {
@@ -267,7 +267,7 @@ void receive_rest(vorn_execute_data* frame, const vorn_op* op)
         return;
     }
     qval_set_array(collected, vorn_new_packed_array(count < number ? 0 : count - number + 1));
-    /* A conversion can make an argument counted that was not when the call began. */
+    // A conversion can make an argument counted that was not when the call began.
     if (number <= count && vorn_type_is_set(info->type)) frame->This.type_info |= VORN_CALL_FREE_EXTRA_ARGS;
     for (uint32_t arg_num = number; arg_num <= count; arg_num++)
         if (!collect(frame, op, info, arg_num, nullptr, argument_beyond_declared(frame, arg_num - 1))) return;
@@ -283,7 +283,7 @@ vm_step receive_variadic(vorn_execute_data* frame, const vorn_op* op)
     VM_RESUME(frame);
 }
 
-/* --- The arguments as seen from inside */
+// --- The arguments as seen from inside
 
 vm_step count_arguments(vorn_execute_data* frame, const vorn_op* op)
 {

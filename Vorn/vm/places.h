@@ -12,26 +12,26 @@
 
 namespace vm {
 
-/* Puts a reference in the place of the bare address, so that the operand owns a share of the cell. If the cell is gone
-   afterwards, the write goes nowhere. The operand is released as usual at the end. */
+/// Puts a reference in the place of the bare address, so that the operand owns a share of the cell. If the cell is gone
+/// afterwards, the write goes nowhere. The operand is released as usual at the end.
 void secure_indirect_target(vorn_execute_data* frame, const vorn_op* op);
 inline void secure_target(vorn_execute_data* frame, const vorn_op* op)
 {
     if (op->op1_type == VORN_OPERAND_VAR && vorn_frame_slot(frame, op->op1.var)->type == QVAL_TYPE_INDIRECT) secure_indirect_target(frame, op);
 }
 
-/* Before the write: script code may have copied an array that holds the secured element, and with it the reference made here. The
-   element gets one of its own again. */
+/// Before the write: script code may have copied an array that holds the secured element, and with it the reference made here. The
+/// element gets one of its own again.
 void leave_copies_alone(vorn_execute_data* frame, const vorn_op* op);
 
-/* The container of a fetched cell is about to go: the value goes on as a copy, and what is written to it is lost. */
+/// The container of a fetched cell is about to go: the value goes on as a copy, and what is written to it is lost.
 inline void outlive_container(qval* fetched)
 {
     if (fetched->type == QVAL_TYPE_INDIRECT) qval_copy(fetched, fetched->indirect);
 }
 
-/* An operand's value as a count of the caller's own: temporaries are used up, references give their value, an undefined
-   variable warns and is null. */
+/// An operand's value as a count of the caller's own: temporaries are used up, references give their value, an undefined
+/// variable warns and is null.
 inline void take_value(qval* target, vorn_execute_data* frame, const vorn_op* op, uint8_t type, vorn_operand operand)
 {
     qval* found = cell(frame, op, type, operand);
@@ -47,7 +47,7 @@ inline void take_value(qval* target, vorn_execute_data* frame, const vorn_op* op
 
 inline qval* used_result(vorn_execute_data* frame, const vorn_op* op) { return result_is_used(op) ? result(frame, op) : nullptr; }
 
-/* Whether `left op= right` can be computed in the left cell itself: nothing in it runs script code. */
+/// Whether `left op= right` can be computed in the left cell itself: nothing in it runs script code.
 inline bool computes_in_place(uint32_t operation, const qval* left, const qval* right)
 {
     const uint8_t simple = operation == VORN_CONCAT ? QVAL_TYPE_STRING : QVAL_TYPE_DOUBLE;
@@ -55,7 +55,7 @@ inline bool computes_in_place(uint32_t operation, const qval* left, const qval* 
     return left->type <= simple && right->type <= simple;
 }
 
-/* `.=` of a string cell. A string that nobody else holds grows in place, so that a loop of them takes linear time. */
+/// `.=` of a string cell. A string that nobody else holds grows in place, so that a loop of them takes linear time.
 inline void append_to(qval* cell, const vorn_string* tail)
 {
     vorn_string* string = cell->str;
@@ -67,8 +67,8 @@ inline void append_to(qval* cell, const vorn_string* tail)
     }
 }
 
-/* `cell op= operand` with the operator in op->extended_value, and the outcome into a used result. find_again() gives the cell
-   after the operator has run script code, or null when it is gone. */
+/// `cell op= operand` with the operator in op->extended_value, and the outcome into a used result. find_again() gives the cell
+/// after the operator has run script code, or null when it is gone.
 template <typename Find> void assign_computed(vorn_execute_data* frame, const vorn_op* op, qval* cell, qval* operand, Find&& find_again)
 {
     qval* outcome = used_result(frame, op);
@@ -100,7 +100,7 @@ template <typename Find> void assign_computed(vorn_execute_data* frame, const vo
         qval_release(&computed);
 }
 
-/* Finishes a fetch of an element as a read: what FETCH_DIM_FUNC_ARG and FETCH_LIST_W turn into for a mere value. */
+/// Finishes a fetch of an element as a read: what FETCH_DIM_FUNC_ARG and FETCH_LIST_W turn into for a mere value.
 vm_step fetch_for_reading(vorn_execute_data* frame, const vorn_op* op);
 
 } // namespace vm

@@ -17,7 +17,7 @@
 #include "Vorn/vm/typed.h"
 #include "Vorn/vm/variables.h"
 
-/* --- What the general paths share */
+// --- What the general paths share
 
 void vorn_property_read_on_non_object(const qval* container, qval* name)
 {
@@ -88,7 +88,7 @@ qval* vm::property_access::cell_for(int mode, qval* buffer) const
     if (cell == buffer) {
         if (buffer->type == QVAL_TYPE_REFERENCE && buffer->ref->header.refcount == 1) ::unwrap_reference(buffer);
     } else if (cell == &executor_globals.null_qval) {
-        /* The null that everybody reads must not be written. */
+        // The null that everybody reads must not be written.
         qval_set_null(buffer);
         cell = buffer;
     }
@@ -128,9 +128,9 @@ bool vm::may_fetch_typed(vorn_property_info* property, qval* cell, uint32_t flag
 namespace {
 using namespace vm;
 
-/* --- Reading */
+// --- Reading
 
-/* Releases what a call left behind: the value read from it is in the result already. */
+/// Releases what a call left behind: the value read from it is in the result already.
 void drop_container(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
@@ -189,7 +189,7 @@ template <kind C, int mode, destination to = destination::result> vm_step fetch(
     VM_TAIL go_on_behind<to>(frame, op);
 }
 
-/* --- isset() and empty() */
+// --- isset() and empty()
 
 bool isset_slow(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -215,7 +215,7 @@ template <kind C> vm_step isset(vorn_execute_data* frame, const vorn_op* op)
     VM_DELIVER(frame, op, op->result_type, found->type != QVAL_TYPE_NULL);
 }
 
-/* --- = */
+// --- =
 
 void assign_slow(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -231,7 +231,7 @@ void assign_slow(vorn_execute_data* frame, const vorn_op* op)
         } else if (!executor_globals.exception) {
             vorn_object* object = access.object();
             qval* slot = access.cache ? known_place<place_for::writing>(object, access.cache, access.name) : nullptr;
-            const auto* typed = slot ? (const vorn_property_info*)access.cache[2] : nullptr;
+            const auto* typed = slot ? static_cast<const vorn_property_info*>(access.cache[2]) : nullptr;
             if (slot && slot->type != QVAL_TYPE_UNDEF && (!typed || typed->type.type_mask & (1u << value.type))) {
                 assign(slot, &value, vorn_frame_is_strict(frame), used_result(frame, op));
             } else {
@@ -268,11 +268,11 @@ template <kind C, kind D> vm_step assign_property(vorn_execute_data* frame, cons
     const qval* source = read<D>(frame, op + 1, (op + 1)->op1);
     if (!place || (D == CV && source->type == QVAL_TYPE_UNDEF) || (D != CONST && source->type == QVAL_TYPE_REFERENCE)) [[unlikely]]
         VM_BECOME(proceed<assign_slow, 2>);
-    if (auto* typed = (const vorn_property_info*)cache_slot(frame, op->extended_value)[2])
+    if (auto* typed = static_cast<const vorn_property_info*>(cache_slot(frame, op->extended_value)[2]))
         if (!(typed->type.type_mask & (1u << source->type))) [[unlikely]]
             VM_BECOME(proceed<assign_slow, 2>);
     if (qval_is_counted(place)) {
-        /* Only what neither dies nor has to be offered to the cycle collector can be let go of here. */
+        // Only what neither dies nor has to be offered to the cycle collector can be let go of here.
         vorn_refcounted* old = place->counted;
         if (place->type == QVAL_TYPE_REFERENCE || old->refcount == 1 || !(old->type_info & (VORN_GC_INFO | VORN_NOT_COLLECTABLE)))
             VM_BECOME(proceed<replace_property<C, D>, 2>);
@@ -287,7 +287,7 @@ template <kind C, kind D> vm_step assign_property(vorn_execute_data* frame, cons
     VM_CONTINUE(frame, op + 2);
 }
 
-/* --- Fetching a property's cell, for the write that follows */
+// --- Fetching a property's cell, for the write that follows
 
 template <int mode> void fetch_cell_slow(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -295,7 +295,7 @@ template <int mode> void fetch_cell_slow(vorn_execute_data* frame, const vorn_op
     qval* outcome = result(frame, op);
     property_access access;
     const bool is_open = access.open(frame, op, op->extended_value);
-    /* Both are held. A destructor that runs here cannot take the cell away any more. */
+    // Both are held. A destructor that runs here cannot take the cell away any more.
     release_operands(frame, op);
     if (!is_open) return;
     if (access.has_object()) {
@@ -334,7 +334,7 @@ template <kind C> vm_step fetch_cell(vorn_execute_data* frame, const vorn_op* op
     VM_CONTINUE(frame, op + 1);
 }
 
-/* --- An argument is fetched for reading or for writing, as the parameter wants it */
+// --- An argument is fetched for reading or for writing, as the parameter wants it
 
 void refuse_temporary(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -358,7 +358,7 @@ template <kind C, bool constant_name> vm_step fetch_argument(vorn_execute_data* 
         VM_BECOME(proceed<fetch_slow<VORN_ACCESS_READ>>);
 }
 
-/* --- unset() */
+// --- unset()
 
 void unset_property(vorn_execute_data* frame, const vorn_op* op)
 {

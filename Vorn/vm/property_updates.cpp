@@ -29,7 +29,7 @@ void vm::bind_property(vorn_execute_data* frame, const vorn_op* op, qval* place,
         if (outcome && !executor_globals.exception) qval_copy(outcome, bound);
         return;
     }
-    /* Only a declared slot can be undefined; in a table that word is the chain's. */
+    // Only a declared slot can be undefined; in a table that word is the chain's.
     if (place->type == QVAL_TYPE_UNDEF) place->uninitialised = 0;
     if (!by_value) return bind_reference(place, make_reference(source), outcome);
     qval value;
@@ -73,7 +73,7 @@ void incdec_overloaded(vorn_object* object, vorn_string* name, void** cache, vor
     vorn_object_release(object);
 }
 
-/* --- ++ and -- */
+// --- ++ and --
 
 void incdec_slow(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -88,7 +88,7 @@ void incdec_slow(vorn_execute_data* frame, const vorn_op* op)
             if (!cell)
                 incdec_overloaded(access.object(), access.name, access.cache, frame, op, post);
             else if (cell->type == QVAL_TYPE_ERROR || executor_globals.exception)
-                ; /* the result stays undefined */
+                ; // the result stays undefined
             else if (post)
                 vorn_post_incdec_property_qval(cell, access.typed(cell), frame, op);
             else
@@ -110,7 +110,7 @@ template <kind C, bool post> vm_step incdec(vorn_execute_data* frame, const vorn
     VM_CONTINUE(frame, op + 1);
 }
 
-/* --- op=: the operator is the extended value, the site's cache belongs to the data instruction */
+// --- op=: the operator is the extended value, the site's cache belongs to the data instruction
 
 void assign_op_slow(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -186,7 +186,7 @@ template <kind C> vm_step assign_op(vorn_execute_data* frame, const vorn_op* op)
     VM_CONTINUE(frame, op + 2);
 }
 
-/* --- =& */
+// --- =&
 
 void assign_reference(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -225,7 +225,7 @@ void vorn_binary_assign_op_overloaded_property(
     vorn_object_hold(object);
     if (read_value(object, name, cache, &old_value)) {
         qval_set_undef(&outcome);
-        if (get_binary_op((int)op->extended_value)(&outcome, &old_value, value) == 0) {
+        if (get_binary_op(static_cast<int>(op->extended_value))(&outcome, &old_value, value) == 0) {
             object->handlers->write_property(object, name, &outcome, cache);
             if (result_is_used(op)) qval_copy(result(frame, op), &outcome);
         }

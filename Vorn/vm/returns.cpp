@@ -26,7 +26,7 @@ namespace {
 constexpr uint32_t not_plain = VORN_CALL_CODE | VORN_CALL_TOP | VORN_CALL_ALLOCATED | VORN_CALL_FREE_EXTRA_ARGS | VORN_CALL_HAS_SYMBOL_TABLE
     | VORN_CALL_HAS_EXTRA_NAMED_PARAMS;
 
-/* Others hold the payload too, and the cycle collector has no interest in it or knows it: counting down is all there is to do. */
+/// Others hold the payload too, and the cycle collector has no interest in it or knows it: counting down is all there is to do.
 inline bool is_light(const vorn_refcounted* payload)
 {
     if (payload->refcount == 1) return false;
@@ -43,7 +43,7 @@ inline bool is_light(const vorn_refcounted* payload)
         if (!qval_is_counted(variable)) continue;
         if (!is_light(variable->counted)) VM_BECOME(vorn_leave_helper);
         variable->counted->refcount--;
-        qval_set_undef(variable); /* for the helper, should one of the next need it */
+        qval_set_undef(variable); // for the helper, should one of the next need it
     }
     if (info & (VORN_CALL_RELEASE_THIS | VORN_CALL_CLOSURE)) {
         vorn_refcounted* held = info & VORN_CALL_CLOSURE ? &vorn_closure_object(function)->header : frame->This.counted;
@@ -93,7 +93,7 @@ void vorn_free_frame_contents(vorn_execute_data* frame)
 
 namespace {
 
-/* Top-level code works on a symbol table that an outer frame may share: that one gets its variables back. */
+/// Top-level code works on a symbol table that an outer frame may share: that one gets its variables back.
 void return_symbol_table(const vorn_execute_data* frame)
 {
     for (vorn_execute_data* older = frame->prev_execute_data; older; older = older->prev_execute_data) {
@@ -132,7 +132,7 @@ vm_step vorn_leave_helper(vorn_execute_data* frame, const vorn_op* op)
     vorn_execute_data* caller = frame->prev_execute_data;
     executor_globals.current_execute_data = caller;
     vorn_free_frame_contents(frame);
-    /* For a native caller the frame, $this and the result stay. */
+    // For a native caller the frame, $this and the result stay.
     if ((info & (VORN_CALL_RELEASE_THIS | VORN_CALL_TOP)) == VORN_CALL_RELEASE_THIS) vorn_object_release(frame->This.obj);
     if (info & VORN_CALL_CLOSURE) vorn_object_release(vorn_closure_object(frame->func));
     if (info & VORN_CALL_TOP) [[unlikely]]
@@ -143,7 +143,7 @@ vm_step vorn_leave_helper(vorn_execute_data* frame, const vorn_op* op)
 
 namespace {
 
-/* --- return by value */
+// --- return by value
 
 VM_COLD vm_step return_undefined(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -176,12 +176,12 @@ template <kind K> vm_step return_value(vorn_execute_data* frame, const vorn_op* 
     if (!target) {
         if (is_temporary(K) && qval_is_counted(value)) VM_BECOME(return_to_nobody);
     } else if (K == CV && qval_is_counted(value)) {
-        /* A payload that holds itself is offered to the cycle collector when the variable goes: nobody else may do it. */
+        // A payload that holds itself is offered to the cycle collector when the variable goes: nobody else may do it.
         const auto may_hold_itself = [value] { return value->counted->refcount > 1 && !is_light(value->counted); };
         if (value->type == QVAL_TYPE_REFERENCE || may_hold_itself() || (frame->This.type_info & (VORN_CALL_CODE | VORN_CALL_OBSERVED)))
             qval_copy_deref(target, value);
         else {
-            /* The variable is about to go: its value moves. */
+            // The variable is about to go: its value moves.
             qval_copy_value(target, value);
             qval_set_null(value);
         }
@@ -194,7 +194,7 @@ template <kind K> vm_step return_value(vorn_execute_data* frame, const vorn_op* 
     VM_TAIL leave_quickly(frame, op);
 }
 
-/* --- return by reference. `target` null: nobody wants the result. */
+// --- return by reference. `target` null: nobody wants the result.
 
 void wrap(qval* target, const qval* value)
 {
@@ -239,7 +239,7 @@ vm_step return_by_reference(vorn_execute_data* frame, const vorn_op* op)
     VM_BECOME(vorn_leave_helper);
 }
 
-/* --- Observers see the value even when the caller drops it. */
+// --- Observers see the value even when the caller drops it.
 
 void place_value(vorn_execute_data* frame, const vorn_op* op, qval* target)
 {
@@ -249,7 +249,7 @@ void place_value(vorn_execute_data* frame, const vorn_op* op, qval* target)
         store<VAR>(target, read<VAR>(frame, op, op->op1));
 }
 
-/* On its own: with a cell of its own the handler could not end by a jump. */
+/// On its own: with a cell of its own the handler could not end by a jump.
 template <void (*place)(vorn_execute_data*, const vorn_op*, qval*)>
 [[gnu::noinline]] void show_return_value(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -270,7 +270,7 @@ template <void (*place)(vorn_execute_data*, const vorn_op*, qval*)> vm_step retu
     VM_BECOME(vorn_leave_helper);
 }
 
-/* --- Declared return types */
+// --- Declared return types
 
 const vorn_arg_info& return_info(const vorn_execute_data* frame) { return frame->func->common.arg_info[-1]; }
 
@@ -283,7 +283,7 @@ vm_step verify_return_type_slow(vorn_execute_data* frame, const vorn_op* op)
     if (op->op1_type != VORN_OPERAND_UNUSED) {
         value = op->op1_type == VORN_OPERAND_CONST ? result(frame, op) : follow_indirect(vorn_frame_slot(frame, op->op1.var));
         if (value->type == QVAL_TYPE_UNDEF) {
-            /* Null from here on, or the return would warn again. */
+            // Null from here on, or the return would warn again.
             qval_set_null(value);
             vorn_warn_undefined_variable(op->op1.var);
             if (executor_globals.exception) VM_UNWIND(frame);
@@ -291,10 +291,10 @@ vm_step verify_return_type_slow(vorn_execute_data* frame, const vorn_op* op)
         const qval* inner = qval_deref(value);
         if (type.type_mask & VORN_TYPE_MAY_BE_ANY & 1u << inner->type) VM_CONTINUE(frame, op + 1);
         if (op->op1_type == VORN_OPERAND_VAR) {
-            secure_target(frame, op); /* the conversion may run script code */
+            secure_target(frame, op); // the conversion may run script code
             value = vorn_frame_slot(frame, op->op1.var);
         }
-        /* A by-value function gives up the reference before the check, which may convert the value. */
+        // A by-value function gives up the reference before the check, which may convert the value.
         if (!(function->common.fn_flags & VORN_FN_RETURNS_REFERENCE)) unwrap_reference(value);
         if (vorn_check_type(&type, value, cache_slot(frame, op->op2.num), vorn_frame_is_strict(frame), false)) VM_RESUME(frame);
     }
@@ -307,11 +307,11 @@ template <kind K> vm_step verify_return_type(vorn_execute_data* frame, const vor
     if constexpr (K != UNUSED) {
         qval* value = read<K>(frame, op, op->op1);
         if constexpr (K == CONST) {
-            /* Checked and converted in the result's slot, from where it is returned. */
+            // Checked and converted in the result's slot, from where it is returned.
             qval_copy(result(frame, op), value);
             value = result(frame, op);
         }
-        /* References and indirect cells have tags that mean something else in the mask. */
+        // References and indirect cells have tags that mean something else in the mask.
         if ((return_info(frame).type.type_mask & VORN_TYPE_MAY_BE_ANY) >> value->type & 1) [[likely]]
             VM_CONTINUE(frame, op + 1);
     }

@@ -14,14 +14,14 @@ namespace {
 struct single_step {
     vorn_execute_data* frame;
     vorn_execute_data* caller;
-    /* Where the machine stopped; null: it was left. */
+    // Where the machine stopped; null: it was left.
     vorn_execute_data* reached_frame = nullptr;
     const vorn_op* reached = nullptr;
     bool stops(const vorn_execute_data* at) const { return at == frame || at == caller; }
 };
 
-/* Not the one in the instruction: that may do the work of several. */
-vm_handler single(const vorn_op* op) { return (vm_handler)vorn_vm_get_opcode_handler(vorn_user_opcodes[op->opcode], op); }
+/// Not the one in the instruction: that may do the work of several.
+vm_handler single(const vorn_op* op) { return reinterpret_cast<vm_handler>(vorn_vm_get_opcode_handler(vorn_user_opcodes[op->opcode], op)); }
 
 #ifdef VM_RETURNS_TO_LOOP
 
@@ -35,7 +35,7 @@ void run(single_step& step)
 
 #else
 
-/* Instructions whose handlers are replaced: the function's, its caller's, and those that a throw leads to. */
+/// Instructions whose handlers are replaced: the function's, its caller's, and those that a throw leads to.
 class stopping_places {
 public:
     void add(const vorn_op* first, uint32_t count)
@@ -62,7 +62,7 @@ public:
             _efree(last.handlers);
         }
     }
-    /* What was there before; null for other instructions. */
+    // What was there before; null for other instructions.
     const void* handler_of(const vorn_op* op) const
     {
         for (uint32_t number = 0; number < used; number++)
@@ -81,7 +81,7 @@ private:
     uint32_t used = 0;
 };
 
-/* Steps nest when the instruction calls a module that steps as well. */
+/// Steps nest when the instruction calls a module that steps as well.
 struct running_step {
     single_step& step;
     running_step* outer;
@@ -106,7 +106,7 @@ vm_handler own_handler(const vorn_op* op)
     const void* handler = op->handler;
     for (const running_step* step = current; !handler || handler == reinterpret_cast<const void*>(stop); step = step->outer)
         handler = step->places.handler_of(op);
-    return (vm_handler)handler;
+    return reinterpret_cast<vm_handler>(handler);
 }
 
 void run(single_step& step)

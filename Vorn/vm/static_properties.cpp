@@ -18,7 +18,7 @@ vorn_class_entry* class_of_operand(vorn_execute_data* frame, const vorn_op* op, 
 {
     switch (op->op2_type) {
     case VORN_OPERAND_CONST: {
-        if (cache && cache[0]) return (vorn_class_entry*)cache[0];
+        if (cache && cache[0]) return static_cast<vorn_class_entry*>(cache[0]);
         const qval* name = vorn_op_literal(op, op->op2);
         return vorn_fetch_class_by_name(name[0].str, name[1].str, VORN_LOOKUP_EXCEPTION);
     }
@@ -28,7 +28,7 @@ vorn_class_entry* class_of_operand(vorn_execute_data* frame, const vorn_op* op, 
 }
 
 struct static_place {
-    qval* cell; /* null: nothing there; an error is pending unless the fetch was silent */
+    qval* cell; // null: nothing there; an error is pending unless the fetch was silent
     vorn_property_info* typed;
 };
 
@@ -40,13 +40,13 @@ inline bool is_fixed(const vorn_op* op)
     return kind == VORN_LOOKUP_SELF || kind == VORN_LOOKUP_PARENT;
 }
 
-/* Releases op1. An uninitialised typed property is an error for whoever reads it. */
+/// Releases op1. An uninitialised typed property is an error for whoever reads it.
 static_place find_place(vorn_execute_data* frame, const vorn_op* op, uint32_t cache_offset, int mode)
 {
     static_place place;
     void** cache = cache_slot(frame, cache_offset);
     if (is_fixed(op) && cache[0])
-        place = { (qval*)cache[1], (vorn_property_info*)cache[2] };
+        place = { static_cast<qval*>(cache[1]), static_cast<vorn_property_info*>(cache[2]) };
     else if (vorn_fetch_static_property_address_ex(&place.cell, &place.typed, cache_offset, mode, frame, op) != 0)
         return { nullptr, nullptr };
     if (!vorn_type_is_set(place.typed->type)) place.typed = nullptr;
@@ -83,7 +83,7 @@ vm_step fetch_value(vorn_execute_data* frame, const vorn_op* op)
 {
     void** cache = cache_slot(frame, op->extended_value);
     if (!is_fixed(op) || !cache[0]) VM_BECOME(proceed<fetch_slow<VORN_ACCESS_READ>>);
-    const auto* cell = (const qval*)cache[1];
+    const auto* cell = static_cast<const qval*>(cache[1]);
     if (cell->type == QVAL_TYPE_UNDEF || cell->type == QVAL_TYPE_REFERENCE) VM_BECOME(proceed<fetch_slow<VORN_ACCESS_READ>>);
     qval_copy(result(frame, op), cell);
     VM_CONTINUE(frame, op + 1);
@@ -113,10 +113,10 @@ void assign_static(vorn_execute_data* frame, const vorn_op* op)
         assign(place.cell, &value, strict, used_result(frame, op));
 }
 
-/* The cell of a place that never changes and was found before; null for everything that takes the general way. */
+/// The cell of a place that never changes and was found before; null for everything that takes the general way.
 inline qval* known_cell(vorn_execute_data* frame, const vorn_op* op, uint32_t cache_offset)
 {
-    return is_fixed(op) ? (qval*)cache_slot(frame, cache_offset)[1] : nullptr;
+    return is_fixed(op) ? static_cast<qval*>(cache_slot(frame, cache_offset)[1]) : nullptr;
 }
 
 template <kind D> vm_step assign_known(vorn_execute_data* frame, const vorn_op* op)
@@ -125,7 +125,7 @@ template <kind D> vm_step assign_known(vorn_execute_data* frame, const vorn_op* 
     const qval* source = read<D>(frame, op + 1, (op + 1)->op1);
     if (!place || qval_is_counted(place) || source->type == QVAL_TYPE_UNDEF || source->type == QVAL_TYPE_REFERENCE)
         VM_BECOME(proceed<assign_static, 2>);
-    const auto* info = (const vorn_property_info*)cache_slot(frame, op->extended_value)[2];
+    const auto* info = static_cast<const vorn_property_info*>(cache_slot(frame, op->extended_value)[2]);
     if (vorn_type_is_set(info->type) && !(info->type.type_mask & (1u << source->type))) VM_BECOME(proceed<assign_static, 2>);
     qval_copy_value(place, source);
     if constexpr (!is_temporary(D)) qval_hold(place);
@@ -174,7 +174,7 @@ template <bool post> vm_step incdec(vorn_execute_data* frame, const vorn_op* op)
 {
     void** cache = cache_slot(frame, op->extended_value);
     if (!is_fixed(op) || !cache[0]) VM_BECOME(proceed<incdec_slow<post>>);
-    auto* cell = (qval*)cache[1];
+    auto* cell = static_cast<qval*>(cache[1]);
     int64_t changed;
     if (cell->type != QVAL_TYPE_LONG || __builtin_add_overflow(cell->lval, op->opcode & 1 ? -1 : 1, &changed)) VM_BECOME(proceed<incdec_slow<post>>);
     if (result_is_used(op)) qval_set_int(result(frame, op), post ? cell->lval : changed);
@@ -224,12 +224,12 @@ vorn_property_info* vm::typed_static_property(vorn_execute_data* frame, const vo
     void** cache = cache_slot(frame, fetch->extended_value);
     vorn_property_info* found = nullptr;
     if (fetch->op1_type == VORN_OPERAND_CONST) {
-        found = (vorn_property_info*)cache[2];
+        found = static_cast<vorn_property_info*>(cache[2]);
     } else if (const vorn_class_entry* ce = class_of_operand(frame, fetch, cache)) {
         // The name is gone.
         qval* members = vorn_map_ptr_get(ce->static_members_ptr);
         for (vorn_element bucket : elements(&ce->properties_info)) {
-            auto* info = (vorn_property_info*)bucket.val.ptr;
+            auto* info = static_cast<vorn_property_info*>(bucket.val.ptr);
             if (info->flags & VORN_ACC_STATIC && qval_follow_indirect(members + info->offset) == cell) found = info;
         }
     }
@@ -248,8 +248,8 @@ int vorn_fetch_static_property_address_ex(
     }
     if (constant_name) {
         if (cache[0] == ce && cache[1]) {
-            *cell = (qval*)cache[1];
-            *property = (vorn_property_info*)cache[2];
+            *cell = static_cast<qval*>(cache[1]);
+            *property = static_cast<vorn_property_info*>(cache[2]);
             return 0;
         }
         *cell = vorn_std_get_static_property_with_info(ce, vorn_op_literal(op, op->op1)->str, fetch_type, property);

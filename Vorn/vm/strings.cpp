@@ -9,10 +9,10 @@
 namespace {
 using namespace vm;
 
-/* Texts from this length on grow in place when `$text = $text . …` gives them back to their variable. */
+/// Texts from this length on grow in place when `$text = $text . …` gives them back to their variable.
 constexpr size_t long_text = 256;
 
-/* --- `.` */
+// --- `.`
 
 /// An integer beside a string needs no string of its own. Null: the operands are something else. A temporary on the left is used up when
 /// it can take the digits itself.
@@ -117,7 +117,7 @@ template <kind A, kind B> vm_step concat(vorn_execute_data* frame, const vorn_op
     VM_CONTINUE(frame, op + 1);
 }
 
-/* --- Interpolation */
+// --- Interpolation
 
 /// The operand as a string of the caller's own; a temporary is used up.
 vorn_string* take_string(vorn_execute_data* frame, const vorn_op* op, uint8_t type, vorn_operand operand)
@@ -231,9 +231,9 @@ vm_step rope_end(vorn_execute_data* frame, const vorn_op* op)
     VM_CONTINUE(frame, op + 1);
 }
 
-/* --- echo */
+// --- echo
 
-/* Apart, because the buffer would keep the handler from ending in a jump. */
+/// Apart, because the buffer would keep the handler from ending in a jump.
 [[gnu::noinline]] void print_integer(int64_t number)
 {
     char buffer[24], *end = buffer + sizeof buffer - 1, *start = vorn_print_long_to_buf(end, number);

@@ -24,14 +24,14 @@ VM_COLD vm_step invalid_opcode(vorn_execute_data* frame, const vorn_op* op)
     vorn_error_noreturn(E_ERROR, "Invalid opcode %d/%d/%d.", op->opcode, op->op1_type, op->op2_type);
 }
 
-/* What each family file has to offer; null for opcodes that use the run of the one before them. */
+/// What each family file has to offer; null for opcodes that use the run of the one before them.
 constinit const vm_handler* const runs[] = {
 #define OP(number, name, flags, rules) (rules) == shared ? nullptr : vm::run_of_##name.data(),
 #include "Vorn/base/opcodes.def"
 #undef OP
 };
 
-/* Behind the generic slots: `count` variants of `opcode`, `stride` slots of its run apart, beginning with number `first`. */
+/// Behind the generic slots: `count` variants of `opcode`, `stride` slots of its run apart, beginning with number `first`.
 struct typed_run {
     uint16_t count;
     uint8_t opcode;
@@ -73,8 +73,8 @@ constexpr typed_run typed_runs[] = {
     { 5, VORN_QM_ASSIGN, 0, 1 },
     { 5, VORN_QM_ASSIGN, 0, 1 },
     { 25, VORN_FETCH_DIM_R, 0, 1 },
-    { 5, VORN_SEND_VAR, 3, 5 }, /* op2 unused */
-    { 5, VORN_SEND_VAR_EX, 3 * 2 + 1, 10 }, /* op2 unused, quick */
+    { 5, VORN_SEND_VAR, 3, 5 }, // op2 unused
+    { 5, VORN_SEND_VAR_EX, 3 * 2 + 1, 10 }, // op2 unused, quick
     { 1, VORN_SEND_VAL, 3, 1 },
     { 1, VORN_SEND_VAL_EX, 3 * 2 + 1, 1 },
     { 1, VORN_FE_FETCH_R, 0, 1 },
@@ -91,7 +91,7 @@ static_assert(count_typed_slots() == typed_slots, "typed_slots in opcodes.h coun
 uint32_t word_of(uint8_t opcode) { return specification[std::min<uint32_t>(opcode, VORN_OPCODE_COUNT)]; }
 constexpr uint32_t decode(uint8_t operand_type) { return static_cast<uint32_t>(vm::kind_of_type(operand_type)); }
 
-/* --- Joined instructions */
+// --- Joined instructions
 
 bool has_own_handler(const vorn_op* op) { return vorn_user_opcodes[op->opcode] == op->opcode; }
 
@@ -140,7 +140,7 @@ const uint32_t* vorn_spec_handlers = specification.data();
 uint8_t vorn_user_opcodes[256];
 vorn_user_opcode_handler vorn_user_opcode_handlers[256];
 
-/* Only ever read by the instruction before it. */
+/// Only ever read by the instruction before it.
 VM_HANDLER(VORN_OP_DATA, invalid_opcode)
 
 void vorn_vm_init()
@@ -170,7 +170,7 @@ uint32_t vorn_vm_get_handler_slot(uint32_t word, const vorn_op* op)
     if (word & op2_kind) offset = offset * 5 + decode(op->op2_type);
     if (word & result_used) {
         offset = offset * 2 + (op->result_type != VORN_OPERAND_UNUSED);
-        /* Not a factor of its own: the two observed variants stand behind the two plain ones. */
+        // Not a factor of its own: the two observed variants stand behind the two plain ones.
         if ((word & observer) && vorn_observer_fcall_enabled()) offset += 2;
     } else if (word & quick_argument)
         offset = offset * 2 + (op->op2.num <= 12);
@@ -212,7 +212,7 @@ void vorn_vm_join_instructions(vorn_op_array* op_array)
 
 void vorn_serialize_opcode_handler(vorn_op* op)
 {
-    /* Slots may share a handler, so the instruction's own slot comes first. Those that do more than one instruction have none. */
+    // Slots may share a handler, so the instruction's own slot comes first. Those that do more than one instruction have none.
     const uint32_t own = vorn_vm_get_handler_slot(word_of(vorn_user_opcodes[op->opcode]), op);
     uint32_t slot = own;
     if (handlers[own] != op->handler) slot = uint32_t(std::find(handlers, std::end(handlers), op->handler) - handlers);

@@ -20,7 +20,7 @@
 
 namespace {
 
-/* --- The texts name a property three times over: class, name, type. */
+// --- The texts name a property three times over: class, name, type.
 
 struct property_text {
     const char* ce;
@@ -37,13 +37,13 @@ struct property_text {
     void release() { vorn_string_release(type); }
 };
 
-vorn_property_info_list* source_list(uintptr_t sources) { return (vorn_property_info_list*)(sources & ~(uintptr_t)1); }
+vorn_property_info_list* source_list(uintptr_t sources) { return reinterpret_cast<vorn_property_info_list*>(sources & ~static_cast<uintptr_t>(1)); }
 
-/* The source number `index`, or null behind the last. Read afresh at every step: script code may bind and unbind. */
+/// The source number `index`, or null behind the last. Read afresh at every step: script code may bind and unbind.
 vorn_property_info* source_at(const vorn_reference* reference, uint64_t index)
 {
     uintptr_t sources = reference->sources;
-    if (!(sources & 1)) return index ? nullptr : (vorn_property_info*)sources;
+    if (!(sources & 1)) return index ? nullptr : reinterpret_cast<vorn_property_info*>(sources);
     return index < source_list(sources)->count ? source_list(sources)->sources[index] : nullptr;
 }
 
@@ -57,12 +57,12 @@ void drop(vorn_reference* reference)
     if (--reference->header.refcount == 0) rc_dtor_func(&reference->header);
 }
 
-/* --- Does a value fit? */
+// --- Does a value fit?
 
 vorn_class_entry* resolve_class(const vorn_property_info* info, vorn_type* type)
 {
-    if (type->type_mask & VORN_TYPE_CLASS_ENTRY) return (vorn_class_entry*)type->ptr;
-    auto* name = (vorn_string*)type->ptr;
+    if (type->type_mask & VORN_TYPE_CLASS_ENTRY) return static_cast<vorn_class_entry*>(type->ptr);
+    auto* name = static_cast<vorn_string*>(type->ptr);
     vorn_class_entry* ce;
     if (name->len == 4 && !vorn_binary_strcasecmp(name->val, 4, "self", 4))
         ce = info->ce->ce_flags & VORN_CLASS_TRAIT ? nullptr : info->ce;
@@ -71,10 +71,10 @@ vorn_class_entry* resolve_class(const vorn_property_info* info, vorn_type* type)
     else
         ce = vorn_lookup_class_ex(name, nullptr, VORN_LOOKUP_NO_AUTOLOAD);
     if (!ce) return nullptr;
-    /* Later checks compare pointers. */
+    // Later checks compare pointers.
     vorn_string_release(name);
     type->ptr = ce;
-    type->type_mask = (type->type_mask & ~(uint32_t)VORN_TYPE_CLASS_KINDS) | VORN_TYPE_CLASS_ENTRY;
+    type->type_mask = (type->type_mask & ~static_cast<uint32_t>(VORN_TYPE_CLASS_KINDS)) | VORN_TYPE_CLASS_ENTRY;
     return ce;
 }
 
@@ -84,7 +84,7 @@ bool object_fits(vorn_property_info* info, const vorn_class_entry* object_class)
         const vorn_class_entry* ce = resolve_class(info, &info->type);
         return ce && instanceof_function(object_class, ce);
     }
-    auto* list = (vorn_type_list*)info->type.ptr;
+    auto* list = static_cast<vorn_type_list*>(info->type.ptr);
     for (uint32_t i = 0; i < list->num_types; i++) {
         const vorn_class_entry* ce = resolve_class(info, &list->types[i]);
         if (ce && instanceof_function(object_class, ce)) return true;
@@ -101,7 +101,7 @@ bool fits_unchanged(const vorn_property_info* property, qval* value)
     return mask & VORN_TYPE_MAY_BE_ITERABLE && vorn_is_iterable(value);
 }
 
-/* Could a conversion help, going by the types alone? */
+/// Could a conversion help, going by the types alone?
 bool may_convert(uint32_t mask, const qval* value, bool strict)
 {
     if (strict) return mask & VORN_TYPE_MAY_BE_DOUBLE && value->type == QVAL_TYPE_LONG;
@@ -115,20 +115,20 @@ bool convert(const vorn_property_info* info, qval* value, bool strict)
     return vorn_verify_scalar_type_hint(info->type.type_mask, value, strict, false);
 }
 
-/* --- Operators on a typed place: compute aside, check, then store. `verify(qval*)` may convert what it accepts. */
+// --- Operators on a typed place: compute aside, check, then store. `verify(qval*)` may convert what it accepts.
 
 template <typename Verify> void assign_op_typed(qval* place, qval* value, const vorn_op* op, bool strict, Verify verify)
 {
     qval* cell = qval_deref(place);
     if (op->extended_value == VORN_CONCAT && cell->type == QVAL_TYPE_STRING && value->type <= QVAL_TYPE_STRING) {
-        concat_function(cell, cell, value); /* a string stays one */
+        concat_function(cell, cell, value); // a string stays one
         return;
     }
-    qval left, right, outcome; /* an operator that runs script code can lose both operands, or find the place bound elsewhere */
+    qval left, right, outcome; // an operator that runs script code can lose both operands, or find the place bound elsewhere
     qval_copy(&left, cell);
     qval_copy(&right, value);
     qval_set_undef(&outcome);
-    const bool accepted = get_binary_op((int)op->extended_value)(&outcome, &left, &right) == 0 && verify(&outcome);
+    const bool accepted = get_binary_op(static_cast<int>(op->extended_value))(&outcome, &left, &right) == 0 && verify(&outcome);
     qval_release(&right);
     qval_release(&left);
     if (accepted)
@@ -173,13 +173,13 @@ template <typename Overflow, typename Verify> void incdec_typed(qval* cell, qval
 
 } // namespace
 
-/* --- Type sources */
+// --- Type sources
 
 void vorn_ref_add_type_source(uintptr_t* sources, vorn_property_info* property)
 {
     constexpr size_t head = offsetof(vorn_property_info_list, sources);
     if (!*sources) {
-        *sources = (uintptr_t)property;
+        *sources = reinterpret_cast<uintptr_t>(property);
         return;
     }
     vorn_property_info_list* list;
@@ -187,16 +187,16 @@ void vorn_ref_add_type_source(uintptr_t* sources, vorn_property_info* property)
         list = (vorn_property_info_list*)_emalloc(head + 4 * sizeof(vorn_property_info*));
         list->count = 1;
         list->capacity = 4;
-        list->sources[0] = (vorn_property_info*)*sources;
+        list->sources[0] = reinterpret_cast<vorn_property_info*>(*sources);
     } else {
         list = source_list(*sources);
         if (list->count == list->capacity) {
             list->capacity *= 2;
-            list = (vorn_property_info_list*)_erealloc(list, head + list->capacity * sizeof(vorn_property_info*));
+            list = static_cast<vorn_property_info_list*>(_erealloc(list, head + list->capacity * sizeof(vorn_property_info*)));
         }
     }
     list->sources[list->count++] = property;
-    *sources = (uintptr_t)list | 1;
+    *sources = reinterpret_cast<uintptr_t>(list) | 1;
 }
 
 void vorn_ref_del_type_source(uintptr_t* sources, const vorn_property_info* property)
@@ -217,12 +217,13 @@ void vorn_ref_del_type_source(uintptr_t* sources, const vorn_property_info* prop
     list->sources[i] = list->sources[--list->count];
     if (list->count >= 4 && list->count * 4 == list->capacity) {
         list->capacity = list->count * 2;
-        list = (vorn_property_info_list*)_erealloc(list, offsetof(vorn_property_info_list, sources) + list->capacity * sizeof(vorn_property_info*));
-        *sources = (uintptr_t)list | 1;
+        list = static_cast<vorn_property_info_list*>(
+            _erealloc(list, offsetof(vorn_property_info_list, sources) + list->capacity * sizeof(vorn_property_info*)));
+        *sources = reinterpret_cast<uintptr_t>(list) | 1;
     }
 }
 
-/* --- Checks */
+// --- Checks
 
 bool vorn_verify_weak_scalar_type_hint(uint32_t type_mask, qval* value)
 {
@@ -257,7 +258,7 @@ bool vorn_verify_weak_scalar_type_hint(uint32_t type_mask, qval* value)
     }
     if (type_mask & VORN_TYPE_MAY_BE_STRING) {
         vorn_string* text;
-        if (vorn_parse_arg_str_weak(value, &text)) return true; /* the cell holds it */
+        if (vorn_parse_arg_str_weak(value, &text)) return true; // the cell holds it
         if (executor_globals.exception) return false;
     }
     if ((type_mask & VORN_TYPE_MAY_BE_BOOL) == VORN_TYPE_MAY_BE_BOOL && vorn_parse_arg_bool_weak(value, &truth)) {
@@ -284,7 +285,7 @@ bool vorn_verify_prop_assignable_by_ref(const vorn_property_info* property, qval
     if (!reference->sources) return vorn_verify_property_type(property, &reference->val, strict);
     if (fits_unchanged(property, &reference->val)) return true;
 
-    /* What a typed property holds already is never converted for another one's sake. */
+    // What a typed property holds already is never converted for another one's sake.
     if (may_convert(property->type.type_mask, &reference->val, strict)) {
         hold(reference);
         qval copy;
@@ -364,7 +365,7 @@ bool vorn_verify_ref_array_assignable(vorn_reference* reference)
     return true;
 }
 
-/* --- Assignment */
+// --- Assignment
 
 void vorn_assign_owned_to_typed_ref(vorn_reference* reference, qval* value, bool strict, qval* result)
 {
@@ -402,7 +403,7 @@ qval* vorn_assign_to_typed_prop(vorn_property_info* property, qval* slot, qval* 
     return qval_deref(slot);
 }
 
-/* --- Operators, ++ and -- */
+// --- Operators, ++ and --
 
 void vorn_binary_assign_op_typed_ref(vorn_reference* reference, qval* value, const vorn_op* op, vorn_execute_data* frame)
 {
@@ -471,7 +472,7 @@ void vorn_post_incdec_property_qval(qval* cell, vorn_property_info* property, vo
     incdec(cell, vm::result(frame, op), property, frame, op);
 }
 
-/* --- Binding by reference */
+// --- Binding by reference
 
 qval* vorn_bind_typed_property_ref(vorn_property_info* property, qval* slot, qval* source, vorn_execute_data* frame)
 {
@@ -491,7 +492,7 @@ qval* vorn_bind_typed_property_ref(vorn_property_info* property, qval* slot, qva
     return slot;
 }
 
-/* --- Errors */
+// --- Errors
 
 void vorn_verify_property_type_error(const vorn_property_info* property, const qval* value)
 {

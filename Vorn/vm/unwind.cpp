@@ -26,7 +26,7 @@ namespace {
 
 uint32_t number_of(const vorn_op_array& code, const vorn_op* op) { return static_cast<uint32_t>(op - code.opcodes); }
 
-/* --- Calls being prepared */
+// --- Calls being prepared
 
 enum class call_step { none, prepares, sends, sends_all, runs };
 
@@ -44,7 +44,7 @@ call_step call_step_of(const vorn_op* op)
     case VORN_SEND_VAR_NO_REF_EX:
     case VORN_SEND_FUNC_ARG:
     case VORN_SEND_USER:
-        /* A named argument keeps the count right by itself. */
+        // A named argument keeps the count right by itself.
         return op->op2_type == VORN_OPERAND_CONST ? call_step::sends_all : call_step::sends;
     case VORN_SEND_ARRAY:
     case VORN_SEND_UNPACK:
@@ -53,13 +53,13 @@ call_step call_step_of(const vorn_op* op)
     }
 }
 
-/* The frame's instructions tell how many arguments of a call are in place. Asked for each call from the innermost outwards. */
+/// The frame's instructions tell how many arguments of a call are in place. Asked for each call from the innermost outwards.
 class sent_arguments {
 public:
     sent_arguments(const vorn_execute_data* frame, uint32_t op_num)
         : op(frame->func->op_array.opcodes + op_num)
     {
-        /* The call of this one was not pushed. */
+        // The call of this one was not pushed.
         if (call_step_of(op) == call_step::prepares) op--;
     }
 
@@ -104,7 +104,7 @@ void release_prepared_call(vorn_execute_data* frame, uint32_t sent)
     vorn_vm_stack_free_call_frame(call);
 }
 
-/* --- Temporaries */
+// --- Temporaries
 
 bool is_rope_step(const vorn_op* op, uint32_t slot)
 {
@@ -130,7 +130,7 @@ void release_live_variable(vorn_execute_data* frame, uint32_t kind, uint32_t slo
         break;
     }
     case VORN_LIVE_NEW:
-        /* Never constructed, so never destructed. */
+        // Never constructed, so never destructed.
         variable->obj->header.type_info |= VORN_DESTRUCTOR_CALLED;
         vorn_object_release(variable->obj);
         break;
@@ -141,7 +141,7 @@ void release_live_variable(vorn_execute_data* frame, uint32_t kind, uint32_t slo
 
 void vorn_end_silence(const qval* saved)
 {
-    /* Somebody who changed the mask meanwhile wins. */
+    // Somebody who changed the mask meanwhile wins.
     if (!(executor_globals.error_reporting & ~VORN_FATAL_ERRORS) && (saved->lval & ~VORN_FATAL_ERRORS))
         executor_globals.error_reporting = static_cast<int32_t>(saved->lval);
 }
@@ -186,21 +186,24 @@ void vorn_cleanup_unfinished_execution(vorn_execute_data* frame, uint32_t op_num
     vorn_cleanup_live_vars(frame, op_num, catch_op_num);
 }
 
-/* The instruction was about to run when the interrupt hook threw. Unwinding takes it for the one that threw, so its operands would
-   stay behind, its result slot would be released unwritten, and its call would count as done. */
-static void give_up_operand(vorn_execute_data* frame, uint32_t op_num, uint8_t type, vorn_operand operand)
+namespace {
+
+/// The instruction was about to run when the interrupt hook threw. Unwinding takes it for the one that threw, so its operands would
+/// stay behind, its result slot would be released unwritten, and its call would count as done.
+void give_up_operand(vorn_execute_data* frame, uint32_t op_num, uint8_t type, vorn_operand operand)
 {
     if (!(type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR))) return;
     const vorn_op_array& code = frame->func->op_array;
     for (int32_t index = 0; index < code.last_live_range && code.live_range[index].start <= op_num; index++) {
         const vorn_live_range& range = code.live_range[index];
         if ((range.var & ~uint32_t{ VORN_LIVE_KIND }) != operand.var || op_num > range.end) continue;
-        /* Alive beyond the instruction: unwinding sees to it. */
+        // Alive beyond the instruction: unwinding sees to it.
         if (op_num == range.end) release_live_variable(frame, range.var & VORN_LIVE_KIND, operand.var, op_num);
         return;
     }
     qval_release_plain(vorn_frame_slot(frame, operand.var));
 }
+} // namespace
 
 void vorn_abandon_instruction(vorn_execute_data* frame)
 {
@@ -214,7 +217,7 @@ void vorn_abandon_instruction(vorn_execute_data* frame)
     default: break;
     }
     give_up_operand(frame, op_num, op->op1_type, op->op1);
-    /* A loop writes its element there. */
+    // A loop writes its element there.
     if (op->opcode != VORN_FE_FETCH_R && op->opcode != VORN_FE_FETCH_RW) give_up_operand(frame, op_num, op->op2_type, op->op2);
     if (op + 1 < code.opcodes + code.last && op[1].opcode == VORN_OP_DATA) give_up_operand(frame, op_num, op[1].op1_type, op[1].op1);
     if (op->opcode == VORN_ROPE_INIT || op->opcode == VORN_ROPE_ADD)
@@ -225,7 +228,7 @@ void vorn_abandon_instruction(vorn_execute_data* frame)
 
 namespace {
 
-/* --- From a throw to the block that takes it */
+// --- From a throw to the block that takes it
 
 constexpr uint32_t entered_by_throw = UINT32_MAX;
 
@@ -236,8 +239,8 @@ bool builds_its_result(uint8_t opcode)
 
 bool is_return(uint8_t opcode) { return opcode == VORN_RETURN || opcode == VORN_RETURN_BY_REF || opcode == VORN_GENERATOR_RETURN; }
 
-/* Leaving loops on the way to a return frees their variables one by one. What a destructor throws there counts as thrown behind
-   the loop, and the value that was to be returned is given up here. Returns the number to go on with. */
+/// Leaving loops on the way to a return frees their variables one by one. What a destructor throws there counts as thrown behind
+/// the loop, and the value that was to be returned is given up here. Returns the number to go on with.
 uint32_t after_interrupted_return(vorn_execute_data* frame, uint32_t op_num)
 {
     const vorn_op_array& code = frame->func->op_array;
@@ -253,7 +256,7 @@ uint32_t after_interrupted_return(vorn_execute_data* frame, uint32_t op_num)
     return op_num;
 }
 
-/* Gives up a value that waited to be returned. */
+/// Gives up a value that waited to be returned.
 void abandon_return(vorn_execute_data* frame, qval* waiting)
 {
     if (waiting->u2 == entered_by_throw) return;
@@ -262,7 +265,7 @@ void abandon_return(vorn_execute_data* frame, qval* waiting)
     if (call->op2_type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR)) qval_release(vorn_frame_slot(frame, call->op2.var));
 }
 
-/* Forgets all that waited for the end of a finally block. */
+/// Forgets all that waited for the end of a finally block.
 void abandon_waiting(vorn_execute_data* frame, qval* waiting)
 {
     abandon_return(frame, waiting);
@@ -271,7 +274,7 @@ void abandon_waiting(vorn_execute_data* frame, qval* waiting)
     if (held) vorn_object_release(held);
 }
 
-/* A finally block is left by an exception, or by a jump out of the machine: what waited for its end has lost. */
+/// A finally block is left by an exception, or by a jump out of the machine: what waited for its end has lost.
 void abandon_finally(vorn_execute_data* frame, qval* waiting)
 {
     abandon_return(frame, waiting);
@@ -289,7 +292,7 @@ qval* waiting_slot(vorn_execute_data* frame, const vorn_try_catch_element& regio
     return vorn_frame_slot(frame, frame->func->op_array.opcodes[region.finally_end].op1.var);
 }
 
-/* The pending exception, if there is one, waits for the end of the block. */
+/// The pending exception, if there is one, waits for the end of the block.
 const vorn_op* enter_finally_block(vorn_execute_data* frame, const vorn_try_catch_element& region)
 {
     qval* waiting = waiting_slot(frame, region);
@@ -302,8 +305,8 @@ const vorn_op* enter_finally_block(vorn_execute_data* frame, const vorn_try_catc
 
 bool script_exits() { return executor_globals.exception && vorn_is_unwind_exit(executor_globals.exception); }
 
-/* Releases what is alive at `op_num` and not in the block that starts at `block`. False when the script exits, perhaps only since a
-   destructor ran here: no block is entered then, and `op_num` is where the rest is still to be released. */
+/// Releases what is alive at `op_num` and not in the block that starts at `block`. False when the script exits, perhaps only since a
+/// destructor ran here: no block is entered then, and `op_num` is where the rest is still to be released.
 bool reach_block(vorn_execute_data* frame, uint32_t& op_num, uint32_t block)
 {
     if (script_exits()) return false;
@@ -313,8 +316,8 @@ bool reach_block(vorn_execute_data* frame, uint32_t& op_num, uint32_t block)
     return false;
 }
 
-/* The instruction to go on at, from the innermost of the first `regions` try blocks outwards, or null when nobody takes the
-   exception. */
+/// The instruction to go on at, from the innermost of the first `regions` try blocks outwards, or null when nobody takes the
+/// exception.
 const vorn_op* find_block(vorn_execute_data* frame, uint32_t regions, uint32_t& op_num)
 {
     const vorn_op_array& code = frame->func->op_array;
@@ -349,7 +352,7 @@ const vorn_op* vorn_finally_of_abandoned_frame(vorn_execute_data* frame, uint32_
 
 namespace {
 
-/* The end of the frame, when nobody took the exception. */
+/// The end of the frame, when nobody took the exception.
 VM_COLD vm_step leave_by_throw(vorn_execute_data* frame, const vorn_op* op)
 {
     if (frame->This.type_info & VORN_CALL_GENERATOR) VM_BECOME(leave_generator);
@@ -366,7 +369,7 @@ const vorn_op* find_block_or_end(vorn_execute_data* frame, uint32_t regions, uin
     return nullptr;
 }
 
-/* Tests have no result worth releasing, and none at all when they are fused with a jump. */
+/// Tests have no result worth releasing, and none at all when they are fused with a jump.
 bool result_is_a_value(const vorn_op* op)
 {
     return result_is_used(op) && !builds_its_result(op->opcode) && !vorn_is_test(op->opcode) && op->opcode != VORN_FETCH_CLASS
@@ -388,7 +391,7 @@ vm_step handle_exception(vorn_execute_data* frame, const vorn_op* op)
     VM_BECOME(leave_by_throw);
 }
 
-/* --- The instructions of try, catch and finally */
+// --- The instructions of try, catch and finally
 
 vm_step throw_value(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -459,7 +462,7 @@ vm_step end_finally(vorn_execute_data* frame, const vorn_op* op)
     VM_JUMP(frame, frame->func->op_array.opcodes + waiting->u2 + 1);
 }
 
-/* A return or jump out of the finally block: the exception is forgotten, and so is a value that waited to be returned. */
+/// A return or jump out of the finally block: the exception is forgotten, and so is a value that waited to be returned.
 vm_step discard_exception(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);

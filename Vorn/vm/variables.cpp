@@ -41,7 +41,7 @@ qval* vorn_wrong_assign_to_variable_reference(qval* variable, qval* value)
 namespace {
 using namespace vm;
 
-/* --- Temporaries */
+// --- Temporaries
 
 template <kind A> vm_step copy_value(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -103,7 +103,7 @@ vm_step check_variable(vorn_execute_data* frame, const vorn_op* op)
     VM_RESUME(frame);
 }
 
-/* --- References */
+// --- References
 
 template <kind A> vm_step take_reference(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -127,7 +127,7 @@ vm_step dissolve_reference(vorn_execute_data* frame, const vorn_op* op)
     VM_CONTINUE(frame, op + 1);
 }
 
-/* --- isset and empty */
+// --- isset and empty
 
 template <bool empty> [[gnu::noinline]] vm_step test_variable_slow(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -145,7 +145,7 @@ template <bool empty> vm_step test_variable(vorn_execute_data* frame, const vorn
     VM_DELIVER(frame, op, op->result_type, empty ? variable->type != QVAL_TYPE_TRUE : variable->type > QVAL_TYPE_NULL);
 }
 
-/* --- $this */
+// --- $this
 
 VM_COLD vm_step no_this(vorn_execute_data* frame, const vorn_op* op)
 {
@@ -169,7 +169,7 @@ vm_step test_this(vorn_execute_data* frame, const vorn_op* op)
     VM_CONTINUE(frame, op + 1);
 }
 
-/* --- global $name */
+// --- global $name
 
 /// The bucket of a global variable, remembered in the cache word as its position plus one, in bytes.
 qval* global_cell(vorn_string* name, void** cache)
@@ -197,7 +197,7 @@ vm_step bind_global(vorn_execute_data* frame, const vorn_op* op)
     VM_RESUME(frame);
 }
 
-/* --- Static and captured variables. Both live in a table of the function, at a fixed byte offset. */
+// --- Static and captured variables. Both live in a table of the function, at a fixed byte offset.
 
 vorn_array* static_variables(vorn_op_array* code)
 {
@@ -267,7 +267,7 @@ vm_step bind_lexical(vorn_execute_data* frame, const vorn_op* op)
     VM_CONTINUE(frame, op + 1);
 }
 
-/* --- Variables by a computed name: $$name, superglobals. Entries of a symbol table may point at a compiled variable. */
+// --- Variables by a computed name: $$name, superglobals. Entries of a symbol table may point at a compiled variable.
 
 vorn_array* symbol_table_of(const vorn_op* op)
 {

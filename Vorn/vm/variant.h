@@ -17,7 +17,7 @@
 
 namespace vm {
 
-/* The first five in the order of the slots. FRAME, made by folded_frame(), is any of TMP, VAR and CV: only read() and write() take it. */
+/// The first five in the order of the slots. FRAME, made by folded_frame(), is any of TMP, VAR and CV: only read() and write() take it.
 enum class kind : uint8_t { CONST, TMP, VAR, UNUSED, CV, FRAME };
 using enum kind;
 
@@ -38,26 +38,26 @@ constexpr kind kind_of_type(uint8_t operand_type)
     }
 }
 
-/* How a test hands on its outcome: into the result slot, or as the conditional jump that follows it. The values are those of
-   result_type, so that a test without variants can pass `op->result_type`. */
+/// How a test hands on its outcome: into the result slot, or as the conditional jump that follows it. The values are those of
+/// result_type, so that a test without variants can pass `op->result_type`.
 enum fused : uint8_t {
     not_fused = 0,
     fused_with_jmpz = VORN_SMART_BRANCH_JMPZ | VORN_OPERAND_TMP,
     fused_with_jmpnz = VORN_SMART_BRANCH_JMPNZ | VORN_OPERAND_TMP,
 };
 
-/* What an instruction can do for the one behind it (joined.h). First: it puts its result where that one would move it. */
+/// What an instruction can do for the one behind it (joined.h). First: it puts its result where that one would move it.
 enum class destination : uint8_t {
-    result, /* nothing is joined */
-    variable, /* `=` */
+    result, // nothing is joined
+    variable, // `=`
     argument,
-    unknown_argument, /* whether it goes by value shows at run time; one of the first 12 */
-    element, /* `$list[$i] =`, over a number or the like */
-    caller, /* return */
+    unknown_argument, // whether it goes by value shows at run time; one of the first 12
+    element, // `$list[$i] =`, over a number or the like
+    caller, // return
 };
-/* Or else it does the comparison that jumps back while a loop goes on. */
+/// Or else it does the comparison that jumps back while a loop goes on.
 struct loop_test {
-    uint8_t relation = 0; /* the opcode; 0: nothing is joined */
+    uint8_t relation = 0; // the opcode; 0: nothing is joined
     kind left = FRAME;
     kind right = FRAME;
     bool operator==(const loop_test&) const = default;
@@ -78,7 +78,7 @@ constexpr bool moves_result(uint32_t opcode)
     return computes || opcode == VORN_FETCH_DIM_R || opcode == VORN_FETCH_OBJ_R;
 }
 constexpr bool counts(uint32_t opcode) { return opcode == VORN_PRE_INC || opcode == VORN_PRE_DEC || opcode == VORN_ASSIGN_OP; }
-/* In how many ways the opcode can be followed, nothing joined included. */
+/// In how many ways the opcode can be followed, nothing joined included.
 constexpr uint32_t joint_count(uint32_t opcode)
 {
     return moves_result(opcode) ? uint32_t(destination::caller) + 1 : counts(opcode) ? std::size(loop_tests) : 1;
@@ -87,10 +87,10 @@ constexpr uint32_t joint_count(uint32_t opcode)
 struct variant {
     kind op1 = UNUSED;
     kind op2 = UNUSED;
-    kind data = UNUSED; /* op1 of the VORN_OP_DATA behind the instruction */
+    kind data = UNUSED; // op1 of the VORN_OP_DATA behind the instruction
     bool result_used = false;
-    bool quick = false; /* the argument number in op2 is at most 12 */
-    bool empty = false; /* the test is empty(), not isset() */
+    bool quick = false; // the argument number in op2 is at most 12
+    bool empty = false; // the test is empty(), not isset()
     bool observed = false;
     fused branch = not_fused;
     destination to = destination::result;
@@ -98,11 +98,11 @@ struct variant {
 };
 
 constexpr bool is_binary(variant v) { return is_value(v.op1) && is_value(v.op2); }
-/* A change of a variable, or one that nothing is joined to. */
+/// A change of a variable, or one that nothing is joined to.
 constexpr bool may_test_loop(variant v) { return !v.test.relation || (v.op1 == CV && !v.result_used); }
 
-/* Takes slot number `index` of a run apart; the last rule varies fastest, the observer doubles what result_used made. The joined
-   variants of all slots stand behind the slots themselves. */
+/// Takes slot number `index` of a run apart; the last rule varies fastest, the observer doubles what result_used made. The joined
+/// variants of all slots stand behind the slots themselves.
 constexpr variant variant_of_slot(uint32_t opcode, uint32_t index)
 {
     const uint32_t rules = opcode_slots::rules[opcode], joint = index / opcode_slots::slot_count(rules);
@@ -145,14 +145,14 @@ template <uint32_t opcode, typename Chooser> constexpr handler_run<opcode> make_
     (std::make_index_sequence<handler_run<opcode>{}.size()>{});
 }
 
-/* Opcodes that share the run of the one before them have none. */
+/// Opcodes that share the run of the one before them have none.
 #define OP(number, name, flags, rules) extern const handler_run<number> run_of_##name;
 #include "Vorn/base/opcodes.def"
 #undef OP
 
 } // namespace vm
 
-/* Stands outside of any namespace, in the file that defines the handlers. */
+/// Stands outside of any namespace, in the file that defines the handlers.
 #define VM_HANDLERS(opcode, condition, ...)                                                                                \
     constinit const vm::handler_run<opcode> vm::run_of_##opcode = vm::make_run<opcode>([]<vm::variant v>() -> vm_handler { \
         if constexpr (condition)                                                                                           \
@@ -160,7 +160,7 @@ template <uint32_t opcode, typename Chooser> constexpr handler_run<opcode> make_
         else                                                                                                               \
             return nullptr;                                                                                                \
     });
-/* For an opcode with a single slot. */
+/// For an opcode with a single slot.
 #define VM_HANDLER(opcode, ...)                                                                 \
     static_assert(vm::handler_run<opcode>{}.size() == 1, #opcode " has variants: VM_HANDLERS"); \
     constinit const vm::handler_run<opcode> vm::run_of_##opcode = { __VA_ARGS__ };

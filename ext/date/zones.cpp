@@ -8,8 +8,8 @@
 #include "Vorn/base/hash.h"
 #include "ext/date/date.h"
 #include "ext/standard/strings/strings.h"
+#include "main/config_files.h"
 #include "main/errors.h"
-#include "main/globals.h"
 
 namespace {
 

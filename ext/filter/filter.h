@@ -12,7 +12,7 @@
 #include "ext/standard/strings/strings.h"
 
 /* clang-format off */
-/* name, value: all constants of the module in the order of their registration */
+/// name, value: all constants of the module in the order of their registration
 #define FILTER_CONSTANTS(X)                                                                                                                  \
     X(INPUT_POST, 0) X(INPUT_GET, 1) X(INPUT_COOKIE, 2) X(INPUT_ENV, 4) X(INPUT_SERVER, 5) X(FILTER_FLAG_NONE, 0)                            \
     X(FILTER_REQUIRE_SCALAR, 0x2000000) X(FILTER_REQUIRE_ARRAY, 0x1000000) X(FILTER_FORCE_ARRAY, 0x4000000)                                  \

@@ -11,6 +11,7 @@
 #include "ext/filter/filter.h"
 #include "main/globals.h"
 #include "main/request_variables.h"
+#include "main/sapi.h"
 
 namespace {
 

@@ -38,7 +38,7 @@ void filter_encode_html(qval* value, const byte_set& marked)
             continue;
         }
         smart_str_appends(&text, "&#");
-        smart_str_append_unsigned(&text, (unsigned char)byte);
+        smart_str_append_unsigned(&text, static_cast<unsigned char>(byte));
         smart_str_appendc(&text, ';');
     }
     filter_replace(value, smart_str_extract(&text));
@@ -80,7 +80,7 @@ void filter_encoded(qval* value, int64_t flags, qval*)
             continue;
         }
         *end++ = '%';
-        *end++ = "0123456789ABCDEF"[(unsigned char)byte >> 4];
+        *end++ = "0123456789ABCDEF"[static_cast<unsigned char>(byte) >> 4];
         *end++ = "0123456789ABCDEF"[byte & 15];
     }
     filter_replace(value, vorn_string_resize(result, size_t(end - result->val)));

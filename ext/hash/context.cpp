@@ -11,6 +11,7 @@
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/store.h"
 #include "ext/hash/functions.h"
+#include "main/streams/globals.h"
 
 using namespace hashing;
 

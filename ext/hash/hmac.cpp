@@ -2,6 +2,7 @@
 
    Keys, and what is made from them, are wiped before their memory is given back. */
 #include "ext/hash/functions.h"
+#include "main/streams/globals.h"
 
 using namespace hashing;
 

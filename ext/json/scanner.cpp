@@ -91,11 +91,11 @@ unsigned char* encode(uint32_t character, unsigned char* out)
 {
     const int length = encoded_length(character);
     if (length == 1) {
-        *out = (unsigned char)character;
+        *out = static_cast<unsigned char>(character);
         return out + 1;
     }
     for (int i = length - 1; i > 0; i--, character >>= 6) out[i] = 0x80 | (character & 0x3F);
-    out[0] = (unsigned char)(0xF00 >> length | character);
+    out[0] = static_cast<unsigned char>(0xF00 >> length | character);
     return out + length;
 }
 
@@ -236,7 +236,7 @@ int scan_word(qel_json_scanner* scanner, std::string_view word, int token, uint3
 {
     // Stops at the first difference, so never behind the end of the text.
     for (size_t i = 0; i < word.size(); i++)
-        if (scanner->token[i] != (unsigned char)word[i]) return fail(scanner, scanner->token, JSON_ERROR_SYNTAX);
+        if (scanner->token[i] != static_cast<unsigned char>(word[i])) return fail(scanner, scanner->token, JSON_ERROR_SYNTAX);
     scanner->cursor = scanner->token + word.size();
     scanner->value.type_info = type;
     return token;

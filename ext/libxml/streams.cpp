@@ -7,6 +7,7 @@
 #include "Vorn/base/convert.h"
 #include "ext/libxml/state.h"
 #include "ext/standard/files/files.h"
+#include "main/globals.h"
 
 namespace {
 

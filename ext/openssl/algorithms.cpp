@@ -6,7 +6,10 @@
 
 namespace crypto {
 
-static OSSL_PROVIDER* old_algorithms;
+namespace {
+
+OSSL_PROVIDER* old_algorithms;
+}
 
 void allow_old_algorithms()
 {

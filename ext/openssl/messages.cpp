@@ -177,7 +177,7 @@ void openssl_pkcs7_verify(path input_filename, int64_t given_flags, std::optiona
             warn("Signature OK, but cannot open %s for writing", signers_certificates_filename->string->val);
             return;
         }
-        const owned<STACK_OF(X509), [](STACK_OF(X509) * list) { sk_X509_free(list); }> signers = PKCS7_get0_signers(message, nullptr, flags);
+        const owned<STACK_OF(X509), [](STACK_OF(X509) * list) { sk_X509_free(list); }> signers = PKCS7_get0_signers(message, untrusted, flags);
         if (!signers) return drain_errors();
         if (!write_signers(signers_file, signers)) return;
         if (structure_file && !(PEM_write_bio_PKCS7(structure_file, message) && is_complete(structure_file))) return drain_errors();

@@ -13,6 +13,7 @@
 #include "ext/standard/core/core.h"
 #include "ext/standard/core/info.h"
 #include "main/format.h"
+#include "main/globals.h"
 #include "main/streams/stream.h"
 
 namespace crypto {

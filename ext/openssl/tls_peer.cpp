@@ -132,6 +132,7 @@ bool verify_peer(qel_stream* stream, X509* peer)
     }
     if (!checks_name) return true;
     const string_ref given = options.text("peer_name");
+    if (given && given.view().find('\0') != std::string_view::npos) return false; // no certificate names such a host
     const char* host = given ? given.c_str() : connection->is_client ? connection->url_host : nullptr;
     return host && (has_alternative_name(peer, host) || has_common_name(peer, host));
 }

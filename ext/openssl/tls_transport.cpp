@@ -10,6 +10,7 @@
 #include "Vorn/base/smart_str.h"
 #include "ext/openssl/tls.h"
 #include "main/network.h"
+#include "main/streams/globals.h"
 #include "main/streams/internal.h"
 #include "main/url.h"
 

@@ -24,7 +24,7 @@
 #include "Vorn/objects/exceptions.h"
 #include "ext/standard/core/core.h"
 #include "main/errors.h"
-#include "main/globals.h"
+#include "main/lifecycle.h"
 
 namespace {
 

@@ -323,7 +323,9 @@ void qel_pcre_match_impl(
     if (count < 0) qel_error_docref(nullptr, E_WARNING, "Get subpatterns list failed");
 }
 
-static void match(vorn_string* regex, vorn_string* subject, const reference& matches, int global, int64_t flags, int64_t offset, qval* return_value)
+namespace {
+
+void match(vorn_string* regex, vorn_string* subject, const reference& matches, int global, int64_t flags, int64_t offset, qval* return_value)
 {
     const pattern pattern(regex);
     if (!pattern) return qval_set_bool(return_value, false);
@@ -331,6 +333,7 @@ static void match(vorn_string* regex, vorn_string* subject, const reference& mat
     if (matches) qval_set_reference(&target, matches.variable);
     qel_pcre_match_impl(pattern.entry, subject, return_value, matches ? &target : nullptr, global, true, flags, offset);
 }
+} // namespace
 
 void regex::preg_match(vorn_string* regex, vorn_string* subject, reference matches, int64_t flags, int64_t offset, qval* return_value)
 {

@@ -162,8 +162,10 @@ vorn_array* get_properties(reflection_record* self, vorn_class_entry* ce, std::o
     return found;
 }
 
+namespace {
+
 /// The defaults of all static, or all other, properties; false after throwing.
-static bool reflection_collect_defaults(vorn_class_entry* ce, bool is_static, vorn_array* values)
+bool reflection_collect_defaults(vorn_class_entry* ce, bool is_static, vorn_array* values)
 {
     for (vorn_element bucket : elements(&ce->properties_info)) {
         const vorn_property_info* info = property_of(bucket);
@@ -177,6 +179,7 @@ static bool reflection_collect_defaults(vorn_class_entry* ce, bool is_static, vo
     }
     return true;
 }
+} // namespace
 
 void get_default_properties(vorn_class_entry* ce, qval* result)
 {

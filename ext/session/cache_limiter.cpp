@@ -5,6 +5,7 @@
 #include <time.h>
 
 #include "ext/session/running_session.h"
+#include "main/sapi.h"
 
 using namespace sessions;
 
@@ -13,7 +14,7 @@ namespace {
 void add_header(const char* format, const char* text, int64_t number = 0)
 {
     char line[513];
-    const int length = snprintf(line, sizeof line, format, text, (long)number);
+    const int length = snprintf(line, sizeof line, format, text, static_cast<long>(number));
     sapi_add_header_ex(line, size_t(length), true, true);
 }
 

@@ -9,6 +9,7 @@
 #include "ext/session/running_session.h"
 #include "ext/standard/core/core.h"
 #include "main/output.h"
+#include "main/sapi.h"
 
 using namespace sessions;
 
@@ -68,9 +69,13 @@ bool apply_options(vorn_array* options, bool* read_and_close)
     return true;
 }
 
+/// Destructors of what was in it find $_SESSION empty, and may fill it.
 void remove_entries()
 {
-    if (session_array()) vorn_hash_clean(session_array_to_change());
+    if (!session_array()) return;
+    qval empty;
+    qval_set_new_array(&empty, 0);
+    qval_replace(&ps_globals.session_vars_ref.ref->val, &empty);
 }
 
 bool session_start(vorn_array* options)

@@ -10,7 +10,7 @@
 #include "ext/session/running_session.h"
 #include "ext/standard/http/url_rewriter.h"
 #include "ext/standard/random/random.h"
-#include "main/globals.h"
+#include "main/sapi.h"
 #include "main/url.h"
 
 using namespace sessions;

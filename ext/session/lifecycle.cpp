@@ -11,6 +11,7 @@
 #include "ext/session/running_session.h"
 #include "ext/standard/random/random.h"
 #include "main/globals.h"
+#include "main/sapi.h"
 
 using namespace sessions;
 
@@ -187,9 +188,18 @@ qval* qel_get_session_var(vorn_string* name) { return session_array() ? vorn_has
 
 int sessions::open_handler() { return ps_globals.handler->open(&ps_globals.handler_data, ps_globals.save_path, ps_globals.name); }
 
+/// A script's handler can open the one behind it and forget to close it, which would keep the session locked.
+static void close_forgotten_handler()
+{
+    if (ps_globals.handler_data && ps_globals.parent_handler_open && ps_globals.previous_handler)
+        ps_globals.previous_handler->close(&ps_globals.handler_data);
+    ps_globals.parent_handler_open = 0;
+}
+
 void sessions::close_handler()
 {
     if (is_handler_open()) ps_globals.handler->close(&ps_globals.handler_data);
+    close_forgotten_handler();
 }
 
 void sessions::warn_of_failed_write(bool by_callbacks)
@@ -337,10 +347,7 @@ void sessions::session_globals_reset()
 void sessions::session_globals_release()
 {
     qval_clear(&ps_globals.session_vars_ref);
-    guarded(close_handler);
-    // A script's handler can open the one behind it and forget to close it, which would keep the session locked beyond the request.
-    if (ps_globals.handler_data && ps_globals.parent_handler_open && ps_globals.previous_handler)
-        guarded([] { ps_globals.previous_handler->close(&ps_globals.handler_data); });
+    if (!guarded(close_handler)) guarded(close_forgotten_handler);
     replace_string(ps_globals.id, nullptr);
     replace_string(ps_globals.read_data, nullptr);
     ps_globals.status = QEL_SESSION_NONE;

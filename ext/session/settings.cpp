@@ -7,6 +7,7 @@
 #include "ext/session/running_session.h"
 #include "main/globals.h"
 #include "main/paths.h"
+#include "main/sapi.h"
 
 using namespace sessions;
 

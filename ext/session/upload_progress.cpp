@@ -7,8 +7,8 @@
 
 #include "Vorn/base/convert.h"
 #include "ext/session/running_session.h"
-#include "main/globals.h"
 #include "main/request_variables.h"
+#include "main/sapi.h"
 
 using namespace sessions;
 

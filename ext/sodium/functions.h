@@ -15,7 +15,7 @@ void qel_sodium_prepare_library();
 namespace sodium {
 
 /* clang-format off */
-/* Every constant SODIUM_CRYPTO_…, in the order of registration. */
+/// Every constant SODIUM_CRYPTO_…, in the order of registration.
 #define QEL_SODIUM_CONSTANTS(X) \
     X(AEAD_AES256GCM_KEYBYTES, crypto_aead_aes256gcm_KEYBYTES) X(AEAD_AES256GCM_NSECBYTES, crypto_aead_aes256gcm_NSECBYTES) \
     X(AEAD_AES256GCM_NPUBBYTES, crypto_aead_aes256gcm_NPUBBYTES) X(AEAD_AES256GCM_ABYTES, crypto_aead_aes256gcm_ABYTES) \

@@ -26,7 +26,30 @@ vorn_string* generichash(bytes message, bytes key, std::optional<int64_t> length
     return crypto_generichash(start(hash), hash->len, start(message), message.size(), start(key), key.size()) == 0 ? hash : fail(hash);
 }
 
-using hash_state = borrowed_state<crypto_generichash_state>;
+struct hash_state : borrowed_state<crypto_generichash_state> {
+    /// False after throwing. The library believes how many bytes wait in the state's buffer, and a script can hand over anything of that length.
+    bool take_checked(const reference& variable)
+    {
+        if (!take(variable)) return false;
+        static const bool is_place_known = [] {
+            hash_state probe;
+            crypto_generichash_init(&probe.state, nullptr, 0, crypto_generichash_BYTES);
+            crypto_generichash_update(&probe.state, start("abc"), 3);
+            return probe.waiting() == 3;
+        }();
+        if (!is_place_known || waiting() <= 256) return true;
+        vorn_argument_error(sodium_exception_ce, 1, "must be a reference to a state");
+        return false;
+    }
+
+private:
+    uint64_t waiting() const
+    {
+        uint64_t count;
+        memcpy(&count, reinterpret_cast<const char*>(&state) + 352, sizeof count);
+        return count;
+    }
+};
 
 vorn_string* generichash_init(bytes key, std::optional<int64_t> length)
 {
@@ -40,7 +63,7 @@ vorn_string* generichash_init(bytes key, std::optional<int64_t> length)
 bool generichash_update(reference state, bytes message)
 {
     hash_state own;
-    if (!own.take(state)) return false;
+    if (!own.take_checked(state)) return false;
     crypto_generichash_update(&own.state, start(message), message.size());
     own.give_back();
     return true;
@@ -49,7 +72,7 @@ bool generichash_update(reference state, bytes message)
 vorn_string* generichash_final(reference state, std::optional<int64_t> length)
 {
     hash_state own;
-    if (!own.take(state)) return nullptr;
+    if (!own.take_checked(state)) return nullptr;
     const int64_t size = length.value_or(crypto_generichash_BYTES);
     if (!is_output_length(size)) return nullptr;
     vorn_string* hash = room(size_t(size));

@@ -57,8 +57,10 @@ vorn_string* own_text(const reference& variable)
     return text;
 }
 
+namespace {
+
 /// Whether all typed properties that share the variable take null.
-static bool takes_null(const vorn_reference* variable)
+bool takes_null(const vorn_reference* variable)
 {
     const auto takes = [](const vorn_property_info* property) { return (property->type.type_mask & VORN_TYPE_MAY_BE_NULL) != 0; };
     const uintptr_t sources = variable->sources;
@@ -66,6 +68,7 @@ static bool takes_null(const vorn_reference* variable)
     const auto* list = reinterpret_cast<const vorn_property_info_list*>(sources & ~uintptr_t(1));
     return std::all_of(list->sources, list->sources + list->count, takes);
 }
+} // namespace
 
 void forget(const reference& variable)
 {
@@ -75,7 +78,9 @@ void forget(const reference& variable)
         variable.set("");
 }
 
-static void hide_arguments_of_trace(vorn_object* exception)
+namespace {
+
+void hide_arguments_of_trace(vorn_object* exception)
 {
     qval buffer;
     qval* trace = vorn_read_property(vorn_get_exception_base(exception), exception, "trace", strlen("trace"), true, &buffer);
@@ -89,6 +94,7 @@ static void hide_arguments_of_trace(vorn_object* exception)
         qval_release(&values);
     }
 }
+} // namespace
 
 void hide_arguments(vorn_object* exception)
 {

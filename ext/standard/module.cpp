@@ -32,6 +32,7 @@
 #include "ext/standard/variables/variables.h"
 #include "main/errors.h"
 #include "main/globals.h"
+#include "main/lifecycle.h"
 #include "main/output.h"
 #include "main/streams/stream.h"
 

@@ -435,8 +435,10 @@ vorn_array* vix::table_of(array_object* owner)
     return object ? own_properties(object) : owner->storage.arr;
 }
 
+namespace {
+
 /// Before the first change: the table becomes the owner's, place for place, and its readers get cursors that it keeps up to date.
-static vorn_array* separate_from_readers(array_object* owner)
+vorn_array* separate_from_readers(array_object* owner)
 {
     vorn_array* table = owner->storage.arr;
     if (vorn_array_is_immutable(table) || table->header.refcount > 1) {
@@ -450,6 +452,7 @@ static vorn_array* separate_from_readers(array_object* owner)
     }
     return owner->storage.arr;
 }
+} // namespace
 
 vorn_array* vix::table_to_change(array_object* owner)
 {

@@ -17,7 +17,7 @@
 #include "Vorn/vm/execute.h"
 #include "ext/vix/startup.h"
 #include "main/errors.h"
-#include "main/globals.h"
+#include "main/lifecycle.h"
 #include "main/streams/stream.h"
 
 namespace {

@@ -163,10 +163,11 @@ void top(heap* self, qval* return_value)
 void rewind(heap*) { }
 bool valid(heap* self) { return self->count; }
 void key(heap* self, qval* return_value) { qval_set_int(return_value, self->count - 1); }
-void current(heap* self, qval* return_value)
+void show_first(heap* self, int64_t flags, qval* return_value)
 {
-    if (self->count) show(self, self->cells, self->extract_flags, return_value);
+    if (self->count) show(self, self->cells, flags, return_value);
 }
+void current(heap* self, qval* return_value) { show_first(self, self->extract_flags, return_value); }
 void next(heap* self)
 {
     qval element[2];
@@ -311,7 +312,8 @@ constexpr auto queue_methods = joined(common_methods,
     });
 constexpr class_constant queue_constants[] = { { "EXTR_BOTH", EXTR_BOTH }, { "EXTR_PRIORITY", EXTR_PRIORITY }, { "EXTR_DATA", EXTR_DATA }, {} };
 
-using heap_iterator = own_methods_iterator<heap, rewind, valid, current, key, next_in_order>;
+using heap_iterator
+    = own_methods_iterator<heap, rewind, valid, show_first, key, next_in_order, nullptr, unseen_elements::are_passed, get_extract_flags>;
 
 constexpr class_description heap_class = {
     .name = "VixHeap",

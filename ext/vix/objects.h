@@ -131,19 +131,25 @@ template <typename... Arguments> void construct(vorn_object* object, Arguments*.
 enum class unseen_elements { are_passed, are_fetched };
 
 /// The iterator of a class whose elements are what its own five methods give, without calls through the engine. Classes that override one
-/// of them are iterated through their methods. `End` (may be null) sees the object when the iteration is over.
+/// of them are iterated through their methods. `End` (may be null) sees the object when the iteration is over. What `Start` (may be null)
+/// gives when it begins, `Current` gets each time.
 template <typename Record, auto Rewind, auto Valid, auto Current, auto Key, auto Next, auto End = nullptr,
-    unseen_elements Unseen = unseen_elements::are_passed>
+    unseen_elements Unseen = unseen_elements::are_passed, auto Start = nullptr>
 struct own_methods_iterator {
     vorn_object_iterator it;
     qval current; // undefined until it is asked for
+    int64_t flags;
 
     static vorn_object_iterator* get(vorn_class_entry*, qval* object, int by_reference)
     {
-        return reinterpret_cast<vorn_object_iterator*>(make_iterator<own_methods_iterator>(&functions, object, by_reference));
+        auto* iterator = make_iterator<own_methods_iterator>(&functions, object, by_reference);
+        if constexpr (has_start)
+            if (iterator) iterator->flags = Start(Record::from(object->obj));
+        return reinterpret_cast<vorn_object_iterator*>(iterator);
     }
 
 private:
+    static constexpr bool has_start = !std::is_null_pointer_v<decltype(Start)>;
     static Record* record(vorn_object_iterator* iterator) { return Record::from(iterator->data.obj); }
     static qval* value(vorn_object_iterator* iterator) { return &reinterpret_cast<own_methods_iterator*>(iterator)->current; }
     static void forget(vorn_object_iterator* iterator) { qval_clear(value(iterator)); }
@@ -153,7 +159,10 @@ private:
         if (element->type == QVAL_TYPE_UNDEF) {
             qval fetched = {};
             qval_set_null(&fetched);
-            Current(record(iterator), &fetched);
+            if constexpr (has_start)
+                Current(record(iterator), reinterpret_cast<own_methods_iterator*>(iterator)->flags, &fetched);
+            else
+                Current(record(iterator), &fetched);
             replace(element, fetched);
         }
         return element;

@@ -4,7 +4,7 @@
 #include "Vorn/api/function.h"
 #include "ext/vix/vix.h"
 
-/* Start-up routines of the class families; 0 or -1. */
+/// Start-up routines of the class families; 0 or -1.
 int vix_register_exceptions();
 int vix_register_iterators();
 int vix_register_dual_iterators();
@@ -23,10 +23,10 @@ int vix_register_fixed_array();
 int vix_register_object_storage();
 int vix_register_multiple_iterator();
 
-/* At the end of the process. */
+/// At the end of the process.
 void vix_forget_array_objects();
 
-/* The stack of class loaders: from the start of the process, and at the end of each request. */
+/// The stack of class loaders: from the start of the process, and at the end of each request.
 void vix_autoload_start();
 void vix_autoload_forget();
 

@@ -5,6 +5,7 @@
 #include "ext/standard/core/info.h"
 #include "ext/zlib/codec.h"
 #include "main/errors.h"
+#include "main/globals.h"
 
 zlib_globals_record zlib_globals;
 

@@ -12,6 +12,7 @@
 #include "Vorn/compiler/auto_globals.h"
 #include "ext/zlib/codec.h"
 #include "main/errors.h"
+#include "main/globals.h"
 #include "main/output.h"
 #include "main/sapi.h"
 

@@ -6,6 +6,7 @@
 
 #include "Vorn/api/resources.h"
 #include "main/errors.h"
+#include "main/streams/globals.h"
 #include "main/streams/internal.h"
 
 namespace {

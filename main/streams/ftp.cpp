@@ -17,6 +17,7 @@
 #include "main/format.h"
 #include "main/paths.h"
 #include "main/services.h"
+#include "main/streams/globals.h"
 #include "main/streams/internal.h"
 #include "main/url.h"
 

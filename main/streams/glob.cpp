@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "main/format.h"
+#include "main/globals.h"
 #include "main/paths.h"
 #include "main/streams/stream.h"
 

@@ -8,8 +8,10 @@
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/base/errors.h"
 #include "main/errors.h"
+#include "main/globals.h"
 #include "main/output.h"
 #include "main/paths.h"
+#include "main/sapi.h"
 #include "main/streams/internal.h"
 #include "main/url.h"
 

@@ -14,6 +14,7 @@
 #include "Vorn/base/convert.h"
 #include "main/errors.h"
 #include "main/network.h"
+#include "main/streams/globals.h"
 #include "main/streams/internal.h"
 
 namespace {

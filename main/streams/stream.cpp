@@ -28,6 +28,7 @@
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/network.h"
+#include "main/streams/globals.h"
 #include "main/streams/internal.h"
 
 namespace {
@@ -822,13 +823,16 @@ int _qel_stream_stat(qel_stream* stream, qel_stream_statbuf* buffer)
     return stream->ops->stat ? stream->ops->stat(stream, buffer) : -1;
 }
 
+namespace {
+
 /// What a stream that cannot seek has read ahead of a file that has become shorter.
-static void trim_read_buffer(qel_stream* stream, int64_t size)
+void trim_read_buffer(qel_stream* stream, int64_t size)
 {
     if (stream->readfilters.head || stream->position < 0) return;
     const int64_t left = size > stream->position ? size - stream->position : 0;
     if (int64_t(buffered(stream)) > left) stream->writepos = stream->readpos + left;
 }
+} // namespace
 
 int _qel_stream_set_option(qel_stream* stream, int option, int value, void* parameter)
 {

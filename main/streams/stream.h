@@ -15,8 +15,9 @@
 
 #include "Vorn/api/module.h"
 #include "Vorn/base/hash.h"
-#include "main/globals.h"
 
+typedef struct qel_stream qel_stream;
+typedef struct qel_stream_context qel_stream_context;
 typedef struct qel_stream_wrapper qel_stream_wrapper;
 typedef struct qel_stream_filter qel_stream_filter;
 typedef struct qel_stream_notifier qel_stream_notifier;

@@ -11,6 +11,7 @@
 #include "Vorn/base/string.h"
 #include "main/errors.h"
 #include "main/path_text.h"
+#include "main/streams/globals.h"
 #include "main/streams/stream.h"
 
 namespace {

@@ -17,6 +17,8 @@
 #include "Vorn/base/convert.h"
 #include "main/errors.h"
 #include "main/format.h"
+#include "main/globals.h"
+#include "main/streams/globals.h"
 #include "main/streams/internal.h"
 #include "main/streams/script_object.h"
 

@@ -14,10 +14,14 @@
 #include "Vorn/api/print.h"
 #include "Vorn/base/errors.h"
 #include "main/errors.h"
+#include "main/globals.h"
 #include "main/path_text.h"
 #include "main/paths.h"
 #include "main/services.h"
+#include "main/streams/globals.h"
 #include "main/streams/internal.h"
+
+file_globals_record file_globals = { .def_chunk_size = 8192, .default_socket_timeout = 60 };
 
 namespace {
 

@@ -25,18 +25,20 @@ struct lazy_library {
 /// All of them: the linker puts them side by side.
 extern "C" lazy_library __start_lazy_libraries[], __stop_lazy_libraries[];
 
+namespace {
+
 /// Given up while a library is being opened: a script may have taken all other descriptors.
-static int reserve = -1;
-static void take_reserve() { reserve = eventfd(0, EFD_CLOEXEC); }
+int reserve = -1;
+void take_reserve() { reserve = eventfd(0, EFD_CLOEXEC); }
 
 /// What a library wants before anybody else calls it.
-static void prepare(const char* name)
+void prepare(const char* name)
 {
     if (strncmp(name, VORN_LITERAL("libxml2.")) == 0) qel_libxml_initialize();
     if (strncmp(name, VORN_LITERAL("libsodium.")) == 0) qel_sodium_prepare_library();
 }
 
-static bool open_library(lazy_library* library)
+bool open_library(lazy_library* library)
 {
     if (library->handle) return true;
     if (reserve >= 0) close(reserve);
@@ -45,6 +47,7 @@ static bool open_library(lazy_library* library)
     take_reserve();
     return library->handle;
 }
+} // namespace
 
 void lazy_libraries_start() { take_reserve(); }
 

@@ -12,6 +12,8 @@
 
 #include "Vorn/api/signals.h"
 #include "Vorn/base/errors.h"
+#include "main/lifecycle.h"
+#include "main/options.h"
 #include "sapi/cli/cli.h"
 
 const qel_option cli_options[] = {
@@ -137,9 +139,8 @@ void add_setting(FILE* settings, const char* argument)
 /// 0 to go on, 1 after an error, -1 when the help was all that was wanted.
 int read_start_options(int count, char** words, start_options* options, FILE* settings)
 {
-    static char* value; // its address tells this scan from the runner's
-    int index = 1, option;
-    while ((option = qel_getopt(count, words, cli_options, &value, &index, 1, 2)) != -1) {
+    qel_option_scan scan = { .argc = count, .argv = words, .options = cli_options, .shows_errors = true };
+    for (int option; (option = qel_getopt(&scan)) != -1;) {
         switch (option) {
         case 'h':
         case '?': print_usage(words[0]); return -1;
@@ -147,9 +148,9 @@ int read_start_options(int count, char** words, start_options* options, FILE* se
         case 'S': options->front_end = &cli_server_module_record; break;
         case 'c':
             free(options->ini_path);
-            options->ini_path = strdup(value);
+            options->ini_path = strdup(scan.value);
             break;
-        case 'd': add_setting(settings, value); break;
+        case 'd': add_setting(settings, scan.value); break;
         case 'e': options->extended_information = true; break;
         case 'n': options->no_ini_files = true; break;
         case 'i':

@@ -27,10 +27,15 @@
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/store.h"
 #include "ext/standard/core/info.h"
+#include "main/config_files.h"
 #include "main/errors.h"
+#include "main/globals.h"
+#include "main/lifecycle.h"
+#include "main/options.h"
 #include "main/output.h"
 #include "main/request_variables.h"
 #include "main/services.h"
+#include "main/streams/globals.h"
 #include "main/streams/stream.h"
 #include "sapi/cli/cli.h"
 
@@ -462,10 +467,10 @@ bool start_request(command& command)
 /// -m, -v or -i, whichever comes first. False when there is none.
 bool answer_simple_query(command& command, int count, char** words)
 {
-    char* value = nullptr;
-    int index = 1, option;
+    qel_option_scan scan = { .argc = count, .argv = words, .options = cli_options };
+    int option;
     do {
-        option = qel_getopt(count, words, cli_options, &value, &index, 0, 2);
+        option = qel_getopt(&scan);
         if (option == -1) return false;
     } while (option != 'm' && option != 'v' && option != 'i');
     if (option == 'v') {
@@ -507,9 +512,9 @@ void execute(command& command, int count, char** words)
 {
     if (answer_simple_query(command, count, words)) return;
     sapi_globals.options |= SAPI_OPTION_NO_CHDIR;
-    char* value = nullptr;
-    int next_word = 1, option;
-    while ((option = qel_getopt(count, words, cli_options, &value, &next_word, 0, 2)) != -1) take_option(command, option, value);
+    qel_option_scan scan = { .argc = count, .argv = words, .options = cli_options };
+    for (int option; (option = qel_getopt(&scan)) != -1;) take_option(command, option, scan.value);
+    int next_word = scan.index;
     if (command.error) {
         qel_output_write(command.error, strlen(command.error));
         fail();

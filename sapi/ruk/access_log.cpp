@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "main/sapi.h"
 #include "sapi/ruk/worker.h"
 
 namespace {
@@ -144,7 +145,7 @@ void put_token(request_line& line, char letter, const char* modifier, const requ
     case 'C': put(line, "%.2f", cpu_percent(slot, modifier)); break;
     case 'd':
         if (!strncasecmp(modifier, VORN_LITERAL("micro")))
-            put(line, "%lu", (unsigned long)micros);
+            put(line, "%lu", static_cast<unsigned long>(micros));
         else
             put(line, "%.3f", micros / (unit == 'm' ? 1e3 : 1e6));
         break;

@@ -16,21 +16,21 @@ struct ruk_global_conf_record {
     char* pid_file;
     char* error_log;
     char* syslog_ident;
-    int syslog_facility; /* -1: unset */
-    int log_level; /* 0: unset */
+    int syslog_facility; // -1: unset
+    int log_level; // 0: unset
     int log_limit;
     int log_buffering;
     int emergency_restart_threshold;
-    int emergency_restart_interval; /* seconds */
-    int process_control_timeout; /* seconds */
+    int emergency_restart_interval; // seconds
+    int process_control_timeout; // seconds
     int process_max;
-    int process_priority; /* 64: unset */
+    int process_priority; // 64: unset
     int daemonize;
-    int rlimit_files; /* 0: as it is */
-    int rlimit_core; /* 0: as it is, -1: unlimited */
+    int rlimit_files; // 0: as it is
+    int rlimit_core; // 0: as it is, -1: unlimited
     char* events_mechanism;
     int systemd_watchdog;
-    int systemd_interval; /* -1: unset; seconds as read, milliseconds after ruk_systemd_conf */
+    int systemd_interval; // -1: unset; seconds as read, milliseconds after ruk_systemd_conf
 };
 extern ruk_global_conf_record ruk_global_conf;
 
@@ -52,7 +52,7 @@ struct ruk_pool_conf {
     int pm_start_servers;
     int pm_min_spare_servers;
     int pm_max_spare_servers;
-    int pm_process_idle_timeout; /* seconds */
+    int pm_process_idle_timeout; // seconds
     int pm_max_requests;
     char* pm_status_path;
     char* pm_status_listen;
@@ -61,9 +61,9 @@ struct ruk_pool_conf {
     char* access_log;
     char* access_format;
     char* slowlog;
-    int request_slowlog_timeout; /* seconds */
+    int request_slowlog_timeout; // seconds
     int request_slowlog_trace_depth;
-    int request_terminate_timeout; /* seconds */
+    int request_terminate_timeout; // seconds
     int request_terminate_timeout_track_finished;
     int rlimit_files;
     int rlimit_core;
@@ -73,7 +73,7 @@ struct ruk_pool_conf {
     int decorate_workers_output;
     int clear_env;
     char* security_limit_extensions;
-    ruk_conf_pair* env; /* the three lists hold the newest entry first */
+    ruk_conf_pair* env; // the three lists hold the newest entry first
     ruk_conf_pair* qel_admin_values;
     ruk_conf_pair* qel_values;
     char* apparmor_hat;

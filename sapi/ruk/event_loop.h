@@ -7,16 +7,16 @@ struct ruk_event;
 
 enum { RUK_EVENT_TIMEOUT = 1, RUK_EVENT_READ = 2, RUK_EVENT_PERSISTENT = 4, RUK_EVENT_EDGE = 8 };
 typedef void (*ruk_event_callback)(ruk_event* event, short kind, void* argument);
-/* A descriptor to watch or a timer, owned by whoever registers it. */
+/// A descriptor to watch or a timer, owned by whoever registers it.
 struct ruk_event {
-    int descriptor; /* -1: a timer */
+    int descriptor; // -1: a timer
     timeval due;
     timeval frequency;
     ruk_event_callback callback;
     void* argument;
     int flags;
-    int index; /* the back-end's slot, or -1 */
-    short kind; /* that fired */
+    int index; // the back-end's slot, or -1
+    short kind; // that fired
 };
 struct ruk_event_queue {
     ruk_event_queue* previous;
@@ -28,7 +28,7 @@ struct ruk_event_module {
     int edge_triggered;
     int (*init)(int maximum);
     int (*clean)();
-    int (*wait)(ruk_event_queue* queue, unsigned long milliseconds); /* ready descriptors; -2: the process is a worker */
+    int (*wait)(ruk_event_queue* queue, unsigned long milliseconds); // ready descriptors; -2: the process is a worker
     int (*add)(ruk_event* event);
     int (*remove)(ruk_event* event);
 };

@@ -100,12 +100,15 @@ void ruk_msg_make_printable(char* text, size_t length, char allowed)
         if (((*c >= 0 && *c < 32) || *c == 127) && *c != allowed) *c = '.';
 }
 
+namespace {
+
 /// A message is one line, whatever a visitor has put into the names that it quotes.
-static void keep_in_line(char* text, size_t length)
+void keep_in_line(char* text, size_t length)
 {
     while (length && text[length - 1] == '\n') length--;
     ruk_msg_make_printable(text, length, '\t');
 }
+} // namespace
 
 void ruk_msg_va(const char* function, int line, int flags, const char* format, va_list arguments)
 {

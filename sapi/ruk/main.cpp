@@ -10,7 +10,11 @@
 #include "Vorn/api/engine.h"
 #include "Vorn/api/signals.h"
 #include "ext/standard/core/info.h"
+#include "main/config_files.h"
 #include "main/folders.h"
+#include "main/globals.h"
+#include "main/lifecycle.h"
+#include "main/options.h"
 #include "main/output.h"
 #include "main/services.h"
 #include "sapi/ruk/worker.h"
@@ -176,24 +180,23 @@ int main(int count, char** words)
     fastcgi_layer_init();
 
     command_line command = {};
-    char* value;
-    int index = 1, option;
-    while ((option = qel_getopt(count, words, options, &value, &index, 0, 2)) != -1) {
+    qel_option_scan scan = { .argc = count, .argv = words, .options = options };
+    for (int option; (option = qel_getopt(&scan)) != -1;) {
         switch (option) {
         case 'c':
             free(front_end.ini_path_override);
-            front_end.ini_path_override = strdup(value);
+            front_end.ini_path_override = strdup(scan.value);
             break;
-        case 'd': add_setting(value); break;
+        case 'd': add_setting(scan.value); break;
         case 'e': command.extended_information = true; break;
         case 'i': command.show_information = true; break;
         case 'm': return print_plainly(EXIT_OK, qel_print_modules);
         case 'n': front_end.ini_ignore = 1; break;
         case 'v': return print_in_request(print_version);
-        case 'y': command.config_path = value; break;
+        case 'y': command.config_path = scan.value; break;
         case 't': command.test_level++; break;
-        case 'p': command.prefix = value; break;
-        case 'g': command.pid_path = value; break;
+        case 'p': command.prefix = scan.value; break;
+        case 'g': command.pid_path = scan.value; break;
         case 'R': command.run_as_root = 1; break;
         case 'D': command.force_daemon = 1; break;
         case 'F': command.force_daemon = 0; break;
@@ -205,6 +208,6 @@ int main(int count, char** words)
         front_end.info_as_text = 1;
         return print_in_request([] { qel_print_info(INFO_ALL); });
     }
-    if (index < count) return print_plainly(EXIT_USAGE, [=] { print_usage(words[0]); });
+    if (scan.index < count) return print_plainly(EXIT_USAGE, [=] { print_usage(words[0]); });
     return run(count, words, command);
 }

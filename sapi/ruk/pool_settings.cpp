@@ -11,6 +11,7 @@
 #include "Vorn/language/ini.h"
 #include "ext/standard/core/load_module.h"
 #include "main/globals.h"
+#include "main/lifecycle.h"
 #include "sapi/ruk/worker.h"
 
 namespace {

@@ -11,6 +11,7 @@
 #include "Vorn/api/paths.h"
 #include "main/globals.h"
 #include "main/path_text.h"
+#include "main/sapi.h"
 #include "sapi/ruk/worker.h"
 
 namespace {

@@ -18,14 +18,14 @@ enum ruk_request_stage {
     RUK_STAGE_ENDING = 5,
     RUK_STAGE_FINISHED = 6,
 };
-/* The process that holds it, or 0. It has a cache line's quarter for itself. */
+/// The process that holds it, or 0. It has a cache line's quarter for itself.
 struct alignas(16) ruk_lock {
     uint64_t word;
 };
 struct ruk_ticks {
     clock_t user, system, children_user, children_system;
 };
-/* What one worker is doing, and what its last request cost. */
+/// What one worker is doing, and what its last request cost.
 struct ruk_scoreboard_slot {
     ruk_lock lock;
     int used;
@@ -33,11 +33,11 @@ struct ruk_scoreboard_slot {
     pid_t pid;
     uint64_t requests;
     ruk_request_stage stage;
-    int over; /* nothing of the last request is left to do; its connection may wait for another one */
-    timeval accepted; /* the request's start; this, duration and changed by ruk_clock_get */
+    int over; // nothing of the last request is left to do; its connection may wait for another one
+    timeval accepted; // the request's start; this, duration and changed by ruk_clock_get
     timeval duration;
     time_t accepted_epoch;
-    timeval changed; /* the last change of the stage */
+    timeval changed; // the last change of the stage
     char request_uri[128];
     char query_string[512];
     char request_method[16];
@@ -47,9 +47,9 @@ struct ruk_scoreboard_slot {
     ruk_ticks cpu_accepted;
     timeval cpu_duration;
     ruk_ticks last_request_cpu;
-    size_t memory; /* the last request's peak */
+    size_t memory; // the last request's peak
 };
-/* A pool's shared memory; its slots, pm.max_children of them, follow. */
+/// A pool's shared memory; its slots, pm.max_children of them, follow.
 struct ruk_scoreboard {
     ruk_lock lock;
     char pool[32];
@@ -64,26 +64,26 @@ struct ruk_scoreboard {
     int listen_queue_max;
     uint32_t listen_queue_length;
     uint32_t slot_count;
-    int free_slot; /* where the search for the next worker's slot begins */
+    int free_slot; // where the search for the next worker's slot begins
     uint64_t slow_requests;
-    ruk_scoreboard* shared; /* the one that a status-only pool reports */
+    ruk_scoreboard* shared; // the one that a status-only pool reports
     ruk_scoreboard_slot slots[];
 };
 enum { RUK_SCOREBOARD_SET = 0, RUK_SCOREBOARD_ADD = 1 };
 
-extern size_t ruk_shm_reserved; /* the bytes mapped */
+extern size_t ruk_shm_reserved; // the bytes mapped
 void* ruk_shm_alloc(size_t size);
 int ruk_shm_free(void* address, size_t size);
 int ruk_scoreboard_init_main();
-/* Where a scoreboard is asked for, null means the process's own. Locking returns null when there is none or it could not be had: the master does not
-   wait for long, since the holder may be a worker that is stopped, or dead and not buried yet. */
+/// Where a scoreboard is asked for, null means the process's own. Locking returns null when there is none or it could not be had: the master does not
+/// wait for long, since the holder may be a worker that is stopped, or dead and not buried yet.
 ruk_scoreboard* ruk_scoreboard_current();
 ruk_scoreboard* ruk_scoreboard_lock(ruk_scoreboard* scoreboard, bool try_only);
 void ruk_scoreboard_unlock(ruk_scoreboard* scoreboard);
-ruk_scoreboard_slot* ruk_scoreboard_slot_lock(ruk_scoreboard* scoreboard, int index, bool try_only); /* -1: the process's own slot */
+ruk_scoreboard_slot* ruk_scoreboard_slot_lock(ruk_scoreboard* scoreboard, int index, bool try_only); // -1: the process's own slot
 void ruk_scoreboard_slot_unlock(ruk_scoreboard_slot* slot);
 ruk_scoreboard* ruk_scoreboard_lock_for_update(ruk_scoreboard* scoreboard);
-/* RUK_SCOREBOARD_SET leaves alone what is negative (slow requests: 0), RUK_SCOREBOARD_ADD adds. */
+/// RUK_SCOREBOARD_SET leaves alone what is negative (slow requests: 0), RUK_SCOREBOARD_ADD adds.
 void ruk_scoreboard_apply_and_unlock(int idle, int active, int listen_queue, int listen_queue_length, int requests, int max_children_reached,
     int slow_requests, int action, ruk_scoreboard* scoreboard);
 void ruk_scoreboard_change(int idle, int active, int listen_queue, int listen_queue_length, int requests, int max_children_reached, int slow_requests,

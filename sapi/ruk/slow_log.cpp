@@ -10,6 +10,7 @@
 
 #include "Vorn/base/executor_globals.h"
 #include "Vorn/base/frame.h"
+#include "main/sapi.h"
 #include "sapi/ruk/ruk.h"
 
 namespace {

@@ -12,6 +12,7 @@
 #include "ext/json/json.h"
 #include "ext/standard/strings/html.h"
 #include "main/output.h"
+#include "main/sapi.h"
 #include "main/services.h"
 #include "sapi/ruk/ruk.h"
 
@@ -114,7 +115,7 @@ struct request_cost {
     size_t memory = 0;
     request_cost(const ruk_scoreboard_slot& slot, const timeval& now)
     {
-        const auto micros = [](const timeval& time) { return (unsigned long)(time.tv_sec * 1000000 + time.tv_usec); };
+        const auto micros = [](const timeval& time) { return static_cast<unsigned long>(time.tv_sec * 1000000 + time.tv_usec); };
         if (slot.stage != RUK_STAGE_IDLE && !slot.over) {
             timeval elapsed;
             timersub(&now, &slot.accepted, &elapsed);
@@ -158,9 +159,9 @@ vorn_string* encode(const page_format& format, const char* text)
 void write_pool(const page_format& format, const ruk_scoreboard& board, time_t now)
 {
     qel_printf_unchecked(format.pool, board.pool, manager_name(board.pm), time_text(board.start_epoch, format.time_format).text,
-        (unsigned long)(now - board.start_epoch), (unsigned long)board.requests, board.listen_queue, board.listen_queue_max,
+        static_cast<unsigned long>(now - board.start_epoch), static_cast<unsigned long>(board.requests), board.listen_queue, board.listen_queue_max,
         board.listen_queue_length, board.idle, board.active, board.idle + board.active, board.active_max, board.max_children_reached,
-        (unsigned long)board.slow_requests);
+        static_cast<unsigned long>(board.slow_requests));
 }
 
 void write_worker(const page_format& format, const ruk_scoreboard_slot& slot, time_t now, const timeval& clock)
@@ -170,8 +171,8 @@ void write_worker(const page_format& format, const ruk_scoreboard_slot& slot, ti
         encode(format, slot.query_string), encode(format, or_dash(slot.auth_user)), encode(format, or_dash(slot.script_filename)) };
     const auto& [method, uri, query, user, script] = texts;
     qel_printf_unchecked(format.worker, int(slot.pid), ruk_request_stage_name(slot.stage), time_text(slot.start_epoch, format.time_format).text,
-        (unsigned long)(now - slot.start_epoch), (unsigned long)slot.requests, cost.duration, method->val, uri->val, query->len ? "?" : "",
-        query->val, slot.content_length, user->val, script->val, cost.cpu, cost.memory);
+        static_cast<unsigned long>(now - slot.start_epoch), static_cast<unsigned long>(slot.requests), cost.duration, method->val, uri->val,
+        query->len ? "?" : "", query->val, slot.content_length, user->val, script->val, cost.cpu, cost.memory);
     for (vorn_string* text : texts) vorn_string_release(text);
 }
 

@@ -9,6 +9,7 @@
 #include "Vorn/base/errors.h"
 #include "Vorn/language/ini.h"
 #include "Vorn/language/source.h"
+#include "main/lifecycle.h"
 #include "main/output.h"
 #include "main/paths.h"
 #include "main/request_variables.h"

@@ -5,7 +5,7 @@
 
 #include "Vorn/api/signals.h"
 #include "Vorn/base/errors.h"
-#include "main/globals.h"
+#include "main/lifecycle.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 #include "Vorn/compiler/compile_source.h"
 #include "Vorn/compiler/op_array.h"
 #include "Vorn/vm/execute.h"
-#include "main/globals.h"
+#include "main/lifecycle.h"
 
 inline sapi_module_record front_end = {
     .name = "fuzz",

@@ -158,4 +158,4 @@ TEST(Format, CutsAtTheBufferAndPrintsWhatIsMissing)
     EXPECT_EQ(ap_qel_slprintf(buffer, sizeof buffer, "%s%s", nullptr, "longer"), 7);
     EXPECT_STREQ(buffer, "(null)l");
 }
-}
+} // namespace

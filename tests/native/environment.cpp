@@ -12,4 +12,4 @@ struct engine_memory : testing::Environment {
     }
 };
 const testing::Environment* const environment = testing::AddGlobalTestEnvironment(new engine_memory);
-}
+} // namespace

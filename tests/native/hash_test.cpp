@@ -192,4 +192,4 @@ TEST(Hash, StoresBeforeItDestroys)
     EXPECT_EQ(stored, vorn_hash_str_find(&registry, "key", 3));
     vorn_hash_destroy(&registry);
 }
-}
+} // namespace

@@ -126,4 +126,4 @@ TEST_F(Heap, ResetKeepsAboutAsManyChunksAsRequestsNeed)
     EXPECT_EQ(vorn_set_memory_limit_ex(VORN_MM_CHUNK), -1);
     EXPECT_EQ(heap->limit, 64u << 20);
 }
-}
+} // namespace

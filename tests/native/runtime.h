@@ -7,7 +7,7 @@
 #include "Vorn/api/call.h"
 #include "Vorn/api/signals.h"
 #include "Vorn/base/errors.h"
-#include "main/globals.h"
+#include "main/lifecycle.h"
 
 inline void start_runtime()
 {

@@ -8,7 +8,7 @@
 #include "Vorn/api/call.h"
 #include "Vorn/api/signals.h"
 #include "Vorn/base/errors.h"
-#include "main/globals.h"
+#include "main/lifecycle.h"
 #include "main/output.h"
 
 namespace {

@@ -23,6 +23,7 @@ class A { public int $p; } class B extends A { public $p; }
 class A { public $p; } class B extends A { public int $p; }
 class A { protected const X = 1; } class B extends A { private const X = 1; }
 interface A { const X = 1; } class B implements A { const X = 2; }
+interface A { const X = 1; } class B implements A {} class C extends B { const X = 2; }
 interface A { function f(); function g(); } interface B extends A { function h(); function i(); } class C implements B { function h() {} }
 abstract class A { abstract protected function f(); } class B extends A {}
 interface A {} class B implements A, A {}

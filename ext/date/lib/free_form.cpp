@@ -526,8 +526,8 @@ horlo_time* parse(const char* text, size_t length, horlo_error_container* errors
     horlo_zone_lookup_callback lookup)
 {
     // One byte stays, whatever it is.
-    while (length > 1 && isspace((unsigned char)*text)) text++, length--;
-    while (length > 1 && isspace((unsigned char)text[length - 1])) length--;
+    while (length > 1 && isspace(static_cast<unsigned char>(*text))) text++, length--;
+    while (length > 1 && isspace(static_cast<unsigned char>(text[length - 1]))) length--;
 
     horlo_scanner scanner = { .errors = errors, .time = horlo_unset_time(), .database = database, .lookup = lookup };
     if (length) {

@@ -24,7 +24,7 @@ size_t match(const char* text, const char* pattern)
     size_t length = 0;
     for (; pattern[length]; length++) {
         const char wanted = pattern[length], byte = text[length];
-        if (isdigit((unsigned char)wanted) ? byte < '0' || byte > wanted : byte != wanted) return 0;
+        if (isdigit(static_cast<unsigned char>(wanted)) ? byte < '0' || byte > wanted : byte != wanted) return 0;
     }
     return length;
 }
@@ -153,8 +153,8 @@ void read_parts(horlo_scanner* scanner, iso_interval* found)
 void horlo_parse_iso_interval(
     const char* text, size_t length, horlo_time** begin, horlo_time** end, horlo_rel_time** period, int* recurrences, horlo_error_container** errors)
 {
-    while (length > 1 && isspace((unsigned char)*text)) text++, length--;
-    while (length > 1 && isspace((unsigned char)text[length - 1])) length--;
+    while (length > 1 && isspace(static_cast<unsigned char>(*text))) text++, length--;
+    while (length > 1 && isspace(static_cast<unsigned char>(text[length - 1]))) length--;
     horlo_scanner scanner = {};
     scanner.errors = static_cast<horlo_error_container*>(_ecalloc(1, sizeof(horlo_error_container)));
     if (length) {

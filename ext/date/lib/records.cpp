@@ -12,7 +12,7 @@ template <typename T> T* make() { return static_cast<T*>(_ecalloc(1, sizeof(T)))
 
 template <typename T> T* copy_of(const T* record)
 {
-    T* copy = static_cast<T*>(_emalloc(sizeof(T)));
+    auto* copy = static_cast<T*>(_emalloc(sizeof(T)));
     *copy = *record;
     return copy;
 }
@@ -26,7 +26,7 @@ void free_messages(horlo_error_message* messages, int count)
 
 unsigned char fold(char character)
 {
-    const auto byte = (unsigned char)character;
+    const auto byte = static_cast<unsigned char>(character);
     return byte >= 'A' && byte <= 'Z' ? byte | 0x20 : byte;
 }
 
@@ -138,24 +138,29 @@ const char* horlo_error_text(int code)
 
 // --- Debugging
 
-static void print_amounts(const horlo_rel_time* amounts)
+namespace {
+
+void print_amounts(const horlo_rel_time* amounts)
 {
-    printf("%3lldY %3lldM %3lldD / %3lldH %3lldM %3lldS", (long long)amounts->years, (long long)amounts->months, (long long)amounts->days,
-        (long long)amounts->hours, (long long)amounts->minutes, (long long)amounts->seconds);
+    printf("%3lldY %3lldM %3lldD / %3lldH %3lldM %3lldS", static_cast<long long>(amounts->years), static_cast<long long>(amounts->months),
+        static_cast<long long>(amounts->days), static_cast<long long>(amounts->hours), static_cast<long long>(amounts->minutes),
+        static_cast<long long>(amounts->seconds));
 }
 
-static void print_first_last(const horlo_rel_time* relative)
+void print_first_last(const horlo_rel_time* relative)
 {
     if (relative->first_last_day_of) fputs(relative->first_last_day_of == HORLO_FIRST_DAY_OF_MONTH ? " / first day of" : " / last day of", stdout);
 }
+} // namespace
 
 void horlo_dump_time(const horlo_time* time, int options)
 {
     if (options & 2) printf("TYPE: %d ", int(time->zone_type));
-    printf("TS: %lld | %s%04lld-%02lld-%02lld %02lld:%02lld:%02lld", (long long)time->epoch_seconds, time->year < 0 ? "-" : "",
-        time->year < 0 ? -(long long)time->year : (long long)time->year, (long long)time->month, (long long)time->day, (long long)time->hour,
-        (long long)time->minute, (long long)time->second);
-    if (time->microsecond > 0) printf(" 0.%06lld", (long long)time->microsecond);
+    printf("TS: %lld | %s%04lld-%02lld-%02lld %02lld:%02lld:%02lld", static_cast<long long>(time->epoch_seconds), time->year < 0 ? "-" : "",
+        time->year < 0 ? -static_cast<long long>(time->year) : static_cast<long long>(time->year), static_cast<long long>(time->month),
+        static_cast<long long>(time->day), static_cast<long long>(time->hour), static_cast<long long>(time->minute),
+        static_cast<long long>(time->second));
+    if (time->microsecond > 0) printf(" 0.%06lld", static_cast<long long>(time->microsecond));
     if (time->is_localtime) {
         const char* dst = time->dst == 1 ? " (DST)" : "";
         if (time->zone_type == HORLO_ZONE_OFFSET)
@@ -168,11 +173,11 @@ void horlo_dump_time(const horlo_time* time, int options)
     const horlo_rel_time& relative = time->relative;
     if ((options & 1) && time->have_relative) {
         print_amounts(&relative);
-        if (relative.microseconds) printf(" 0.%06lld", (long long)relative.microseconds);
+        if (relative.microseconds) printf(" 0.%06lld", static_cast<long long>(relative.microseconds));
         print_first_last(&relative);
         if (relative.have_weekday_relative) printf(" / %d.%d", relative.weekday, relative.weekday_behavior);
         if (relative.have_special_relative) switch (relative.special_type) {
-            case HORLO_SPECIAL_WEEKDAYS: printf(" / %lld weekday", (long long)relative.special_amount); break;
+            case HORLO_SPECIAL_WEEKDAYS: printf(" / %lld weekday", static_cast<long long>(relative.special_amount)); break;
             case HORLO_SPECIAL_NTH_WEEKDAY: printf(" / x y of z month"); break;
             case HORLO_SPECIAL_LAST_WEEKDAY: printf(" / last y of z month"); break;
             }
@@ -183,7 +188,7 @@ void horlo_dump_time(const horlo_time* time, int options)
 void horlo_dump_interval(const horlo_rel_time* interval)
 {
     print_amounts(interval);
-    printf(" (days: %lld)%s", (long long)interval->total_days, interval->invert ? " inverted" : "");
+    printf(" (days: %lld)%s", static_cast<long long>(interval->total_days), interval->invert ? " inverted" : "");
     print_first_last(interval);
     putchar('\n');
 }

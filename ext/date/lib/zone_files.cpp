@@ -256,13 +256,16 @@ void horlo_tzinfo_dtor(horlo_tzinfo* zone)
         if (part) _efree(part);
 }
 
-template <typename T> static void duplicate(T*& part, uint64_t count)
+namespace {
+
+template <typename T> void duplicate(T*& part, uint64_t count)
 {
     if (!part) return;
     const T* original = part;
     part = array_of<T>(count);
     memcpy(part, original, count * sizeof(T));
 }
+} // namespace
 
 horlo_tzinfo* horlo_tzinfo_clone(const horlo_tzinfo* zone)
 {

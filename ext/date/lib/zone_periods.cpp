@@ -215,12 +215,15 @@ int32_t horlo_time_current_offset(const horlo_time* time)
 
 // --- Debugging
 
-static void print_type(const horlo_tzinfo* zone, unsigned index)
+namespace {
+
+void print_type(const horlo_tzinfo* zone, unsigned index)
 {
     const horlo_zone_type& type = zone->types[index];
     printf(" = %3u [%5ld %1d %3d '%s' (%d,%d)]\n", index, long(type.utc_offset), type.isdst, int(type.abbr_index),
         zone->abbreviations + type.abbr_index, int(type.isstd), int(type.isut));
 }
+} // namespace
 
 void horlo_dump_zone(const horlo_tzinfo* zone)
 {
@@ -234,16 +237,16 @@ void horlo_dump_zone(const horlo_tzinfo* zone)
     const std::pair<const char*, uint64_t> rows[] = { { "UTC/Local count: ", counts.ut_indicators }, { "Std/Wall count:  ", counts.std_indicators },
         { "Leap.sec. count: ", counts.leap_seconds }, { "Trans. count:    ", counts.transitions }, { "Local types count:", counts.types },
         { "Zone Abbr. count:", counts.abbreviation_bytes } };
-    for (const auto& [label, count] : rows) printf("%-18s %lu\n", label, (unsigned long)count);
+    for (const auto& [label, count] : rows) printf("%-18s %lu\n", label, static_cast<unsigned long>(count));
     if (counts.types) {
         printf("%16s (%20s)", "", "");
         print_type(zone, 0);
     }
     for (uint64_t i = 0; i < counts.transitions; i++) {
-        printf("%016lX (%20ld)", (unsigned long)zone->transitions[i], long(zone->transitions[i]));
+        printf("%016lX (%20ld)", static_cast<unsigned long>(zone->transitions[i]), long(zone->transitions[i]));
         print_type(zone, zone->transition_types[i]);
     }
     for (uint64_t i = 0; i < counts.leap_seconds; i++)
-        printf(
-            "%016lX (%20ld) = %d\n", (unsigned long)zone->leap_seconds[i].time, long(zone->leap_seconds[i].time), zone->leap_seconds[i].correction);
+        printf("%016lX (%20ld) = %d\n", static_cast<unsigned long>(zone->leap_seconds[i].time), long(zone->leap_seconds[i].time),
+            zone->leap_seconds[i].correction);
 }

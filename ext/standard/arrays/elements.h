@@ -77,7 +77,7 @@ inline void copy_key(qval* target, uint64_t h, vorn_string* key)
     if (key)
         qval_set_string(target, vorn_string_hold(key));
     else
-        qval_set_int(target, (int64_t)h);
+        qval_set_int(target, static_cast<int64_t>(h));
 }
 
 /// The key that a value gives: an integer, also one written as text, or the text. Not usable after throwing; can run script code.

@@ -19,7 +19,7 @@ inline bool equal_strings(vorn_string* a, vorn_string* b)
     return *a->val > '9' || *b->val > '9' ? vorn_string_equals(a, b) : vorni_smart_streq(a, b);
 }
 
-}
+} // namespace searching
 
 /// Calls found(h, key) for each match in order, as long as it returns true. Comparing with objects can run script code.
 template <class Found> void search(const vorn_array* array, qval* needle, bool strict, Found found)

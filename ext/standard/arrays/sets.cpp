@@ -162,7 +162,8 @@ struct sorted_list {
         , is_ordered(true)
     {
         for (auto [h, key, value] : followed_elements(array)) buckets[count++] = { *value, h, key };
-        vorn_sort(buckets, count, sizeof(vorn_bucket), (vorn_compare_func)compare, (vorn_swap_func)vorn_hash_bucket_swap);
+        vorn_sort(buckets, count, sizeof(vorn_bucket), reinterpret_cast<vorn_compare_func>(compare),
+            reinterpret_cast<vorn_swap_func>(vorn_hash_bucket_swap));
         for (uint32_t i = 1; i < count && is_ordered; i++)
             is_ordered = compare(&buckets[i - 1], &buckets[i]) <= 0 && compare(&buckets[i], &buckets[i - 1]) >= 0;
     }

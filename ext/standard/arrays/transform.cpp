@@ -198,7 +198,8 @@ vorn_array* unique_by_order(vorn_array* array, vorn_bucket_compare compare)
         list[count].val.u2 = count;
         count++;
     }
-    vorn_sort(list, count, sizeof(vorn_bucket), (vorn_compare_func)compare, (vorn_swap_func)vorn_hash_bucket_swap);
+    vorn_sort(
+        list, count, sizeof(vorn_bucket), reinterpret_cast<vorn_compare_func>(compare), reinterpret_cast<vorn_swap_func>(vorn_hash_bucket_swap));
     vorn_bucket* kept = list;
     for (vorn_bucket* next = list + 1; next < list + count; next++) {
         vorn_bucket* duplicate = next;

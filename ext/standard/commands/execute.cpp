@@ -33,7 +33,7 @@ qel_stream* start(const char* command)
 vorn_string* without_blanks_at_end(vorn_string* line)
 {
     size_t length = line->len;
-    while (length && isspace((unsigned char)line->val[length - 1])) length--;
+    while (length && isspace(static_cast<unsigned char>(line->val[length - 1]))) length--;
     return vorn_string_init(line->val, length, false);
 }
 

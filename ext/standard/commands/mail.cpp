@@ -115,14 +115,14 @@ bool is_header_block(const char* at)
 vorn_string* one_line(const char* text)
 {
     size_t length = text ? strlen(text) : 0;
-    while (length && isspace((unsigned char)text[length - 1])) length--;
+    while (length && isspace(static_cast<unsigned char>(text[length - 1]))) length--;
     vorn_string* line = vorn_string_init(text ? text : "", length, false);
     for (char *at = line->val, *end = at + length; at < end; at++) {
         const char* fold = at;
         if (*at == '\r' && is_folded(fold)) {
             at += fold - at;
             while (at + 1 < end && (at[1] == ' ' || at[1] == '\t')) at++;
-        } else if (iscntrl((unsigned char)*at))
+        } else if (iscntrl(static_cast<unsigned char>(*at)))
             *at = ' ';
     }
     return line;

@@ -27,6 +27,7 @@
 #include "ext/standard/files/files.h"
 #include "main/errors.h"
 #include "main/network.h"
+#include "main/streams/globals.h"
 
 namespace {
 

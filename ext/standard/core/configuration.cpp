@@ -8,6 +8,7 @@
 #include "Vorn/base/hash.h"
 #include "Vorn/language/ini.h"
 #include "Vorn/language/source.h"
+#include "main/config_files.h"
 #include "main/errors.h"
 #include "main/globals.h"
 #include "main/paths.h"

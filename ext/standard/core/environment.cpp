@@ -12,8 +12,9 @@
 #include "Vorn/base/hash.h"
 #include "Vorn/compiler/auto_globals.h"
 #include "ext/standard/core/core.h"
-#include "main/globals.h"
+#include "main/options.h"
 #include "main/request_variables.h"
+#include "main/sapi.h"
 
 namespace {
 
@@ -194,21 +195,18 @@ vorn_array* get_options(vorn_string* short_options, vorn_array* long_options, re
     qel_option* table = make_table(short_options, long_options);
 
     vorn_array* result = vorn_new_array(0);
-    char* value = nullptr;
-    int index = 1, option;
-    while ((option = qel_getopt(used, arguments, table, &value, &index, false, 2)) != -1) {
-        if (option != -2) {
-            const char short_name[2] = { char(option), 0 };
-            qval cell;
-            if (value)
-                qval_set_new_string(&cell, vorn_string_from_text(value));
-            else
-                qval_set_bool(&cell, false);
-            add_option(result, option ? short_name : table[qel_optidx].name, &cell);
-        }
-        value = nullptr;
+    qel_option_scan scan = { .argc = used, .argv = arguments, .options = table };
+    for (int option; (option = qel_getopt(&scan)) != -1;) {
+        if (!scan.option) continue;
+        const char short_name[2] = { char(option), 0 };
+        qval cell;
+        if (scan.value)
+            qval_set_new_string(&cell, vorn_string_from_text(scan.value));
+        else
+            qval_set_bool(&cell, false);
+        add_option(result, option ? short_name : scan.option->name, &cell);
     }
-    rest_index.set(int64_t(index));
+    rest_index.set(int64_t(scan.index));
     free_table(table);
     while (used) _efree(arguments[--used]);
     _efree(arguments);

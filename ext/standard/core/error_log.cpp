@@ -5,6 +5,7 @@
 #include "ext/standard/core/core.h"
 #include "main/errors.h"
 #include "main/globals.h"
+#include "main/sapi.h"
 #include "main/services.h"
 #include "main/streams/stream.h"
 

@@ -21,10 +21,12 @@
 #include "Vorn/compiler/extensions.h"
 #include "Vorn/language/highlight.h"
 #include "Vorn/language/multibyte.h"
+#include "main/config_files.h"
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/globals.h"
 #include "main/output.h"
+#include "main/sapi.h"
 #include "main/streams/stream.h"
 #include "main/url.h"
 

@@ -20,6 +20,7 @@
 #include "main/errors.h"
 #include "main/globals.h"
 #include "main/paths.h"
+#include "main/sapi.h"
 
 namespace {
 

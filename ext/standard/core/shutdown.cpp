@@ -9,7 +9,7 @@
 #include "Vorn/base/operators.h"
 #include "ext/standard/core/core.h"
 #include "ext/standard/variables/variables.h"
-#include "main/globals.h"
+#include "main/lifecycle.h"
 #include "main/services.h"
 
 namespace {

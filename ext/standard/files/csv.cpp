@@ -24,7 +24,8 @@ bool is_ascii(int character) { return character < 0x80; }
 bool can_walk_bytes(const csv::format& format)
 {
     if (MB_CUR_MAX == 1) return true;
-    const bool all_ascii = is_ascii((unsigned char)format.delimiter) && is_ascii((unsigned char)format.enclosure) && is_ascii(format.escape);
+    const bool all_ascii
+        = is_ascii(static_cast<unsigned char>(format.delimiter)) && is_ascii(static_cast<unsigned char>(format.enclosure)) && is_ascii(format.escape);
     return all_ascii && strcmp(nl_langinfo(CODESET), "UTF-8") == 0;
 }
 
@@ -99,7 +100,7 @@ private:
     size_t width(const char* place) const
     {
         if (place >= limit) return 0;
-        if (by_bytes || is_ascii((unsigned char)*place)) return 1;
+        if (by_bytes || is_ascii(static_cast<unsigned char>(*place))) return 1;
         const int length = mblen(place, size_t(limit - place));
         if (length > 0) return size_t(length);
         (void)mblen(nullptr, 0);
@@ -111,7 +112,7 @@ private:
     {
         if (width(at) != 1 || *at == format.delimiter) return nullptr;
         const char* place = at;
-        while (*place != format.delimiter && isspace((unsigned char)*place)) place++;
+        while (*place != format.delimiter && isspace(static_cast<unsigned char>(*place))) place++;
         return *place == format.enclosure ? place : nullptr;
     }
 
@@ -176,7 +177,7 @@ private:
                     state = normal;
                 else if (*at == format.enclosure)
                     state = after_enclosure;
-                else if ((unsigned char)*at == format.escape)
+                else if (static_cast<unsigned char>(*at) == format.escape)
                     state = escaped;
                 at += length;
             }
@@ -218,18 +219,18 @@ void set_fields(vorn_array* fields, qval* return_value)
 void append_field(smart_str* line, const vorn_string* field, const csv::format& format)
 {
     const auto is_special = [&](char byte) {
-        return byte == format.delimiter || byte == format.enclosure || (unsigned char)byte == format.escape || byte == '\n' || byte == '\r'
-            || byte == '\t' || byte == ' ';
+        return byte == format.delimiter || byte == format.enclosure || static_cast<unsigned char>(byte) == format.escape || byte == '\n'
+            || byte == '\r' || byte == '\t' || byte == ' ';
     };
     const char *byte = field->val, *const end = byte + field->len;
     while (byte < end && !is_special(*byte)) byte++;
     if (byte == end) return smart_str_append(line, field);
 
     bool escaped = false;
-    const int escape = (unsigned char)format.enclosure == format.escape ? -1 : format.escape; // whoever reads it takes it for the quote
+    const int escape = static_cast<unsigned char>(format.enclosure) == format.escape ? -1 : format.escape; // whoever reads it takes it for the quote
     smart_str_appendc(line, format.enclosure);
     for (byte = field->val; byte < end; byte++) {
-        if ((unsigned char)*byte == escape) {
+        if (static_cast<unsigned char>(*byte) == escape) {
             escaped = true;
         } else {
             if (!escaped && *byte == format.enclosure) smart_str_appendc(line, format.enclosure);
@@ -279,7 +280,7 @@ void parse_string(vorn_string* string, std::string_view separator, std::string_v
     csv::format format;
     if (!separator.empty()) format.delimiter = separator[0];
     if (!enclosure.empty()) format.enclosure = enclosure[0];
-    format.escape = escape.empty() ? -1 : (unsigned char)escape[0];
+    format.escape = escape.empty() ? -1 : static_cast<unsigned char>(escape[0]);
     csv::parse(nullptr, format, string->val, string->len, return_value);
 }
 
@@ -295,7 +296,7 @@ bool csv::read_character(std::string_view text, uint32_t argument_number, char* 
 bool csv::read_escape(std::string_view text, uint32_t argument_number, int* escape)
 {
     if (text.size() > 1) return vorn_argument_value_error(argument_number, "must be empty or a single character"), false;
-    *escape = text.empty() ? -1 : (unsigned char)text[0];
+    *escape = text.empty() ? -1 : static_cast<unsigned char>(text[0]);
     return true;
 }
 

@@ -13,6 +13,7 @@
 #include "ext/standard/basic_globals.h"
 #include "ext/standard/files/files.h"
 #include "main/errors.h"
+#include "main/globals.h"
 #include "main/paths.h"
 
 namespace {

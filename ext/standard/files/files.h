@@ -4,17 +4,18 @@
 #include "Vorn/api/function.h"
 #include "Vorn/api/resources.h"
 #include "main/errors.h"
+#include "main/streams/globals.h"
 #include "main/streams/stream.h"
 
-/* The body of flock(), also for file objects. `operation_arg_num` is the parameter that errors name; `would_block` a reference or null. */
+/// The body of flock(), also for file objects. `operation_arg_num` is the parameter that errors name; `would_block` a reference or null.
 VORN_API void qel_flock_common(qel_stream* stream, int64_t operation, uint32_t operation_arg_num, qval* would_block, qval* return_value);
 
 VORN_API int qel_file_module_startup(int type, int module_number);
 VORN_API int qel_file_request_startup(int type, int module_number);
 VORN_API int qel_file_module_shutdown(int type, int module_number);
 
-/* --- What qel_stat can be asked about a path. The answer is false when the path cannot be looked at: without a word from
-   QEL_STAT_IS_WRITABLE to QEL_STAT_EXISTS, after a warning for the others. */
+/// --- What qel_stat can be asked about a path. The answer is false when the path cannot be looked at: without a word from
+/// QEL_STAT_IS_WRITABLE to QEL_STAT_EXISTS, after a warning for the others.
 enum {
     QEL_STAT_PERMISSIONS = 0,
     QEL_STAT_INODE = 1,
@@ -24,7 +25,7 @@ enum {
     QEL_STAT_ACCESSED = 5,
     QEL_STAT_MODIFIED = 6,
     QEL_STAT_CHANGED = 7,
-    QEL_STAT_TYPE = 8, /* of the link itself, like the other two that name it */
+    QEL_STAT_TYPE = 8, // of the link itself, like the other two that name it
     QEL_STAT_IS_WRITABLE = 9,
     QEL_STAT_IS_READABLE = 10,
     QEL_STAT_IS_EXECUTABLE = 11,
@@ -40,7 +41,7 @@ VORN_API void qel_fstat(qel_stream* stream, qval* return_value);
 VORN_API int qel_filestat_request_startup(int type, int module_number);
 VORN_API int qel_filestat_request_shutdown(int type, int module_number);
 
-/* --- Copying and making folders; 0 or -1. The options are those of opening a stream. See also main/services.h. */
+/// --- Copying and making folders; 0 or -1. The options are those of opening a stream. See also main/services.h.
 VORN_API int qel_copy_file_ctx(const char* source, const char* destination, int source_open_options, qel_stream_context* context);
 VORN_API int qel_copy_file_ex(const char* source, const char* destination, int source_open_options);
 VORN_API int qel_mkdir_ex(const char* path, int mode, int options);
@@ -49,7 +50,7 @@ VORN_API int qel_dir_module_startup(int type, int module_number);
 VORN_API int qel_dir_request_startup(int type, int module_number);
 int qel_dir_request_shutdown(int type, int module_number);
 
-/* flock() over record locks, which also work between machines. 0, or -1 with errno. */
+/// flock() over record locks, which also work between machines. 0, or -1 with errno.
 VORN_API int qel_flock(int descriptor, int operation);
 
 namespace files {

@@ -14,6 +14,7 @@
 #include "ext/standard/strings/strings.h"
 #include "main/errors.h"
 #include "main/network.h"
+#include "main/streams/globals.h"
 
 namespace {
 

@@ -15,6 +15,7 @@
 #include "ext/standard/commands/commands.h"
 #include "ext/standard/files/files.h"
 #include "main/errors.h"
+#include "main/streams/globals.h"
 
 namespace script { // whose names the C library has, too
 
@@ -323,7 +324,7 @@ int qel_file_module_shutdown(int, int)
     return 0;
 }
 
-/* The same functions for modules that offer them under names of their own. */
+/// The same functions for modules that offer them under names of their own.
 #define HANDLER(name) VORN_API void qif_##name(vorn_execute_data* frame, qval* return_value);
 #define DEFINE_HANDLER(name)                                      \
     void qif_##name(vorn_execute_data* frame, qval* return_value) \

@@ -11,11 +11,11 @@ typedef enum qel_image_type {
     IMAGE_FILETYPE_SWF = 4,
     IMAGE_FILETYPE_PSD = 5,
     IMAGE_FILETYPE_BMP = 6,
-    IMAGE_FILETYPE_TIFF_II = 7, /* lowest byte first */
+    IMAGE_FILETYPE_TIFF_II = 7, // lowest byte first
     IMAGE_FILETYPE_TIFF_MM = 8,
     IMAGE_FILETYPE_JPC = 9,
     IMAGE_FILETYPE_JP2 = 10,
-    IMAGE_FILETYPE_JPX = 11, /* this and the next are never found */
+    IMAGE_FILETYPE_JPX = 11, // this and the next are never found
     IMAGE_FILETYPE_JB2 = 12,
     IMAGE_FILETYPE_SWC = 13,
     IMAGE_FILETYPE_IFF = 14,
@@ -42,8 +42,8 @@ VORN_API const char qel_sig_ico[4];
 VORN_API const char qel_sig_riff[4];
 VORN_API const char qel_sig_webp[4];
 
-/* Reads at most 12 bytes, but some formats are only told apart by a look at the whole stream from its start. `name` is for messages;
-   `first_bytes` gets the 12 bytes, or is null. */
+/// Reads at most 12 bytes, but some formats are only told apart by a look at the whole stream from its start. `name` is for messages;
+/// `first_bytes` gets the 12 bytes, or is null.
 VORN_API int qel_getimagetype(qel_stream* stream, const char* name, char* first_bytes);
 VORN_API const char* qel_image_type_to_mime_type(int type);
 int image_types_minit(int type, int module_number);

@@ -11,7 +11,7 @@ namespace {
 
 char* map(char* bytes, size_t length, const unsigned char* table)
 {
-    for (size_t i = 0; i < length; i++) bytes[i] = char(table[(unsigned char)bytes[i]]);
+    for (size_t i = 0; i < length; i++) bytes[i] = char(table[static_cast<unsigned char>(bytes[i])]);
     return bytes;
 }
 
@@ -21,7 +21,7 @@ vorn_string* mapped(vorn_string* string, uint8_t changing, const unsigned char* 
     size_t same = 0;
     while (same < string->len && !is(string->val[same], changing)) same++;
     if (same == string->len) return vorn_string_hold(string);
-    if (string->len == 1) return vorn_one_char_string[table[(unsigned char)string->val[0]]];
+    if (string->len == 1) return vorn_one_char_string[table[static_cast<unsigned char>(string->val[0])]];
     vorn_string* result = vorn_string_init(string->val, string->len, false);
     map(result->val + same, result->len - same, table);
     return result;
@@ -30,7 +30,7 @@ vorn_string* mapped(vorn_string* string, uint8_t changing, const unsigned char* 
 vorn_string* with_first(vorn_string* string, const unsigned char* table)
 {
     if (!string->len) return vorn_empty_string;
-    const char first = char(table[(unsigned char)string->val[0]]);
+    const char first = char(table[static_cast<unsigned char>(string->val[0])]);
     if (first == string->val[0]) return vorn_string_hold(string);
     vorn_string* result = vorn_string_init(string->val, string->len, false);
     result->val[0] = first;

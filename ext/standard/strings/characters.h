@@ -20,8 +20,8 @@ extern tables current;
 /// After every change of LC_CTYPE.
 void read_locale();
 
-inline bool is(char byte, uint8_t kinds) { return current.kinds[(unsigned char)byte] & kinds; }
-inline char to_upper(char byte) { return char(current.upper[(unsigned char)byte]); }
-inline char to_lower(char byte) { return char(current.lower[(unsigned char)byte]); }
+inline bool is(char byte, uint8_t kinds) { return current.kinds[static_cast<unsigned char>(byte)] & kinds; }
+inline char to_upper(char byte) { return char(current.upper[static_cast<unsigned char>(byte)]); }
+inline char to_lower(char byte) { return char(current.lower[static_cast<unsigned char>(byte)]); }
 
 } // namespace characters

@@ -21,7 +21,7 @@ constexpr size_t chains = 4096;
 constexpr size_t chain_of(std::string_view name)
 {
     uint32_t hash = 5381;
-    for (const char c : name) hash = hash * 33 + (unsigned char)c;
+    for (const char c : name) hash = hash * 33 + static_cast<unsigned char>(c);
     return (hash ^ hash >> 15) % chains;
 }
 

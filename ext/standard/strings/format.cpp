@@ -286,7 +286,7 @@ bool formatter::convert(const specification& spec, qval* value)
 bool formatter::run()
 {
     while (at < end) {
-        const char* percent = (const char*)memchr(at, '%', size_t(end - at));
+        const char* percent = static_cast<const char*>(memchr(at, '%', size_t(end - at)));
         if (!percent) percent = end;
         smart_str_appendl(&result, at, size_t(percent - at));
         if (percent == end) break;
@@ -326,7 +326,7 @@ vorn_string* format(std::string_view format, value_list values, int leading)
 vorn_string* format_array(std::string_view text, vorn_array* argument)
 {
     const still_array array(argument);
-    auto** places = (qval**)_safe_emalloc(vorn_array_count(array), sizeof(qval*), 0);
+    auto** places = static_cast<qval**>(_safe_emalloc(vorn_array_count(array), sizeof(qval*), 0));
     uint32_t count = 0;
     for (auto [h, key, value] : followed_elements(array)) places[count++] = value;
     vorn_string* result = format(text, { nullptr, places, count }, -1);
@@ -353,7 +353,7 @@ int64_t vprintf_of_script(std::string_view text, vorn_array* values) { return pr
 /// Null after throwing.
 qel_stream* open_stream(vorn_resource* resource)
 {
-    return (qel_stream*)vorn_fetch_resource2(resource, "stream", qel_file_le_stream(), qel_file_le_pstream());
+    return static_cast<qel_stream*>(vorn_fetch_resource2(resource, "stream", qel_file_le_stream(), qel_file_le_pstream()));
 }
 
 /// The stream is fetched again: script code that made the text can have closed it.

@@ -13,7 +13,7 @@ namespace {
 
 using text = std::string_view;
 
-int64_t ord(vorn_string* character) { return (unsigned char)character->val[0]; }
+int64_t ord(vorn_string* character) { return static_cast<unsigned char>(character->val[0]); }
 vorn_string* chr(int64_t codepoint) { return vorn_one_char_string[codepoint & 255]; }
 
 vorn_string* str_rot13(vorn_string* string)
@@ -38,7 +38,7 @@ void count_chars(text string, int64_t mode, qval* return_value)
 {
     if (mode < 0 || mode > 4) return vorn_argument_value_error(2, "must be between 0 and 4 (inclusive)");
     int64_t counts[256] = {};
-    for (char byte : string) counts[(unsigned char)byte]++;
+    for (char byte : string) counts[static_cast<unsigned char>(byte)]++;
     if (mode >= 3) {
         char bytes[256];
         size_t length = 0;
@@ -110,8 +110,8 @@ vorn_string* chunk_split(text string, int64_t length, text separator)
     char* to = result->val;
     for (size_t i = 0; i < chunks; i++) {
         const text chunk = string.substr(i * size, size);
-        to = (char*)mempcpy(to, chunk.data(), chunk.size());
-        to = (char*)mempcpy(to, separator.data(), separator.size());
+        to = static_cast<char*>(mempcpy(to, chunk.data(), chunk.size()));
+        to = static_cast<char*>(mempcpy(to, separator.data(), separator.size()));
     }
     *to = 0;
     return result;
@@ -120,7 +120,7 @@ vorn_string* chunk_split(text string, int64_t length, text separator)
 /// The pattern over and over, from its first byte on.
 char* fill(char* to, size_t count, text pattern)
 {
-    if (pattern.size() == 1) return (char*)memset(to, pattern[0], count) + count;
+    if (pattern.size() == 1) return static_cast<char*>(memset(to, pattern[0], count)) + count;
     for (size_t i = 0; i < count; i++) *to++ = pattern[i % pattern.size()];
     return to;
 }
@@ -141,7 +141,7 @@ vorn_string* str_pad(vorn_string* string, int64_t length, text pad_string, std::
     const size_t missing = size_t(length) - string->len, before = side == left ? missing : side == both ? missing / 2 : 0;
     vorn_string* result = vorn_string_safe_alloc(1, string->len, missing);
     char* to = fill(result->val, before, pad_string);
-    to = (char*)mempcpy(to, string->val, string->len);
+    to = static_cast<char*>(mempcpy(to, string->val, string->len));
     *fill(to, missing - before, pad_string) = 0;
     return result;
 }
@@ -169,7 +169,7 @@ vorn_string* nl2br(vorn_string* string, bool use_xhtml)
 
 // --- Hebrew in ISO-8859-8, from reading order to the order on the screen
 
-bool is_hebrew(char byte) { return (unsigned char)byte >= 224 && (unsigned char)byte <= 250; }
+bool is_hebrew(char byte) { return static_cast<unsigned char>(byte) >= 224 && static_cast<unsigned char>(byte) <= 250; }
 using ascii::is_blank;
 bool is_newline(char byte) { return byte == '\n' || byte == '\r'; }
 bool is_punctuation(char byte) { return characters::is(byte, characters::punctuation); }
@@ -205,7 +205,7 @@ void reorder(text string, char* to)
 vorn_string* hebrev(text string, int64_t max_chars_per_line)
 {
     if (string.empty()) return vorn_empty_string;
-    char* reordered = (char*)_safe_emalloc(1, string.size(), 1);
+    auto* reordered = static_cast<char*>(_safe_emalloc(1, string.size(), 1));
     reorder(string, reordered);
     vorn_string* result = vorn_string_alloc(string.size(), false);
     char* to = result->val;

@@ -21,8 +21,8 @@ constinit tables current = [] {
     tables result = {};
     for (int byte = 0; byte < 256; byte++) {
         const bool is_upper = byte >= 'A' && byte <= 'Z', is_lower = byte >= 'a' && byte <= 'z', is_digit = byte >= '0' && byte <= '9';
-        result.upper[byte] = (unsigned char)(is_lower ? byte - 32 : byte);
-        result.lower[byte] = (unsigned char)(is_upper ? byte + 32 : byte);
+        result.upper[byte] = static_cast<unsigned char>(is_lower ? byte - 32 : byte);
+        result.lower[byte] = static_cast<unsigned char>(is_upper ? byte + 32 : byte);
         uint8_t kinds = 0;
         if (is_upper) kinds |= letter | upper_case;
         if (is_lower) kinds |= letter | lower_case;
@@ -37,8 +37,8 @@ constinit tables current = [] {
 void read_locale()
 {
     for (int byte = 0; byte < 256; byte++) {
-        current.upper[byte] = (unsigned char)toupper(byte);
-        current.lower[byte] = (unsigned char)tolower(byte);
+        current.upper[byte] = static_cast<unsigned char>(toupper(byte));
+        current.lower[byte] = static_cast<unsigned char>(tolower(byte));
         current.kinds[byte] = uint8_t((isalpha(byte) ? letter : 0) | (isupper(byte) ? upper_case : 0) | (islower(byte) ? lower_case : 0)
             | (isdigit(byte) ? digit : 0) | (isspace(byte) ? space : 0) | (ispunct(byte) ? punctuation : 0));
     }

@@ -117,7 +117,7 @@ vorn_string* qel_uuencode(const char* bytes, size_t length)
         const size_t line = left < full_line ? left : full_line;
         *to++ = character_of(unsigned(line));
         for (size_t i = 0; i < line; i += 3) {
-            const auto byte = [&](size_t index) { return index < line ? unsigned((unsigned char)bytes[index]) : 0; };
+            const auto byte = [&](size_t index) { return index < line ? unsigned(static_cast<unsigned char>(bytes[index])) : 0; };
             const unsigned bits = byte(i) << 16 | byte(i + 1) << 8 | byte(i + 2);
             for (int shift = 18; shift >= 0; shift -= 6) *to++ = character_of(bits >> shift);
         }

@@ -25,7 +25,7 @@ constexpr auto classes = [] {
     return table;
 }();
 
-bool is(char letter, uint8_t bits) { return classes.of[(unsigned char)letter] & bits; }
+bool is(char letter, uint8_t bits) { return classes.of[static_cast<unsigned char>(letter)] & bits; }
 
 class listener {
 public:

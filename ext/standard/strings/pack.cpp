@@ -85,7 +85,8 @@ void store(char* to, uint64_t value, const code& code)
 uint64_t load(const char* from, const code& code)
 {
     uint64_t value = 0;
-    for (unsigned i = 0; i < code.width; i++) value |= uint64_t((unsigned char)from[code.big_endian ? code.width - 1u - i : i]) << (8 * i);
+    for (unsigned i = 0; i < code.width; i++)
+        value |= uint64_t(static_cast<unsigned char>(from[code.big_endian ? code.width - 1u - i : i])) << (8 * i);
     return value;
 }
 
@@ -388,7 +389,7 @@ private:
     {
         vorn_string* text = vorn_string_safe_alloc(bytes.size(), 2, 0);
         for (size_t i = 0; i < bytes.size(); i++) {
-            const auto byte = (unsigned char)bytes[i];
+            const auto byte = static_cast<unsigned char>(bytes[i]);
             const unsigned first = letter == 'H' ? byte >> 4 : byte & 15, second = letter == 'H' ? byte & 15 : byte >> 4;
             text->val[2 * i] = ascii::lower_hex_digits[first];
             text->val[2 * i + 1] = ascii::lower_hex_digits[second];

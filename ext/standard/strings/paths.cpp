@@ -16,7 +16,7 @@ vorn_string* qel_basename(const char* path, size_t length, const char* suffix, s
     mbstate_t state = {};
     while (at < end) {
         // Separators within a multibyte character are none.
-        size_t step = (unsigned char)*at < 0x80 ? 1 : mbrlen(at, size_t(end - at), &state);
+        size_t step = static_cast<unsigned char>(*at) < 0x80 ? 1 : mbrlen(at, size_t(end - at), &state);
         if (step == 0 || step > size_t(end - at)) {
             step = 1;
             state = {};
@@ -80,7 +80,7 @@ void pathinfo(vorn_string* path, std::optional<int64_t> flags, qval* return_valu
     }
     vorn_string* name = qel_basename(path->val, path->len, nullptr, 0);
     if (wanted & has_basename) add_assoc_str(&parts, "basename", vorn_string_hold(name));
-    const char* point = (const char*)memrchr(name->val, '.', name->len);
+    const char* point = static_cast<const char*>(memrchr(name->val, '.', name->len));
     const size_t stem = point ? size_t(point - name->val) : name->len;
     if (wanted & has_extension && point) add_assoc_stringl(&parts, "extension", point + 1, name->len - stem - 1);
     if (wanted & has_filename) add_assoc_stringl(&parts, "filename", name->val, stem);
@@ -100,7 +100,7 @@ vorn_string* bin2hex(vorn_string* string)
     vorn_string* result = vorn_string_safe_alloc(string->len, 2, 0);
     char* at = result->val;
     for (size_t i = 0; i < string->len; i++) {
-        const auto byte = (unsigned char)string->val[i];
+        const auto byte = static_cast<unsigned char>(string->val[i]);
         *at++ = ascii::lower_hex_digits[byte >> 4];
         *at++ = ascii::lower_hex_digits[byte & 15];
     }

@@ -37,11 +37,11 @@ vorn_string* replace_all(vorn_string* subject, const char* searched, text needle
     const char* copied = searched;
     for (size_t i = 0; i < matches; i++) {
         found = i < std::size(places) ? places[i] : vorn_memnstr(copied, needle.data(), needle.size(), end);
-        to = (char*)mempcpy(to, subject->val + (copied - searched), size_t(found - copied));
-        to = (char*)mempcpy(to, replacement.data(), replacement.size());
+        to = static_cast<char*>(mempcpy(to, subject->val + (copied - searched), size_t(found - copied)));
+        to = static_cast<char*>(mempcpy(to, replacement.data(), replacement.size()));
         copied = found + needle.size();
     }
-    to = (char*)mempcpy(to, subject->val + (copied - searched), size_t(end - copied));
+    to = static_cast<char*>(mempcpy(to, subject->val + (copied - searched), size_t(end - copied)));
     *to = 0;
     return result;
 }
@@ -61,7 +61,7 @@ vorn_string* qel_replace_byte(
     char* to = result->val;
     for (size_t i = 0; i < subject->len; i++) {
         if (is_wanted(subject->val[i]))
-            to = (char*)mempcpy(to, replacement, replacement_length);
+            to = static_cast<char*>(mempcpy(to, replacement, replacement_length));
         else
             *to++ = subject->val[i];
     }
@@ -97,9 +97,9 @@ char* qel_strtr(char* bytes, size_t length, const char* from, const char* to, si
 {
     if (!pairs) return bytes;
     unsigned char table[256];
-    for (int byte = 0; byte < 256; byte++) table[byte] = (unsigned char)byte;
-    for (size_t i = 0; i < pairs; i++) table[(unsigned char)from[i]] = (unsigned char)to[i];
-    for (size_t i = 0; i < length; i++) bytes[i] = char(table[(unsigned char)bytes[i]]);
+    for (int byte = 0; byte < 256; byte++) table[byte] = static_cast<unsigned char>(byte);
+    for (size_t i = 0; i < pairs; i++) table[static_cast<unsigned char>(from[i])] = static_cast<unsigned char>(to[i]);
+    for (size_t i = 0; i < length; i++) bytes[i] = char(table[static_cast<unsigned char>(bytes[i])]);
     return bytes;
 }
 
@@ -205,7 +205,7 @@ struct pattern_list {
 
     void add(text pattern)
     {
-        first_bytes.has[(unsigned char)pattern[0]] = true;
+        first_bytes.has[static_cast<unsigned char>(pattern[0])] = true;
         lengths[pattern.size() / 64] |= 1ull << pattern.size() % 64;
         shortest = std::min(shortest, pattern.size());
         longest = std::max(longest, pattern.size());
@@ -256,7 +256,7 @@ void read_patterns(vorn_array* pairs, size_t subject_length, pattern_list* patte
 vorn_string* translate_pairs(vorn_string* subject, vorn_array* pairs)
 {
     pattern_list patterns;
-    patterns.lengths = (uint64_t*)_ecalloc(subject->len / 64 + 1, sizeof(uint64_t));
+    patterns.lengths = static_cast<uint64_t*>(_ecalloc(subject->len / 64 + 1, sizeof(uint64_t)));
     read_patterns(pairs, subject->len, &patterns);
     smart_str result = {};
     const char *at = subject->val, *copied = at, *end = at + subject->len;
@@ -313,7 +313,7 @@ vorn_string* translate_bytes(vorn_string* subject, text from, text to)
         if (!found) return vorn_string_hold(subject);
     } else {
         byte_set changing;
-        for (size_t i = 0; i < pairs; i++) changing.has[(unsigned char)from[i]] = from[i] != to[i];
+        for (size_t i = 0; i < pairs; i++) changing.has[static_cast<unsigned char>(from[i])] = from[i] != to[i];
         while (same < subject->len && !changing[subject->val[same]]) same++;
         if (same == subject->len) return vorn_string_hold(subject);
     }

@@ -34,7 +34,7 @@ struct conversion {
         if (*at == '*') {
             is_assigned = false;
             at++;
-        } else if (isdigit((unsigned char)*at)) {
+        } else if (isdigit(static_cast<unsigned char>(*at))) {
             const unsigned long long value = strtoull(at, &end, 10);
             if (*end == '$') {
                 is_numbered = true;
@@ -42,7 +42,7 @@ struct conversion {
                 at = end + 1;
             }
         }
-        if (isdigit((unsigned char)*at)) {
+        if (isdigit(static_cast<unsigned char>(*at))) {
             width = strtoull(at, &end, 10);
             at = end;
         }
@@ -68,9 +68,9 @@ const char* read_set(const char* at, byte_set* set)
     bool excludes;
     const char *start = set_start(at, &excludes), *end = set_end(start);
     for (at = start; at < end; at++) {
-        unsigned char low = (unsigned char)*at, high = low;
+        unsigned char low = static_cast<unsigned char>(*at), high = low;
         if (at + 2 < end && at[1] == '-') {
-            high = (unsigned char)at[2];
+            high = static_cast<unsigned char>(at[2]);
             at += 2;
         }
         if (low > high) std::swap(low, high);
@@ -258,14 +258,14 @@ private:
 
     void skip_blanks()
     {
-        while (isspace((unsigned char)*input)) input++;
+        while (isspace(static_cast<unsigned char>(*input))) input++;
     }
     outcome ended() const { return *input ? mismatch : exhausted; }
 
     outcome step(const char** format)
     {
         const char* at = *format;
-        if (isspace((unsigned char)*at)) {
+        if (isspace(static_cast<unsigned char>(*at))) {
             skip_blanks();
             *format = at + 1;
             return going_on;
@@ -313,7 +313,7 @@ private:
     outcome read_word(const conversion& next, size_t width)
     {
         const char* word = input;
-        while (*input && !isspace((unsigned char)*input) && (!width || size_t(input - word) < width)) input++;
+        while (*input && !isspace(static_cast<unsigned char>(*input)) && (!width || size_t(input - word) < width)) input++;
         store(next, std::string_view(word, size_t(input - word)));
         return going_on;
     }

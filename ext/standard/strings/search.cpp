@@ -15,7 +15,7 @@ constexpr char outside[] = "must be contained in argument #1 ($haystack)";
 
 const char* find(const char* start, const char* end, text needle)
 {
-    if (needle.size() == 1) return (const char*)memchr(start, needle[0], size_t(end - start));
+    if (needle.size() == 1) return static_cast<const char*>(memchr(start, needle[0], size_t(end - start)));
     return vorn_memnstr(start, needle.data(), needle.size(), end);
 }
 
@@ -56,7 +56,7 @@ bool str_ends_with(text haystack, text needle) { return haystack.ends_with(needl
 
 vorn_string* strrchr_of_script(vorn_string* haystack, vorn_string* needle)
 {
-    return part(haystack, (const char*)memrchr(haystack->val, needle->val[0], haystack->len), false);
+    return part(haystack, static_cast<const char*>(memrchr(haystack->val, needle->val[0], haystack->len)), false);
 }
 
 vorn_string* strpbrk_of_script(vorn_string* string, vorn_string* characters)
@@ -81,7 +81,7 @@ template <bool InList> size_t span(const char* bytes, const char* list, const ch
         return size_t(at - bytes);
     }
     byte_set set;
-    for (; list < list_end; list++) set.has[(unsigned char)*list] = true;
+    for (; list < list_end; list++) set.has[static_cast<unsigned char>(*list)] = true;
     while (at < end && set[*at] == InList) at++;
     return size_t(at - bytes);
 }
@@ -149,7 +149,7 @@ position find_last(text haystack, text needle, int64_t offset)
     size_t start, end;
     if (!find_window(haystack.size(), needle.size(), offset, &start, &end)) return {};
     const char* bytes = haystack.data();
-    const char* found = needle.size() == 1 ? (const char*)memrchr(bytes + start, needle[0], end - start)
+    const char* found = needle.size() == 1 ? static_cast<const char*>(memrchr(bytes + start, needle[0], end - start))
                                            : vorn_memnrstr(bytes + start, needle.data(), needle.size(), bytes + end);
     return found ? position(found - bytes) : std::nullopt;
 }

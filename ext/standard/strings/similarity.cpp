@@ -37,7 +37,7 @@ int compare_digits(natural_cursor& a, natural_cursor& b)
         const bool a_goes_on = a.on_digit(), b_goes_on = b.on_digit();
         if (!a_goes_on && !b_goes_on) return first_difference;
         if (a_goes_on != b_goes_on) return a_goes_on ? 1 : -1;
-        if (!first_difference) first_difference = order((unsigned char)a.byte(), (unsigned char)b.byte());
+        if (!first_difference) first_difference = order(static_cast<unsigned char>(a.byte()), static_cast<unsigned char>(b.byte()));
         if (is_fraction && first_difference) return first_difference;
     }
 }
@@ -64,7 +64,7 @@ int strnatcmp_ex(const char* a_bytes, size_t a_length, const char* b_bytes, size
             first = characters::to_upper(first);
             second = characters::to_upper(second);
         }
-        if (first != second) return order((unsigned char)first, (unsigned char)second);
+        if (first != second) return order(static_cast<unsigned char>(first), static_cast<unsigned char>(second));
         a.at++;
         b.at++;
         if (a.at >= a.end || b.at >= b.end) return compare_ends(a, b);
@@ -131,7 +131,7 @@ size_t count_similar(text a, text b, size_t limit, size_t* row)
 
 size_t qel_similar_char(const char* a, size_t a_length, const char* b, size_t b_length)
 {
-    auto* row = (size_t*)_safe_emalloc(b_length, sizeof(size_t), 0);
+    auto* row = static_cast<size_t*>(_safe_emalloc(b_length, sizeof(size_t), 0));
     const size_t similar = count_similar({ a, a_length }, { b, b_length }, std::min(a_length, b_length), row);
     _efree(row);
     return similar;
@@ -160,7 +160,7 @@ int64_t levenshtein(text string1, text string2, int64_t insertion_cost, int64_t 
     if (string1.empty()) return int64_t(string2.size() * insertion);
     if (string2.empty()) return int64_t(string1.size() * deletion);
     const size_t columns = string2.size() + 1;
-    auto* row = (int64_t*)_safe_emalloc(columns, sizeof(int64_t), 0);
+    auto* row = static_cast<int64_t*>(_safe_emalloc(columns, sizeof(int64_t), 0));
     for (size_t i = 0; i < columns; i++) row[i] = int64_t(i * insertion);
     for (const char byte : string1) {
         int64_t diagonal = row[0];

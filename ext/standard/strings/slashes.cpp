@@ -7,7 +7,7 @@
 bool qel_charmask(const char* list, size_t length, byte_set* set)
 {
     bool good = true;
-    const auto* bytes = (const unsigned char*)list;
+    const auto* bytes = reinterpret_cast<const unsigned char*>(list);
     for (size_t i = 0; i < length; i++) {
         const size_t left = length - i - 1;
         if (left >= 3 && bytes[i + 1] == '.' && bytes[i + 2] == '.' && bytes[i + 3] >= bytes[i]) {
@@ -65,7 +65,7 @@ vorn_string* qel_addslashes(vorn_string* string)
     if (same == string->len) return vorn_string_hold(string);
     for (size_t i = same; i < string->len; i++) more += needs_slash(string->val[i]);
     vorn_string* result = vorn_string_safe_alloc(1, string->len, more);
-    char* at = (char*)mempcpy(result->val, string->val, same);
+    auto* at = static_cast<char*>(mempcpy(result->val, string->val, same));
     for (size_t i = same; i < string->len; i++) {
         const char byte = string->val[i];
         if (needs_slash(byte)) *at++ = '\\';
@@ -77,9 +77,9 @@ vorn_string* qel_addslashes(vorn_string* string)
 
 void qel_stripslashes(vorn_string* string)
 {
-    const char *at = (const char*)memchr(string->val, '\\', string->len), *end = string->val + string->len;
+    const char *at = static_cast<const char*>(memchr(string->val, '\\', string->len)), *end = string->val + string->len;
     if (!at) return;
-    char* to = const_cast<char*>(at);
+    auto* to = const_cast<char*>(at);
     for (; at < end; at++) {
         if (*at == '\\') {
             if (++at == end) break;
@@ -105,7 +105,7 @@ vorn_string* qel_addcslashes_str(const char* bytes, size_t length, const char* c
             return at;
         }
         *at++ = '\\';
-        const auto code = (unsigned char)byte;
+        const auto code = static_cast<unsigned char>(byte);
         if (code >= 7 && code <= 13)
             *at++ = "abtnvfr"[code - 7];
         else if (code >= 32 && code < 127)

@@ -117,8 +117,8 @@ template <typename Piece> const char* split(const vorn_string* separator, const 
 {
     const char *start = string->val, *end = start + string->len;
     const size_t length = separator->len;
-    while (const char* found
-        = length == 1 ? (const char*)memchr(start, separator->val[0], size_t(end - start)) : vorn_memnstr(start, separator->val, length, end)) {
+    while (const char* found = length == 1 ? static_cast<const char*>(memchr(start, separator->val[0], size_t(end - start)))
+                                           : vorn_memnstr(start, separator->val, length, end)) {
         if (!piece(start, found)) break;
         start = found + length;
     }
@@ -195,7 +195,7 @@ vorn_string* join_any(const vorn_string* glue, vorn_array* argument, uint32_t co
 {
     const still_array array(argument);
     joined_piece few[64];
-    joined_piece* pieces = count <= std::size(few) ? few : (joined_piece*)_safe_emalloc(count, sizeof(joined_piece), 0);
+    joined_piece* pieces = count <= std::size(few) ? few : static_cast<joined_piece*>(_safe_emalloc(count, sizeof(joined_piece), 0));
     joined_piece* last = pieces;
     size_t length = 0;
     for (auto [h, key, value] : followed_elements(array)) {
@@ -219,13 +219,13 @@ vorn_string* join_any(const vorn_string* glue, vorn_array* argument, uint32_t co
         result = vorn_string_safe_alloc(glues, glue->len, length);
         char* at = result->val;
         for (const joined_piece* piece = pieces; piece != last; piece++) {
-            if (piece != pieces) at = (char*)mempcpy(at, glue->val, glue->len);
+            if (piece != pieces) at = static_cast<char*>(mempcpy(at, glue->val, glue->len));
             if (piece->bytes)
-                at = (char*)mempcpy(at, piece->bytes, piece->length);
+                at = static_cast<char*>(mempcpy(at, piece->bytes, piece->length));
             else {
                 char digits[24];
                 const char* first = vorn_print_long_to_buf(digits + 23, piece->number);
-                at = (char*)mempcpy(at, first, size_t(digits + 23 - first));
+                at = static_cast<char*>(mempcpy(at, first, size_t(digits + 23 - first)));
             }
         }
         *at = 0;
@@ -251,8 +251,8 @@ vorn_string* join(const vorn_string* glue, vorn_array* array)
     char* at = result->val;
     uint32_t left = count;
     for (vorn_element element : elements(array)) {
-        at = (char*)mempcpy(at, element.val.str->val, element.val.str->len);
-        if (--left) at = (char*)mempcpy(at, glue->val, glue->len);
+        at = static_cast<char*>(mempcpy(at, element.val.str->val, element.val.str->len));
+        if (--left) at = static_cast<char*>(mempcpy(at, glue->val, glue->len));
     }
     *at = 0;
     return result;
@@ -302,11 +302,11 @@ vorn_string* next_token(vorn_string* string, vorn_string* token)
     if (at >= end) return nullptr;
 
     uint8_t* is_delimiter = basic_globals.strtok_delimiter_table;
-    for (size_t i = 0; i < token->len; i++) is_delimiter[(unsigned char)token->val[i]] = 1;
-    while (at < end && is_delimiter[(unsigned char)*at]) at++;
+    for (size_t i = 0; i < token->len; i++) is_delimiter[static_cast<unsigned char>(token->val[i])] = 1;
+    while (at < end && is_delimiter[static_cast<unsigned char>(*at)]) at++;
     const char* start = at;
-    while (at < end && !is_delimiter[(unsigned char)*at]) at++;
-    for (size_t i = 0; i < token->len; i++) is_delimiter[(unsigned char)token->val[i]] = 0;
+    while (at < end && !is_delimiter[static_cast<unsigned char>(*at)]) at++;
+    for (size_t i = 0; i < token->len; i++) is_delimiter[static_cast<unsigned char>(token->val[i])] = 0;
     if (start == end) {
         end_tokens();
         return nullptr;

@@ -22,13 +22,13 @@ bool is_allowed(std::string_view tag, std::string_view allowed)
     char* to = name->val;
     bool in_name = false;
     for (size_t i = 0; i < tag.size(); i++) {
-        const char c = char(tolower((unsigned char)tag[i]));
+        const char c = char(tolower(static_cast<unsigned char>(tag[i])));
         if (c == '>') break;
         if (c == '<') {
             *to++ = c;
             continue;
         }
-        if (isspace((unsigned char)c)) {
+        if (isspace(static_cast<unsigned char>(c))) {
             if (in_name) break;
             continue;
         }
@@ -95,7 +95,7 @@ private:
             if (vorn_tolower_ascii(input[at - lower_case.size() + i]) != lower_case[i]) return false;
         return true;
     }
-    bool begins_tag() const { return tag_spaces || at + 1 >= input.size() || !isspace((unsigned char)input[at + 1]); }
+    bool begins_tag() const { return tag_spaces || at + 1 >= input.size() || !isspace(static_cast<unsigned char>(input[at + 1])); }
     void record(char c)
     {
         if (!allowed.empty()) smart_str_appendc(&recorded, c);

@@ -81,7 +81,7 @@ void add_header(vorn_array* headers, vorn_string* line)
         vorn_hash_next_index_insert(headers, &text);
         return;
     }
-    while (isspace((unsigned char)*value)) value++;
+    while (isspace(static_cast<unsigned char>(*value))) value++;
     qval_set_text(&text, value);
     const size_t length = size_t(colon - line->val);
     qval* existing = vorn_symtable_str_find(headers, line->val, length);

@@ -40,12 +40,12 @@ namespace {
 vorn_string* utf8_encode(vorn_string* string)
 {
     size_t wide = 0;
-    for (size_t i = 0; i < string->len; i++) wide += (unsigned char)string->val[i] >> 7;
+    for (size_t i = 0; i < string->len; i++) wide += static_cast<unsigned char>(string->val[i]) >> 7;
     if (!wide) return vorn_string_hold(string);
     vorn_string* result = vorn_string_safe_alloc(1, string->len, wide);
     char* at = result->val;
     for (size_t i = 0; i < string->len; i++) {
-        const auto byte = (unsigned char)string->val[i];
+        const auto byte = static_cast<unsigned char>(string->val[i]);
         if (byte < 0x80)
             *at++ = char(byte);
         else {
@@ -63,7 +63,7 @@ vorn_string* utf8_decode(vorn_string* string)
     size_t length = 0;
     for (size_t cursor = 0; cursor < string->len;) {
         int status;
-        const uint32_t character = qel_next_utf8_char((const unsigned char*)string->val, string->len, &cursor, &status);
+        const uint32_t character = qel_next_utf8_char(reinterpret_cast<const unsigned char*>(string->val), string->len, &cursor, &status);
         result->val[length++] = status == 0 && character < 256 ? char(character) : '?';
     }
     result = vorn_string_resize(result, length);

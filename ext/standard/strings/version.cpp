@@ -59,7 +59,7 @@ char* qel_canonicalize_version(const char* version)
     if (length) *to++ = *version;
     for (size_t i = 1; i < length; i++) {
         const char c = version[i], before = version[i - 1];
-        const bool is_separator = !isalnum((unsigned char)c);
+        const bool is_separator = !isalnum(static_cast<unsigned char>(c));
         const bool changes_kind = is_digit(before) != is_digit(c) && before != '.';
         if ((is_separator || changes_kind) && to[-1] != '.') *to++ = '.';
         if (!is_separator || (changes_kind && c != '.' && !strchr("-_+", c))) *to++ = c;

@@ -45,7 +45,7 @@ struct address_map {
     {
         const address_map old = *this;
         size = old.size ? old.size * 2 : 16;
-        entries = (entry*)_ecalloc(size, sizeof(entry));
+        entries = static_cast<entry*>(_ecalloc(size, sizeof(entry)));
         for (uint32_t i = 0; i < old.size; i++)
             if (old.entries[i].address) *find(old.entries[i].address) = old.entries[i];
         if (old.entries) _efree(old.entries);

@@ -126,7 +126,7 @@ void dumper::print_head(const qval* value, vorn_array* table, int indent, const 
         return print(indent, mark, "array(", size, ") {\n");
     }
     vorn_string* name = value->obj->handlers->get_class_name(value->obj);
-    /* An anonymous class shows the part before its zero byte. */
+    // An anonymous class shows the part before its zero byte.
     if (with_counts)
         print(indent, mark, "object(", name->val, ")#", value->obj->handle, " (", size, ") refcount(", count, "){\n");
     else

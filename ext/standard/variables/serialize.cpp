@@ -77,7 +77,7 @@ void append_string(smart_str* text, const char* bytes, size_t length)
 void append_key(smart_str* text, const vorn_element& element)
 {
     if (element.val.type == QVAL_TYPE_PTR) {
-        const vorn_string* name = ((vorn_property_info*)element.val.ptr)->name;
+        const vorn_string* name = (static_cast<vorn_property_info*>(element.val.ptr))->name;
         append_string(text, name->val, name->len);
     } else if (element.key)
         append_string(text, element.key->val, element.key->len);
@@ -150,7 +150,7 @@ void write_custom(smart_str* text, qval* object, qel_var_serialize_state* state)
         append_class(text, 'C', ce->name);
         smart_str_append_unsigned(text, length);
         smart_str_appendl(text, VORN_LITERAL(":{"));
-        smart_str_appendl(text, (const char*)bytes, length);
+        smart_str_appendl(text, reinterpret_cast<const char*>(bytes), length);
         smart_str_appendc(text, '}');
     } else {
         *state->seen.value_of(object->obj) = failed;
@@ -264,7 +264,7 @@ bool has_declared_properties_only(vorn_object* object, member_list* members)
     if (object->properties || handlers->get_properties != vorn_std_get_properties || handlers->get_properties_for) return false;
     uint32_t count = 0;
     for (vorn_element element : elements(&object->ce->properties_info)) {
-        const auto* info = (const vorn_property_info*)element.val.ptr;
+        const auto* info = static_cast<const vorn_property_info*>(element.val.ptr);
         if (info->flags & VORN_ACC_CHANGED) return false; // an ancestor has a private one of the same name
         count += !(info->flags & VORN_ACC_STATIC) && vorn_property_slot(object, info->offset)->type != QVAL_TYPE_UNDEF;
     }
@@ -328,7 +328,7 @@ bool is_class_name(const vorn_string* key) { return key && vorn_string_equals_li
 qval* member_value(const member_list& members, const vorn_element& element)
 {
     if (!members.object) return qval_follow_indirect(&element.val);
-    const auto* info = (const vorn_property_info*)element.val.ptr;
+    const auto* info = static_cast<const vorn_property_info*>(element.val.ptr);
     return info->flags & VORN_ACC_STATIC ? nullptr : vorn_property_slot(members.object, info->offset);
 }
 
@@ -424,7 +424,7 @@ qel_var_serialize_state* qel_var_serialize_init()
         basic_globals.serialize_level++;
         return basic_globals.serialize_state;
     }
-    auto* state = (qel_var_serialize_state*)_ecalloc(1, sizeof(qel_var_serialize_state));
+    auto* state = static_cast<qel_var_serialize_state*>(_ecalloc(1, sizeof(qel_var_serialize_state)));
     if (!basic_globals.serialize_lock) {
         basic_globals.serialize_state = state;
         basic_globals.serialize_level = 1;
@@ -440,7 +440,7 @@ void qel_var_serialize_destroy(qel_var_serialize_state* state)
         basic_globals.serialize_state = nullptr;
     }
     for (uint32_t i = 0; i < state->seen.size; i++) {
-        auto* payload = (vorn_refcounted*)state->seen.entries[i].address;
+        auto* payload = static_cast<vorn_refcounted*>(const_cast<void*>(state->seen.entries[i].address));
         if (!payload) continue;
         if (--payload->refcount == 0)
             rc_dtor_func(payload);

@@ -102,7 +102,7 @@ int64_t intval(qval* value, int64_t base)
     const vorn_string* text = value->str;
     if (base == 0 || base == 2) {
         const char *at = text->val, *end = at + text->len;
-        while (isspace((unsigned char)*at)) at++;
+        while (isspace(static_cast<unsigned char>(*at))) at++;
         const bool has_sign = *at == '-' || *at == '+';
         if (end - at >= 3 && at[has_sign] == '0' && (at[has_sign + 1] | 0x20) == 'b') return read_binary(text, at, has_sign);
     }

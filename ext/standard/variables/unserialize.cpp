@@ -50,7 +50,7 @@ void add_slot(qel_var_unserialize_state* state, qval* place)
 {
     if (state->slot_count == state->slot_capacity) {
         state->slot_capacity = state->slot_capacity ? state->slot_capacity * 2 : 32;
-        state->slots = (qval**)_safe_erealloc(state->slots, state->slot_capacity, sizeof(qval*), 0);
+        state->slots = static_cast<qval**>(_safe_erealloc(state->slots, state->slot_capacity, sizeof(qval*), 0));
     }
     state->slots[state->slot_count++] = place;
 }
@@ -102,7 +102,7 @@ void hold_all_containers(qel_var_unserialize_state* state)
 
 known_key* find_key(qel_var_unserialize_state* state, const char* bytes, size_t length)
 {
-    const unsigned mix = length ? unsigned(length) * 7 + (unsigned char)bytes[0] * 3 + (unsigned char)bytes[length - 1] : 0;
+    const unsigned mix = length ? unsigned(length) * 7 + static_cast<unsigned char>(bytes[0]) * 3 + static_cast<unsigned char>(bytes[length - 1]) : 0;
     known_key* key = state->keys + mix % std::size(state->keys);
     if (!key->string || !vorn_string_equals_bytes(key->string, bytes, length)) {
         if (key->string) vorn_string_release(key->string);
@@ -183,7 +183,7 @@ bool read_double(reader* from, qval* place)
         if (!skip_digits()) return false;
     }
     if (at >= end || *at != ';') return false;
-    qval_set_double(place, vorn_strtod((const char*)start, nullptr));
+    qval_set_double(place, vorn_strtod(reinterpret_cast<const char*>(start), nullptr));
     from->cursor = at + 1;
     return true;
 }
@@ -263,7 +263,7 @@ bool read_reference(reader* from, qval* place)
     if (slot->type != QVAL_TYPE_REFERENCE) {
         const int64_t* property = from->state->typed_slots.value_of(slot);
         vorn_reference* reference = make_reference(slot);
-        if (property && *property) vorn_ref_add_type_source(&reference->sources, (vorn_property_info*)*property);
+        if (property && *property) vorn_ref_add_type_source(&reference->sources, reinterpret_cast<vorn_property_info*>(*property));
     }
     qval_copy(place, slot);
     return true;
@@ -301,7 +301,7 @@ bool read_reference(reader* from, qval* place)
         uint64_t length;
         const unsigned char* bytes = open_string(from, &length);
         if (!bytes || !close_string(from, bytes + length)) return false;
-        qval_set_bytes(place, (const char*)bytes, length);
+        qval_set_bytes(place, reinterpret_cast<const char*>(bytes), length);
         return true;
     }
     case 'S': {
@@ -372,7 +372,7 @@ bool read_key(reader* from, int64_t* integer, known_key** string)
         uint64_t length;
         const unsigned char* bytes = open_string(from, &length);
         if (!bytes || !close_string(from, bytes + length)) return false;
-        *string = find_key(from->state, (const char*)bytes, length);
+        *string = find_key(from->state, reinterpret_cast<const char*>(bytes), length);
         return true;
     }
     if (*at == 'S' && has_value) {
@@ -461,7 +461,7 @@ qel_var_unserialize_state* qel_var_unserialize_init()
         basic_globals.unserialize_level++;
         return basic_globals.unserialize_state;
     }
-    auto* state = (qel_var_unserialize_state*)_ecalloc(1, sizeof(qel_var_unserialize_state));
+    auto* state = static_cast<qel_var_unserialize_state*>(_ecalloc(1, sizeof(qel_var_unserialize_state)));
     state->max_depth = basic_globals.unserialize_max_depth;
     if (!basic_globals.serialize_lock) {
         basic_globals.unserialize_state = state;
@@ -629,7 +629,7 @@ void read_text(qval* result, const char* text, size_t length, qel_var_unserializ
     // Inside another text, that one may refer to what is read here.
     const bool is_inner = basic_globals.unserialize_level > 1;
     qval* value = is_inner ? take_cells(state, 1) : result;
-    const auto* cursor = (const unsigned char*)text;
+    const auto* cursor = reinterpret_cast<const unsigned char*>(text);
     if (qel_var_unserialize(value, &cursor, cursor + length, &state)) {
         if (is_inner)
             qval_copy(result, value);
@@ -637,7 +637,7 @@ void read_text(qval* result, const char* text, size_t length, qel_var_unserializ
             vorn_check_possible_root(result->counted);
         return;
     }
-    if (!executor_globals.exception) report(E_NOTICE, "Error at offset %ld of %zd bytes", (const char*)cursor - text, length);
+    if (!executor_globals.exception) report(E_NOTICE, "Error at offset %ld of %zd bytes", reinterpret_cast<const char*>(cursor) - text, length);
     if (!is_inner) qval_release(result);
     qval_set_bool(result, false);
 }

@@ -83,9 +83,9 @@ vorn_class_entry* read_class(reader* from)
         from->cursor++;
         return nullptr;
     }
-    if (state->ce && vorn_string_equals_bytes(state->class_name, (const char*)name, length)) return state->ce;
+    if (state->ce && vorn_string_equals_bytes(state->class_name, reinterpret_cast<const char*>(name), length)) return state->ce;
 
-    vorn_string* string = vorn_string_init((const char*)name, length, false);
+    vorn_string* string = vorn_string_init(reinterpret_cast<const char*>(name), length, false);
     state->ce = nullptr;
     if (!vorn_is_valid_class_name(string)) {
         vorn_string_release(string);
@@ -167,7 +167,7 @@ bool find_declaration(vorn_class_entry* ce, const known_key* key, vorn_property_
     const int outcome = vorn_unmangle_property_name_ex(key->string, &owner, &name, &length);
     basic_globals.serialize_lock--;
     if (outcome != 0) return false;
-    auto* info = (vorn_property_info*)vorn_hash_str_find_ptr(&ce->properties_info, name, length);
+    auto* info = static_cast<vorn_property_info*>(vorn_hash_str_find_ptr(&ce->properties_info, name, length));
     const bool names_owner = owner && *owner != '*';
     if (!info || (names_owner && !vorn_string_equals_bytes_ci(ce->name, owner, strlen(owner)))) return true;
     vorn_string_release(*table_key);

@@ -1,8 +1,8 @@
-/* The functions of scripts that belong to no larger subject of the runtime core. */
+/* What a script may settle for its own request: how long it runs, and who is asked before its headers go out. */
 #include "Vorn/api/function.h"
 #include "Vorn/api/ini.h"
 #include "Vorn/api/print.h"
-#include "main/globals.h"
+#include "main/lifecycle.h"
 
 namespace {
 
