@@ -189,10 +189,15 @@ bool stream_filter_remove(vorn_resource* handle)
 {
     auto* filter = static_cast<qel_stream_filter*>(vorn_fetch_resource(handle, "stream filter", qel_file_le_stream_filter()));
     if (!filter) return false;
-    if (_qel_stream_filter_flush(filter, 1) != 0) {
+    const auto refuse = [] {
         qel_error_docref(nullptr, E_WARNING, "Unable to flush filter, not removing");
         return false;
-    }
+    };
+    if (!filter->chain) return refuse();
+    stream_hold hold(filter->chain->stream);
+    const int status = _qel_stream_filter_flush(filter, 1);
+    if (handle->ptr != filter) return true; // script code has done it meanwhile
+    if (status != 0) return refuse();
     vorn_list_close(handle);
     qel_stream_filter_remove(filter, 1);
     return true;
