@@ -396,14 +396,14 @@ bool wait_while_wanted(const fastcgi_request* request)
         goes_on = result < 0 ? errno == EINTR : has_input || !has_had_its_turn(request);
     }
     sigprocmask(SIG_SETMASK, &before, nullptr);
-    return has_input && !shutdown_asked;
+    return has_input || wait_for_input(request->connection, 0); // it may have come just now
 }
 
 /// Whether the next request comes on a kept connection. What is left of the last one's body is skipped.
 bool goes_on(fastcgi_request* request)
 {
     size_t skipped = size_t(request->body_left) + size_t(request->body_padding);
-    while (!shutdown_asked) {
+    for (;;) {
         const size_t part = std::min(skipped, unread_input(request));
         request->input_position += part;
         skipped -= part;
@@ -418,7 +418,6 @@ bool goes_on(fastcgi_request* request)
         if (result < 0 && errno == EAGAIN && wait_while_wanted(request)) result = receive(request, 0);
         if (result <= 0) return false;
     }
-    return false;
 }
 
 /// A connection that a request can be read from, or -1 when no more are wanted or possible.
@@ -675,9 +674,10 @@ int fastcgi_end(fastcgi_request* request)
 int fastcgi_finish(fastcgi_request* request, bool force)
 {
     if (request->connection < 0) return 1;
-    const bool is_last = request->keep && has_come_whole(request) && has_had_its_turn(request);
     const int result = fastcgi_end(request);
-    if (is_last || shutdown_asked) request->keep = false; // right behind the answer, so that the web server sends nothing more
+    // Right behind the answer, so that the web server sends nothing more; when it has been faster, its next request is answered, too.
+    const bool is_whole = has_come_whole(request), is_last = shutdown_asked || (is_whole && has_had_its_turn(request));
+    if (is_last && !(is_whole && wait_for_input(request->connection, 0))) request->keep = false;
     fastcgi_close(request, force, true);
     return result;
 }
@@ -705,7 +705,6 @@ void fastcgi_close(fastcgi_request* request, bool force, bool clear)
 }
 
 bool fastcgi_is_closed(const fastcgi_request* request) { return request->connection < 0; }
-void fastcgi_set_keep(fastcgi_request* request, bool keep) { request->keep = keep; }
 
 // --- Parameters
 

@@ -83,7 +83,6 @@ int fastcgi_end(fastcgi_request* request);
 int fastcgi_finish(fastcgi_request* request, bool force);
 void fastcgi_close(fastcgi_request* request, bool force, bool clear_parameters);
 bool fastcgi_is_closed(const fastcgi_request* request);
-void fastcgi_set_keep(fastcgi_request* request, bool keep);
 
 /// --- Parameters
 constexpr uint32_t fastcgi_param_hash(const char* name, size_t length)
