@@ -2,9 +2,9 @@
 
    Most results are only moved on: `$x = $a + $b` adds into a temporary and copies that to $x, `f($a[$i])` reads into one and copies it
    to the argument. Others are only looked at: `if ($a[$i])`, and the row in `$a[$i][$j]`. Most loops end by counting, comparing and
-   jumping back. There the final pass gives the first instruction a handler that does both (vorn_vm_join_instructions). The code stays as it is: the second instruction can still be jumped to, and it
-   runs by itself whenever the case is not the plain one. So a joined handler has to know that the case is plain before it changes
-   anything that the two instructions would look at. */
+   jumping back. There the final pass gives the first instruction a handler that does both (vorn_vm_join_instructions). The code stays
+   as it is: the second instruction can still be jumped to, and it runs by itself whenever the case is not the plain one. So a joined
+   handler has to know that the case is plain before it changes anything that the two instructions would look at. */
 #pragma once
 
 #include "Vorn/base/hash.h"
