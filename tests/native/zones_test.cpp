@@ -130,7 +130,8 @@ TEST(Zones, RandomDamageDoesNotReachFurther)
         int error;
         horlo_tzinfo* zone = horlo_read_zone("Own", &database.zones, &error);
         if (!zone) continue;
-        for (int64_t time : { INT64_MIN, int64_t(0), int64_t(1500), int64_t(2000000000), INT64_MAX }) strlen(horlo_zone_period_at(time, zone).abbr);
+        for (int64_t time : { INT64_MIN, int64_t(0), int64_t(1500), int64_t(2000000000), INT64_MAX })
+            EXPECT_LT(strlen(horlo_zone_period_at(time, zone).abbr), database.image.size());
         horlo_tzinfo_dtor(zone);
     }
 }
