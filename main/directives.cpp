@@ -77,21 +77,15 @@ HANDLER(on_mail_parameters) { return stage == VORN_INI_STAGE_PERDIR_FILE ? -1 : 
 
 HANDLER(on_syslog_facility)
 {
-    static constexpr struct {
-        const char* name;
-        int facility;
-    } facilities[] = { { "auth", LOG_AUTH }, { "authpriv", LOG_AUTHPRIV }, { "cron", LOG_CRON }, { "daemon", LOG_DAEMON }, { "ftp", LOG_FTP },
-        { "kern", LOG_KERN }, { "lpr", LOG_LPR }, { "mail", LOG_MAIL }, { "news", LOG_NEWS }, { "syslog", LOG_SYSLOG }, { "user", LOG_USER },
-        { "uucp", LOG_UUCP }, { "local0", LOG_LOCAL0 }, { "local1", LOG_LOCAL1 }, { "local2", LOG_LOCAL2 }, { "local3", LOG_LOCAL3 },
-        { "local4", LOG_LOCAL4 }, { "local5", LOG_LOCAL5 }, { "local6", LOG_LOCAL6 }, { "local7", LOG_LOCAL7 }, { "security", LOG_AUTH } };
     if (!value) return -1;
     const bool is_constant = strncmp(value->val, VORN_LITERAL("LOG_")) == 0;
-    for (const auto& [name, facility] : facilities)
-        if (is_constant ? strcasecmp(value->val + 4, name) == 0 : strcmp(value->val, name) == 0) {
-            core_globals.syslog_facility = facility;
-            return 0;
-        }
-    return -1;
+    const char* name = value->val + (is_constant ? 4 : 0);
+    for (const char* c = name; *c; c++)
+        if (is_constant ? *c >= 'a' && *c <= 'z' : *c >= 'A' && *c <= 'Z') return -1;
+    const int facility = strcmp(value->val, "security") == 0 ? LOG_AUTH : qel_syslog_facility(name);
+    if (facility < 0) return -1;
+    core_globals.syslog_facility = facility;
+    return 0;
 }
 
 HANDLER(on_syslog_filter)
@@ -265,6 +259,20 @@ const char* first_encoding(const char* own)
 }
 
 } // namespace
+
+int qel_syslog_facility(const char* name)
+{
+    static constexpr struct {
+        const char* name;
+        int facility;
+    } facilities[] = { { "auth", LOG_AUTH }, { "authpriv", LOG_AUTHPRIV }, { "cron", LOG_CRON }, { "daemon", LOG_DAEMON }, { "ftp", LOG_FTP },
+        { "kern", LOG_KERN }, { "lpr", LOG_LPR }, { "mail", LOG_MAIL }, { "news", LOG_NEWS }, { "syslog", LOG_SYSLOG }, { "user", LOG_USER },
+        { "uucp", LOG_UUCP }, { "local0", LOG_LOCAL0 }, { "local1", LOG_LOCAL1 }, { "local2", LOG_LOCAL2 }, { "local3", LOG_LOCAL3 },
+        { "local4", LOG_LOCAL4 }, { "local5", LOG_LOCAL5 }, { "local6", LOG_LOCAL6 }, { "local7", LOG_LOCAL7 } };
+    for (const auto& row : facilities)
+        if (strcasecmp(name, row.name) == 0) return row.facility;
+    return -1;
+}
 
 void qel_register_core_directives() { vorn_register_ini_entries(directives, 0); }
 

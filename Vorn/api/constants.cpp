@@ -337,7 +337,7 @@ void vorn_free_constant(qval* entry)
 void vorn_startup_constants()
 {
     executor_globals.constants_table = static_cast<vorn_array*>(__vorn_malloc(sizeof(vorn_array)));
-    _vorn_hash_init(executor_globals.constants_table, 128, vorn_free_constant, true);
+    _vorn_hash_init(executor_globals.constants_table, 1024, vorn_free_constant, true);
 }
 
 void vorn_shutdown_constants()

@@ -96,7 +96,7 @@ vorn_array* new_table(uint32_t size, vorn_destructor destructor)
 void create_tables()
 {
     compiler_globals.function_table = executor_globals.function_table = new_table(1024, vorn_function_dtor);
-    compiler_globals.class_table = executor_globals.class_table = new_table(64, destroy_vorn_class);
+    compiler_globals.class_table = executor_globals.class_table = new_table(128, destroy_vorn_class);
     compiler_globals.auto_globals = new_table(8, [](qval* slot) { free(slot->ptr); });
     vorn_startup_constants();
     vorn_startup_module_registry();

@@ -156,6 +156,7 @@ void vorn_attach_symbol_table(vorn_execute_data* frame)
         }
         qval_set_indirect(entry, slot);
     }
+    frame->symbol_table->flags |= VORN_ARRAY_HAS_EMPTY_INDIRECT;
 }
 
 void vorn_detach_symbol_table(vorn_execute_data* frame)

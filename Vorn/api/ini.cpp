@@ -100,7 +100,7 @@ int64_t read_size(const vorn_string* value) { return value ? vorn_atol(value->va
 void vorn_ini_startup()
 {
     registry = static_cast<vorn_array*>(__vorn_malloc(sizeof(vorn_array)));
-    _vorn_hash_init(registry, 128, destroy_entry, true);
+    _vorn_hash_init(registry, 256, destroy_entry, true);
     executor_globals.ini_directives = registry;
     executor_globals.modified_ini_directives = nullptr;
     executor_globals.error_reporting_ini_entry = nullptr;

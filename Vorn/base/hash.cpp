@@ -111,9 +111,10 @@ void init_packed(vorn_array* table)
 }
 void init_hashed(vorn_array* table)
 {
-    table->table_size = hashed_size(table->table_size);
-    table->table_mask = -2 * table->table_size;
-    table->buckets = new_buckets(table->table_size, is_persistent(table));
+    const uint32_t size = hashed_size(table->table_size);
+    table->buckets = new_buckets(size, is_persistent(table)); /* first: without memory the table stays as it is */
+    table->table_size = size;
+    table->table_mask = -2 * size;
     table->flags = VORN_ARRAY_STATIC_KEYS;
     clear_slots(table);
 }
@@ -296,11 +297,12 @@ qval* replace_in_list(vorn_array* table, uint64_t key, const qval* value)
 
 template <class Key> [[gnu::always_inline]] inline qval* append_bucket(vorn_array* table, const Key& key, const qval* value)
 {
+    vorn_string* name = key.take(table); /* first: it may lack memory */
     uint32_t position = table->used++;
     table->element_count++;
     vorn_bucket* bucket = table->buckets + position;
     bucket->h = key.h;
-    bucket->key = key.take(table);
+    bucket->key = name;
     uint32_t& head = slot(table, key.hash());
     bucket->val.next = head;
     head = position;

@@ -556,10 +556,11 @@ uint32_t vorn_array_count(vorn_array* table)
 {
     if (VORN_UNLIKELY(table->flags & VORN_ARRAY_HAS_EMPTY_INDIRECT)) {
         uint32_t count = vorn_array_recount(table);
-        if (count == table->element_count) table->flags &= static_cast<uint8_t>(~VORN_ARRAY_HAS_EMPTY_INDIRECT);
+        if (count == table->element_count && table != &executor_globals.symbol_table)
+            table->flags &= static_cast<uint8_t>(~VORN_ARRAY_HAS_EMPTY_INDIRECT);
         return count;
     }
-    return VORN_UNLIKELY(table == &executor_globals.symbol_table) ? vorn_array_recount(table) : table->element_count;
+    return table->element_count;
 }
 
 // --- The table that other builds guard with a lock: here each function is the plain one

@@ -2,6 +2,7 @@
 
    Request end drops everything at once and keeps about as many chunks as requests needed lately, so a steady load maps nothing. */
 #include <errno.h>
+#include <malloc.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
@@ -521,10 +522,37 @@ void vorn_mm_shutdown(vorn_mm_heap* heap, bool full, bool silent)
 
 void shutdown_memory_manager(bool silent, bool full) { vorn_mm_shutdown(vorn_mm_current_heap, full, silent); }
 
+namespace {
+
+/// Has the system supply pages that are surely needed in one go: a page fault for each of them takes most of the time of a small script.
+void supply_pages(void* from, void* to)
+{
+#ifdef MADV_POPULATE_WRITE
+    const auto first = reinterpret_cast<uintptr_t>(from) / system_page * system_page;
+    madvise(reinterpret_cast<void*>(first), reinterpret_cast<uintptr_t>(to) - first, MADV_POPULATE_WRITE);
+#endif
+}
+
+/// What lives as long as the process comes from malloc, a good megabyte of it while the modules start.
+void prepare_system_allocator()
+{
+#if defined(__GLIBC__) && !defined(QEL_CHECKED)
+    constexpr int needed_at_start = 1200 << 10;
+    mallopt(M_MMAP_THRESHOLD, 1 << 20);
+    mallopt(M_TOP_PAD, needed_at_start);
+    void* block = malloc(needed_at_start / 8); // more than is left of what libraries had the allocator take before
+    supply_pages(block, sbrk(0));
+    ::free(block);
+#endif
+}
+
+} // namespace
+
 void start_memory_manager()
 {
     vorn_claim_stack();
     if (long page = sysconf(_SC_PAGESIZE); page > 0) system_page = static_cast<size_t>(page);
+    prepare_system_allocator();
     auto setting = [](const char* name, int otherwise) {
         const char* text = getenv(name);
         return text ? vorn_atoi(text, 0) : otherwise;
@@ -535,9 +563,11 @@ void start_memory_manager()
     constexpr int built_in = 1;
 #endif
     if (setting("USE_VORN_ALLOC", built_in)) {
+        constexpr size_t needed_by_all = 200 << 10;
         huge_pages = setting("USE_VORN_ALLOC_HUGE_PAGES", 0) != 0;
         vorn_mm_current_heap = vorn_mm_startup();
         if (!vorn_mm_current_heap) exit(1);
+        supply_pages(vorn_mm_current_heap, reinterpret_cast<char*>(vorn_mm_current_heap) + needed_by_all);
         return;
     }
     auto* heap = static_cast<vorn_mm_heap*>(__vorn_calloc(1, sizeof(vorn_mm_heap)));

@@ -222,7 +222,7 @@ void vorn_interned_strings_init()
 {
     request_new = new_for_request;
     request_init = init_for_request;
-    _vorn_hash_init(&permanent_strings, 1024, drop_interned, true);
+    _vorn_hash_init(&permanent_strings, 4096, drop_interned, true); // what the modules bring
     vorn_hash_real_init_mixed(&permanent_strings);
     _vorn_hash_init(&request_strings, 1024, drop_interned, false);
     vorn_interned_strings_switch_storage(false);

@@ -19,6 +19,7 @@
 #include "Vorn/vm/operands.h"
 
 vorn_class_entry* vorn_ce_generator;
+bool vorn_generators_exist;
 vorn_class_entry* vorn_ce_ClosedGeneratorException;
 
 namespace {
@@ -256,6 +257,7 @@ void free_generator(vorn_object* object)
 
 vorn_object* create_object(vorn_class_entry* ce)
 {
+    vorn_generators_exist = true;
     auto* generator = static_cast<vorn_generator*>(_emalloc(sizeof(vorn_generator)));
     memset(static_cast<void*>(generator), 0, sizeof(vorn_generator));
     vorn_object_std_init(&generator->std, ce);

@@ -42,6 +42,8 @@ struct vorn_generator {
 VORN_API vorn_class_entry* vorn_ce_generator;
 VORN_API vorn_class_entry* vorn_ce_ClosedGeneratorException;
 VORN_API void vorn_register_generator_ce(void);
+/* Whether the object store may have any. */
+extern bool vorn_generators_exist;
 /* What tells an iterator over a generator from others. */
 extern const vorn_object_iterator_funcs vorn_generator_iterator_funcs;
 

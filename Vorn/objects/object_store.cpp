@@ -260,16 +260,25 @@ void vorn_objects_store_mark_destructed(vorn_objects_store* store)
     }
 }
 
-void vorn_objects_store_free_object_storage(vorn_objects_store* store, bool fast_shutdown)
+static void free_storage(vorn_objects_store* store, bool fast_shutdown, bool only_generators)
 {
     for (uint32_t i = store->top; i-- > 1;) {
         vorn_object* object = store->object_buckets[i];
         if (vorn_object_is_free_handle(object) || object->header.type_info & VORN_FREE_CALLED) continue;
+        if (only_generators && object->ce != vorn_ce_generator) continue;
         object->header.type_info |= VORN_FREE_CALLED;
         if (fast_shutdown && object->handlers->free_obj == vorn_object_std_dtor) continue;
         vorn_object_hold(object);
         object->handlers->free_obj(object);
     }
+}
+
+void vorn_objects_store_free_object_storage(vorn_objects_store* store, bool fast_shutdown)
+{
+    // What waits in the middle of a function needs that function, and what it works on, whole.
+    if (vorn_generators_exist) free_storage(store, fast_shutdown, true);
+    vorn_generators_exist = false;
+    free_storage(store, fast_shutdown, false);
 }
 
 void vorn_register_default_classes()

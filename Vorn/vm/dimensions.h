@@ -44,6 +44,14 @@ inline qval* find_element(const vorn_array* array, const array_key& key)
     return key.name ? vorn_hash_find_ind(array, key.name) : vorn_hash_index_find_inline(array, key.index);
 }
 
+/// An element of a packed array, null when there is none.
+inline qval* find_in_list(const vorn_array* list, uint64_t index)
+{
+    if (index >= list->used) return nullptr;
+    qval* cell = list->cells + index;
+    return cell->type != QVAL_TYPE_UNDEF ? cell : nullptr;
+}
+
 /// What a string offset is wanted for: `quiet` for isset() and ??, `refer` for everything that changes the string or needs a variable.
 enum class offset_use { read, quiet, refer, unset };
 

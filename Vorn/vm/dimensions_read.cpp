@@ -167,6 +167,7 @@ void read_any_element(vorn_execute_data* frame, const vorn_op* op, reading how)
 vm_step vm::fetch_for_reading(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
+    keep_container(frame, op);
     const reading how = reading_of(op->opcode);
     if (!read_existing_element(result(frame, op), cell(frame, op, op->op1_type, op->op1), cell(frame, op, op->op2_type, op->op2)))
         read_any_element(frame, op, how);
@@ -185,25 +186,32 @@ VM_COLD vm_step destroy_container(vorn_execute_data* frame, const vorn_op* op)
     VM_RESUME(frame);
 }
 
-template <kind A, kind B, reading how, destination to = destination::result> vm_step fetch(vorn_execute_data* frame, const vorn_op* op)
+/// Integer keys are looked up in lists at first: a search in a table needs so many registers that a list would pay for it.
+enum class key_space { list, table };
+
+template <kind A, kind B, reading how, destination to = destination::result, key_space where = key_space::list>
+vm_step fetch(vorn_execute_data* frame, const vorn_op* op)
 {
     const qval *container = read<A>(frame, op, op->op1), *key = read<B>(frame, op, op->op2);
     qval* outcome = target<to>(frame, op);
     if (!outcome || (to != destination::result && is_last_count<A>(container))) [[unlikely]]
         VM_BECOME(fetch<A, B, how>);
-    if (A == CV && container->type == QVAL_TYPE_REFERENCE) container = &container->ref->val;
-    if (container->type != QVAL_TYPE_ARRAY) {
-        const bool byte = !is_temporary(A) && how != reading::list && container->type == QVAL_TYPE_STRING && key->type == QVAL_TYPE_LONG
-            && static_cast<uint64_t>(key->lval) < container->str->len;
+    if (A == CV && container->type == QVAL_TYPE_REFERENCE) [[unlikely]]
+        container = &container->ref->val;
+    if (container->type != QVAL_TYPE_ARRAY) [[unlikely]] {
+        const bool byte = !(is_temporary(A) && qval_is_counted(container)) && how != reading::list && container->type == QVAL_TYPE_STRING
+            && key->type == QVAL_TYPE_LONG && static_cast<uint64_t>(key->lval) < container->str->len;
         if (!byte) VM_BECOME(fetch_for_reading);
         outcome->str = vorn_one_char_string[static_cast<unsigned char>(container->str->val[key->lval])];
         outcome->type_info = QVAL_INTERNED_STRING;
         VM_TAIL go_on_behind<to>(frame, op);
     }
     const qval* element;
-    if (key->type == QVAL_TYPE_LONG)
-        element = vorn_hash_index_find_inline(container->arr, key->lval);
-    else if (!is_temporary(B) && key->type == QVAL_TYPE_STRING)
+    if (key->type == QVAL_TYPE_LONG) [[likely]] {
+        if (where == key_space::list && !vorn_hash_is_packed(container->arr)) [[unlikely]]
+            VM_BECOME(fetch<A, B, how, to, key_space::table>);
+        element = where == key_space::list ? find_in_list(container->arr, key->lval) : vorn_hash_index_find_inline(container->arr, key->lval);
+    } else if (!is_temporary(B) && key->type == QVAL_TYPE_STRING)
         element = vorn_hash_find_same_key(container->arr, key->str);
     else
         VM_BECOME(fetch_for_reading);
@@ -212,7 +220,7 @@ template <kind A, kind B, reading how, destination to = destination::result> vm_
         VM_BECOME(fetch_for_reading);
     if (may_be_its_own_list<to>(element)) [[unlikely]]
         VM_BECOME(fetch<A, B, how>);
-    qval_copy_deref(outcome, element);
+    hand_over<to>(outcome, element);
     if (is_temporary(A) && how != reading::list && qval_is_counted(container) && --container->counted->refcount == 0) VM_BECOME(destroy_container);
     VM_TAIL go_on_behind<to>(frame, op);
 }

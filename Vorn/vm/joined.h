@@ -1,14 +1,15 @@
 /* Instructions that do the work of the one behind them as well.
 
    Most results are only moved on: `$x = $a + $b` adds into a temporary and copies that to $x, `f($a[$i])` reads into one and copies it
-   to the argument. Most loops end by counting, comparing and jumping back. There the final pass gives the first instruction a
-   handler that does both (vorn_vm_join_instructions). The code stays as it is: the second instruction can still be jumped to, and it
-   runs by itself whenever the case is not the plain one. So a joined handler has to know that the case is plain before it changes
-   anything that the two instructions would look at. */
+   to the argument. Others are only looked at: `if ($a[$i])`, and the row in `$a[$i][$j]`. Most loops end by counting, comparing and
+   jumping back. There the final pass gives the first instruction a handler that does both (vorn_vm_join_instructions). The code stays
+   as it is: the second instruction can still be jumped to, and it runs by itself whenever the case is not the plain one. So a joined
+   handler has to know that the case is plain before it changes anything that the two instructions would look at. */
 #pragma once
 
 #include "Vorn/base/hash.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/vm/dimensions.h"
 #include "Vorn/vm/execute.h"
 #include "Vorn/vm/operands.h"
 #include "Vorn/vm/typed.h"
@@ -29,7 +30,7 @@ template <destination to> inline qval* target(vorn_execute_data* frame, const vo
 {
     const vorn_op* move = op + 1;
     qval* cell;
-    if constexpr (to == destination::result) {
+    if constexpr (to == destination::result || to == destination::condition || to == destination::container) {
         cell = result(frame, op);
     } else if constexpr (to == destination::variable) {
         cell = vorn_frame_slot(frame, move->op1.var);
@@ -40,8 +41,9 @@ template <destination to> inline qval* target(vorn_execute_data* frame, const vo
     } else if constexpr (to == destination::element) {
         const qval *list = qval_deref(vorn_frame_slot(frame, move->op1.var)), *index = vorn_frame_slot(frame, move->op2.var);
         if (list->type_info != QVAL_ARRAY || list->arr->header.refcount > 1 || index->type_info != QVAL_TYPE_LONG) return nullptr;
-        cell = vorn_hash_index_find_inline(list->arr, index->lval);
-        if (!cell || qval_is_counted(cell) || cell->type == QVAL_TYPE_INDIRECT) return nullptr;
+        if (!vorn_hash_is_packed(list->arr)) return nullptr;
+        cell = find_in_list(list->arr, index->lval);
+        if (!cell || qval_is_counted(cell)) return nullptr;
     } else if constexpr (to == destination::caller) {
         return frame->return_value;
     } else {
@@ -54,10 +56,39 @@ template <destination to> inline qval* target(vorn_execute_data* frame, const vo
 /// Goes on when the result is there.
 template <destination to> inline vm_step go_on_behind(vorn_execute_data* frame, const vorn_op* op)
 {
-    if constexpr (to == destination::caller)
+    if constexpr (to == destination::caller) {
         VM_TAIL leave_function(frame, op + 1);
-    else
-        VM_CONTINUE(frame, op + (to == destination::result ? 1 : to == destination::element ? 3 : 2));
+    } else if constexpr (to == destination::condition) {
+        const vorn_op* jump = op + 1;
+        const qval* tested = result(frame, op);
+        if (tested->type_info > QVAL_TYPE_LONG || tested->type_info <= QVAL_TYPE_NULL) [[unlikely]]
+            VM_CONTINUE(frame, jump);
+        const bool truth = tested->type_info == QVAL_TYPE_LONG ? tested->lval != 0 : tested->type_info == QVAL_TYPE_TRUE;
+        if (truth != (jump->opcode == VORN_JMPNZ)) VM_CONTINUE(frame, op + 2);
+        VM_JUMP(frame, vorn_op_jump_target(jump, jump->op2));
+    } else {
+        VM_CONTINUE(frame, op + (to == destination::result || to == destination::container ? 1 : to == destination::element ? 3 : 2));
+    }
+}
+
+/// Gives the result its value. What the next instruction reads from is lent: its owner keeps it, as no script code runs in between.
+template <destination to> inline void hand_over(qval* outcome, const qval* value)
+{
+    if (value->type == QVAL_TYPE_REFERENCE) [[unlikely]]
+        value = &value->ref->val;
+    if (to != destination::container) return qval_copy(outcome, value);
+    outcome->value = value->value;
+    outcome->type_info = value->type;
+}
+/// Makes a lent operand one that counts, before anything that could take it away from its owner.
+inline void keep_container(vorn_execute_data* frame, const vorn_op* op)
+{
+    if (op->op1_type != VORN_OPERAND_TMP) return;
+    qval* container = vorn_frame_slot(frame, op->op1.var);
+    if (container->type_info < QVAL_TYPE_STRING || container->type_info > QVAL_TYPE_RESOURCE) return;
+    if (container->counted->type_info & VORN_IMMUTABLE) return;
+    container->type_info |= QVAL_COUNTED | (container->type == QVAL_TYPE_ARRAY || container->type == QVAL_TYPE_OBJECT ? QVAL_COLLECTABLE : 0);
+    container->counted->refcount++;
 }
 
 /// Whether the value may be the very list that it is moved into: then the list has to be copied first.

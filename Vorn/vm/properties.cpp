@@ -140,6 +140,7 @@ void drop_container(vorn_execute_data* frame, const vorn_op* op)
 template <int mode> void fetch_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
+    keep_container(frame, op);
     property_access access;
     if (access.open(frame, op, op->extended_value)) {
         qval* outcome = result(frame, op);
@@ -180,11 +181,9 @@ template <kind C, int mode, destination to = destination::result> vm_step fetch(
         VM_BECOME(proceed<fetch_slow<mode>>);
     if (may_be_its_own_list<to>(found)) [[unlikely]]
         VM_BECOME(fetch<C, mode>);
-    if (found->type == QVAL_TYPE_REFERENCE) [[unlikely]]
-        found = &found->ref->val;
-    qval_copy(outcome, found);
+    hand_over<to>(outcome, found);
     if constexpr (is_temporary(C))
-        if (--object->header.refcount == 0) [[unlikely]]
+        if (qval_is_counted(container) && --object->header.refcount == 0) [[unlikely]]
             VM_BECOME(proceed<drop_container>);
     VM_TAIL go_on_behind<to>(frame, op);
 }

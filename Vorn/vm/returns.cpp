@@ -34,17 +34,38 @@ inline bool is_light(const vorn_refcounted* payload)
     return (payload->type_info & (VORN_GC_INFO | VORN_NOT_COLLECTABLE)) != 0;
 }
 
+/// False when there is more to do for one of the variables; those before it are undefined then, and the helper can go on.
+[[gnu::always_inline]] inline bool drop_light_variables(vorn_execute_data* frame)
+{
+    for (qval *variable = vorn_frame_variable(frame, 0), *end = variable + frame->func->op_array.last_var; variable < end; variable++) {
+        if (!qval_is_counted(variable)) continue;
+        if (!is_light(variable->counted)) return false;
+        variable->counted->refcount--;
+        qval_set_undef(variable);
+    }
+    return true;
+}
+
+/// A callback of a native function.
+vm_step leave_for_native(vorn_execute_data* frame, const vorn_op* op)
+{
+    const uint32_t info = frame->This.type_info;
+    if ((info & not_plain) != VORN_CALL_TOP || !drop_light_variables(frame)) VM_BECOME(vorn_leave_helper);
+    if (info & VORN_CALL_CLOSURE) {
+        vorn_refcounted* held = &vorn_closure_object(frame->func)->header;
+        if (!is_light(held)) VM_BECOME(vorn_leave_helper);
+        held->refcount--;
+    }
+    executor_globals.current_execute_data = frame->prev_execute_data;
+    VM_HALT(frame);
+}
+
 [[gnu::always_inline]] inline vm_step leave_quickly(vorn_execute_data* frame, const vorn_op* op)
 {
     const uint32_t info = frame->This.type_info;
-    if (info & not_plain) VM_BECOME(vorn_leave_helper);
+    if (info & not_plain) VM_BECOME(leave_for_native);
     const vorn_function* function = frame->func;
-    for (qval *variable = vorn_frame_variable(frame, 0), *end = variable + function->op_array.last_var; variable < end; variable++) {
-        if (!qval_is_counted(variable)) continue;
-        if (!is_light(variable->counted)) VM_BECOME(vorn_leave_helper);
-        variable->counted->refcount--;
-        qval_set_undef(variable); // for the helper, should one of the next need it
-    }
+    if (!drop_light_variables(frame)) VM_BECOME(vorn_leave_helper);
     if (info & (VORN_CALL_RELEASE_THIS | VORN_CALL_CLOSURE)) {
         vorn_refcounted* held = info & VORN_CALL_CLOSURE ? &vorn_closure_object(function)->header : frame->This.counted;
         if ((info & (VORN_CALL_RELEASE_THIS | VORN_CALL_CLOSURE)) == (VORN_CALL_RELEASE_THIS | VORN_CALL_CLOSURE) || !is_light(held))

@@ -95,10 +95,13 @@ constexpr uint32_t decode(uint8_t operand_type) { return static_cast<uint32_t>(v
 
 bool has_own_handler(const vorn_op* op) { return vorn_user_opcodes[op->opcode] == op->opcode; }
 
-/// Where `move` puts the temporary that the instruction before it has made, if all that it does is to copy it there.
-vm::destination destination_of(const vorn_op* move, vorn_operand temporary)
+bool reads_place(const vorn_op* op) { return op->opcode == VORN_FETCH_DIM_R || op->opcode == VORN_FETCH_OBJ_R; }
+
+/// Where the instruction behind `op` puts its result, if all that it does is to copy it there, or what else it does with it.
+vm::destination destination_of(const vorn_op* op)
 {
-    const auto moves = [temporary](uint8_t type, vorn_operand operand) { return type == VORN_OPERAND_TMP && operand.var == temporary.var; };
+    const vorn_op* move = op + 1;
+    const auto moves = [op](uint8_t type, vorn_operand operand) { return type == VORN_OPERAND_TMP && operand.var == op->result.var; };
     if (move->opcode == VORN_ASSIGN) {
         const bool plain = move->op1_type == VORN_OPERAND_CV && move->result_type == VORN_OPERAND_UNUSED;
         return plain && moves(move->op2_type, move->op2) ? vm::destination::variable : vm::destination::result;
@@ -107,7 +110,10 @@ vm::destination destination_of(const vorn_op* move, vorn_operand temporary)
         const bool plain = move->op1_type == VORN_OPERAND_CV && move->op2_type == VORN_OPERAND_CV && move->result_type == VORN_OPERAND_UNUSED;
         return plain && moves(move[1].op1_type, move[1].op1) ? vm::destination::element : vm::destination::result;
     }
-    if (move->op2_type != VORN_OPERAND_UNUSED || !moves(move->op1_type, move->op1)) return vm::destination::result;
+    if (!moves(move->op1_type, move->op1)) return vm::destination::result;
+    if (reads_place(op) && reads_place(move)) return vm::destination::container;
+    if (move->opcode == VORN_JMPZ || move->opcode == VORN_JMPNZ) return vm::destination::condition;
+    if (move->op2_type != VORN_OPERAND_UNUSED) return vm::destination::result;
     if (move->opcode == VORN_RETURN && !vorn_observer_fcall_enabled()) return vm::destination::caller;
     if (move->opcode == VORN_SEND_VAL) return vm::destination::argument;
     return move->opcode == VORN_SEND_VAL_EX && move->op2.num <= 12 ? vm::destination::unknown_argument : vm::destination::result;
@@ -126,7 +132,7 @@ uint32_t loop_test_of(const vorn_op* test)
 /// Which variant of the instruction does the work of the next one as well; 0: none.
 uint32_t joint_with_next(const vorn_op* op)
 {
-    if (vm::moves_result(op->opcode) && op->result_type == VORN_OPERAND_TMP) return uint32_t(destination_of(op + 1, op->result));
+    if (vm::moves_result(op->opcode) && op->result_type == VORN_OPERAND_TMP) return uint32_t(destination_of(op));
     if (vm::counts(op->opcode) && op->op1_type == VORN_OPERAND_CV && op->result_type == VORN_OPERAND_UNUSED) return loop_test_of(op + 1);
     return 0;
 }

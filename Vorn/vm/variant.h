@@ -54,6 +54,8 @@ enum class destination : uint8_t {
     unknown_argument, // whether it goes by value shows at run time; one of the first 12
     element, // `$list[$i] =`, over a number or the like
     caller, // return
+    condition, // it stays where it is, and the jump that depends on it is made
+    container, // an element or a property is read from it: it is only lent, without a count of its own
 };
 /// Or else it does the comparison that jumps back while a loop goes on.
 struct loop_test {
@@ -81,7 +83,7 @@ constexpr bool counts(uint32_t opcode) { return opcode == VORN_PRE_INC || opcode
 /// In how many ways the opcode can be followed, nothing joined included.
 constexpr uint32_t joint_count(uint32_t opcode)
 {
-    return moves_result(opcode) ? uint32_t(destination::caller) + 1 : counts(opcode) ? std::size(loop_tests) : 1;
+    return moves_result(opcode) ? uint32_t(destination::container) + 1 : counts(opcode) ? std::size(loop_tests) : 1;
 }
 
 struct variant {
@@ -98,6 +100,8 @@ struct variant {
 };
 
 constexpr bool is_binary(variant v) { return is_value(v.op1) && is_value(v.op2); }
+/// An operator: nothing can be read from what it gives.
+constexpr bool is_computation(variant v) { return is_binary(v) && v.to != destination::container; }
 /// A change of a variable, or one that nothing is joined to.
 constexpr bool may_test_loop(variant v) { return !v.test.relation || (v.op1 == CV && !v.result_used); }
 

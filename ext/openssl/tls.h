@@ -49,6 +49,7 @@ struct connection {
     int method;
     bool starts_at_once; // behind connecting or accepting
     bool is_client, is_active, has_begun;
+    bool awaits_goodbye; // encrypted no more, but the peer's last record has not come
     char* url_host; // that the stream was opened with, or null
     host_certificate* hosts; // of a server
     uint32_t host_count;

@@ -169,11 +169,12 @@ bool find_file(vorn_array* entry, const char* member, const char* kind, char* pa
 }
 
 /// A context that holds a host's certificate; null after a warning.
-SSL_CTX* context_of_host(qval* entry, int security_level, string_ref* passphrase)
+SSL_CTX* context_of_host(qval* given, int security_level, string_ref* passphrase)
 {
+    crypto::held_value held(given);
+    qval* entry = &held.value;
     char path[VORN_MAX_PATH], key_path[VORN_MAX_PATH];
     const char* key = path;
-    entry = qval_deref(entry);
     if (entry->type == QVAL_TYPE_ARRAY) {
         key = key_path;
         if (!find_file(entry->arr, "local_cert", "cert chain", path) || !find_file(entry->arr, "local_pk", "private key", key_path)) return nullptr;
@@ -199,8 +200,10 @@ SSL_CTX* context_of_host(qval* entry, int security_level, string_ref* passphrase
 
 bool set_hosts(connection* connection, const options& options, bool persistent, string_ref* passphrase)
 {
-    qval* hosts = options.is_true("SNI_enabled", true) ? options.find("SNI_server_certs") : nullptr;
-    if (!hosts) return true;
+    const qval* given = options.is_true("SNI_enabled", true) ? options.find("SNI_server_certs") : nullptr;
+    if (!given) return true;
+    const crypto::held_value held(given);
+    const qval* hosts = &held.value;
     if (hosts->type != QVAL_TYPE_ARRAY) return warn("SNI_server_certs requires an array mapping host names to cert paths");
     if (!hosts->arr->element_count) return warn("SNI_server_certs host cert array must not be empty");
     connection->hosts = static_cast<host_certificate*>(vorn_pecalloc(hosts->arr->element_count, sizeof(host_certificate), persistent));

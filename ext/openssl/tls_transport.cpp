@@ -153,7 +153,7 @@ int enable(qel_stream* stream, bool activate)
     connection* data = connection_of(stream);
     if (activate && !data->is_active) return data->ssl ? shake_hands(stream) : -1;
     if (!activate && data->is_active) {
-        SSL_shutdown(data->ssl);
+        data->awaits_goodbye = SSL_shutdown(data->ssl) == 0;
         data->is_active = false;
     }
     return -1;
@@ -205,9 +205,30 @@ template <typename Bytes, int Transfer(SSL*, Bytes, int)> ssize_t transfer(qel_s
     }
 }
 
+/// Takes away the record with which the peer ends the encryption: it stands in front of what comes in the clear. False when the time is over.
+bool take_goodbye(connection* data)
+{
+    const socket_mode mode(data, false);
+    const network::time_limit limit = limit_of(data->socket.timeout, mode.was_blocking());
+    for (;;) {
+        uint8_t start[2];
+        const ssize_t length = recv(data->socket.socket, start, sizeof start, MSG_PEEK);
+        const bool is_there = length >= 0 || errno != EAGAIN, is_record = length == 2 && start[0] >= 20 && start[0] <= 23 && start[1] == 3;
+        ERR_clear_error();
+        if (is_there && (!is_record || !is_waiting(SSL_get_error(data->ssl, SSL_shutdown(data->ssl))))) data->awaits_goodbye = false;
+        if (!data->awaits_goodbye || !mode.was_blocking()) return true;
+        if (limit.wait(data->socket.socket, POLLIN) <= 0) return false;
+    }
+}
+
 ssize_t read(qel_stream* stream, char* buffer, size_t count)
 {
-    return connection_of(stream)->is_active ? transfer<void*, SSL_read>(stream, buffer, count) : qel_stream_socket_read(stream, buffer, count);
+    connection* data = connection_of(stream);
+    if (data->is_active) return transfer<void*, SSL_read>(stream, buffer, count);
+    data->socket.timeout_event = data->awaits_goodbye && !take_goodbye(data);
+    if (!data->socket.timeout_event) return qel_stream_socket_read(stream, buffer, count);
+    errno = EAGAIN;
+    return -1;
 }
 ssize_t write(qel_stream* stream, const char* buffer, size_t count)
 {

@@ -11,6 +11,7 @@
 #include "Vorn/api/resources.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/base/owned.h"
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/services.h"
@@ -64,10 +65,11 @@ qval* option(const request& r, const char* name)
     return value ? qval_deref(value) : nullptr;
 }
 
-const vorn_string* text_option(const request& r, const char* name)
+/// None when it is empty or no text. Notifiers and error handlers can set another one while it is in use.
+string_ref text_option(const request& r, const char* name)
 {
     const qval* value = option(r, name);
-    return value && value->type == QVAL_TYPE_STRING && value->str->len ? value->str : nullptr;
+    return string_ref(value && value->type == QVAL_TYPE_STRING && value->str->len ? vorn_string_hold(value->str) : nullptr);
 }
 
 bool flag(const request& r, const char* name, bool otherwise)
@@ -164,9 +166,9 @@ vorn_string* own_headers(const request& r)
 
 void append_request_line(const request& r, smart_str* text)
 {
-    const vorn_string* method = text_option(r, "method");
+    const string_ref method = text_option(r, "method");
     const bool may_choose = !r.is_redirected || (method && (vorn_string_equals_literal(method, "GET") || vorn_string_equals_literal(method, "HEAD")));
-    smart_str_appends(text, method && may_choose ? method->val : "GET");
+    smart_str_appends(text, method && may_choose ? method.c_str() : "GET");
     smart_str_appendc(text, ' ');
     if (r.full_path || flag(r, "request_fulluri", false)) {
         char* path = qel_replace_controlchars(_estrdup(r.path)); // a line end would begin a header
@@ -228,7 +230,7 @@ void send_request(request& r, qel_stream* stream)
 {
     smart_str text = {};
     vorn_string* own = own_headers(r);
-    const vorn_string* content = r.is_redirected ? nullptr : text_option(r, "content");
+    const string_ref content = r.is_redirected ? string_ref() : text_option(r, "content");
     append_request_line(r, &text);
     append_headers(r, own, &text);
     if (content && !has_header(own, "content-length:")) smart_str_append_printf(&text, "Content-Length: %zu\r\n", content->len);
@@ -293,8 +295,8 @@ bool open_tunnel(const request& r, qel_stream* stream)
 /// Null after logging the reason.
 qel_stream* connect(request& r)
 {
-    const vorn_string* proxy = text_option(r, "proxy");
-    r.use_proxy = proxy != nullptr;
+    const string_ref proxy = text_option(r, "proxy");
+    r.use_proxy = proxy;
     if (!r.url->port) r.url->port = uint16_t(default_port(r));
     char* target;
     if (proxy)

@@ -147,6 +147,7 @@ void remove_filters(qel_stream_filter_chain& chain)
 void release_record(qel_stream* stream, int options)
 {
     streams::release_buckets(&record_of(stream)->unsent);
+    stream->flags |= QEL_STREAM_FLAG_FILTERING; // nobody who hears of the end flushes the others: there is nothing to write to
     remove_filters(stream->readfilters);
     remove_filters(stream->writefilters);
     if (qel_stream_wrapper* wrapper = stream->wrapper; wrapper && wrapper->wops->stream_closer) {

@@ -210,28 +210,41 @@ void replace_content(qel_stream_bucket* bucket, const vorn_string* data)
     memcpy(bucket->buf, data->val, data->len);
 }
 
+/// As a count of the caller's own: the object may be of any class.
+qval property_of(vorn_object* object, const char* name)
+{
+    qval buffer, value;
+    qval_set_undef(&buffer);
+    qval_set_null(&value);
+    const qval* found = vorn_read_property(nullptr, object, name, strlen(name), true, &buffer);
+    if (found->type != QVAL_TYPE_UNDEF) qval_copy_deref(&value, found);
+    if (found == &buffer) qval_release(&buffer);
+    return value;
+}
+
 template <auto Add> void add_bucket(vorn_resource* handle, vorn_object* object)
 {
-    qval buffer;
-    qel_stream_bucket_brigade* brigade = brigade_of(handle);
-    if (!brigade) return;
-    qval* property = qval_deref(vorn_read_property(nullptr, object, "bucket", strlen("bucket"), true, &buffer));
-    if (property->type == QVAL_TYPE_NULL) return vorn_argument_value_error(2, "must be an object that has a \"bucket\" property");
-    auto* bucket = static_cast<qel_stream_bucket*>(vorn_fetch_resource_ex(property, "userfilter.bucket", bucket_resource));
-    if (!bucket) return;
-    vorn_resource* holder = property->res;
-
-    if (bucket->brigade) { // added before: that place is given up
-        qel_stream_bucket_unlink(bucket);
-        qel_stream_bucket_delref(bucket);
+    qval holder = property_of(object, "bucket"), data = property_of(object, "data");
+    qel_stream_bucket_brigade* brigade = executor_globals.exception ? nullptr : brigade_of(handle);
+    qel_stream_bucket* bucket = nullptr;
+    if (brigade && holder.type == QVAL_TYPE_NULL)
+        vorn_argument_value_error(2, "must be an object that has a \"bucket\" property");
+    else if (brigade)
+        bucket = static_cast<qel_stream_bucket*>(vorn_fetch_resource_ex(&holder, "userfilter.bucket", bucket_resource));
+    if (bucket) {
+        if (bucket->brigade) { // added before: that place is given up
+            qel_stream_bucket_unlink(bucket);
+            qel_stream_bucket_delref(bucket);
+        }
+        if (data.type == QVAL_TYPE_STRING) {
+            holder.res->ptr = bucket = qel_stream_bucket_make_writeable(bucket);
+            replace_content(bucket, data.str);
+        }
+        Add(brigade, bucket);
+        bucket->refcount++;
     }
-    qval* data = qval_deref(vorn_read_property(nullptr, object, "data", strlen("data"), true, &buffer));
-    if (data->type == QVAL_TYPE_STRING) {
-        holder->ptr = bucket = qel_stream_bucket_make_writeable(bucket);
-        replace_content(bucket, data->str);
-    }
-    Add(brigade, bucket);
-    bucket->refcount++;
+    qval_release(&data);
+    qval_release(&holder);
 }
 
 vorn_object* stream_bucket_new(vorn_resource* handle, vorn_string* data)

@@ -9,13 +9,13 @@
 #include <stdlib.h>
 #include <string.h>
 #include <strings.h>
-#include <syslog.h>
 
 #include <initializer_list>
 #include <utility>
 
 #include "Vorn/base/string.h"
 #include "Vorn/language/ini.h"
+#include "main/directives.h"
 #include "sapi/ruk/ruk.h"
 
 ruk_global_conf_record ruk_global_conf = {
@@ -137,11 +137,10 @@ const char* ruk_conf_set_level(const char* text, void* field)
 
 const char* ruk_conf_set_facility(const char* text, void* field)
 {
-    constexpr named_value facilities[] = { { "AUTH", LOG_AUTH }, { "AUTHPRIV", LOG_AUTHPRIV }, { "CRON", LOG_CRON }, { "DAEMON", LOG_DAEMON },
-        { "FTP", LOG_FTP }, { "KERN", LOG_KERN }, { "LPR", LOG_LPR }, { "MAIL", LOG_MAIL }, { "NEWS", LOG_NEWS }, { "SYSLOG", LOG_SYSLOG },
-        { "USER", LOG_USER }, { "UUCP", LOG_UUCP }, { "LOCAL0", LOG_LOCAL0 }, { "LOCAL1", LOG_LOCAL1 }, { "LOCAL2", LOG_LOCAL2 },
-        { "LOCAL3", LOG_LOCAL3 }, { "LOCAL4", LOG_LOCAL4 }, { "LOCAL5", LOG_LOCAL5 }, { "LOCAL6", LOG_LOCAL6 }, { "LOCAL7", LOG_LOCAL7 } };
-    return set_named(facilities, text, field, "invalid value");
+    const int facility = qel_syslog_facility(text);
+    if (facility < 0) return "invalid value";
+    *static_cast<int*>(field) = facility;
+    return nullptr;
 }
 
 const char* ruk_conf_set_core_limit(const char* text, void* field)

@@ -366,29 +366,44 @@ bool says_something(fastcgi_request* request)
     return result > 0 || (result < 0 && errno == EAGAIN && wait_for_input(request->connection, patience * 1000) && receive(request, 0) > 0);
 }
 
-/// Waits as long as it takes, or until the worker is to stop. The signal that asks for it is held back until the wait has begun: it cannot come
-/// unnoticed between the look at the flag and the wait.
-bool wait_while_wanted(int connection)
+int64_t milliseconds()
+{
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return now.tv_sec * 1000 + now.tv_nsec / 1000000;
+}
+
+/// Whether others come first. There may be more kept connections than workers: each has its worker for a second, and longer while nobody waits.
+bool has_had_its_turn(const fastcgi_request* request)
+{
+    return milliseconds() - request->accepted >= 1000 && wait_for_input(request->listening_socket, 0);
+}
+
+/// Whether the connection has something to say, while its turn lasts and the worker is not to stop. The signal that asks for the stop is held back
+/// until the wait has begun: it cannot come unnoticed between the look at the flag and the wait.
+bool wait_while_wanted(const fastcgi_request* request)
 {
     sigset_t quit, before;
     sigemptyset(&quit);
     sigaddset(&quit, SIGQUIT);
     sigprocmask(SIG_BLOCK, &quit, &before);
-    pollfd input = { connection, POLLIN, 0 };
-    int result = -1;
-    while (!shutdown_asked && result < 0) {
-        result = ppoll(&input, 1, nullptr, &before);
-        if (result < 0 && errno != EINTR) break;
+    pollfd input = { request->connection, POLLIN, 0 };
+    const timespec turn = { 1, getpid() % 100 * 1000000 }; // not all workers at the same time
+    bool goes_on = true, has_input = false;
+    while (goes_on && !has_input && !shutdown_asked) {
+        const int result = ppoll(&input, 1, &turn, &before);
+        has_input = result > 0;
+        goes_on = result < 0 ? errno == EINTR : has_input || !has_had_its_turn(request);
     }
     sigprocmask(SIG_SETMASK, &before, nullptr);
-    return result > 0 && !shutdown_asked;
+    return has_input || wait_for_input(request->connection, 0); // it may have come just now
 }
 
 /// Whether the next request comes on a kept connection. What is left of the last one's body is skipped.
 bool goes_on(fastcgi_request* request)
 {
     size_t skipped = size_t(request->body_left) + size_t(request->body_padding);
-    while (!shutdown_asked) {
+    for (;;) {
         const size_t part = std::min(skipped, unread_input(request));
         request->input_position += part;
         skipped -= part;
@@ -400,10 +415,9 @@ bool goes_on(fastcgi_request* request)
             continue;
         }
         ptrdiff_t result = receive(request, MSG_DONTWAIT);
-        if (result < 0 && errno == EAGAIN && wait_while_wanted(request->connection)) result = receive(request, 0);
+        if (result < 0 && errno == EAGAIN && wait_while_wanted(request)) result = receive(request, 0);
         if (result <= 0) return false;
     }
-    return false;
 }
 
 /// A connection that a request can be read from, or -1 when no more are wanted or possible.
@@ -423,9 +437,10 @@ int next_connection(fastcgi_request* request)
             layer_log(RUK_ERROR, "Connection disallowed: IP address '%s' has been dropped.", fastcgi_last_client_address());
             close(request->connection);
             request->connection = -1;
-        } else if (says_something(request))
+        } else if (says_something(request)) {
+            request->accepted = milliseconds();
             return request->connection;
-        else
+        } else
             fastcgi_close(request, true, false);
     }
 }
@@ -660,7 +675,9 @@ int fastcgi_finish(fastcgi_request* request, bool force)
 {
     if (request->connection < 0) return 1;
     const int result = fastcgi_end(request);
-    if (shutdown_asked) request->keep = false; // right behind the answer, so that the web server sends nothing more
+    // Right behind the answer, so that the web server sends nothing more; when it has been faster, its next request is answered, too.
+    const bool is_whole = has_come_whole(request), is_last = shutdown_asked || (is_whole && has_had_its_turn(request));
+    if (is_last && !(is_whole && wait_for_input(request->connection, 0))) request->keep = false;
     fastcgi_close(request, force, true);
     return result;
 }
@@ -675,12 +692,10 @@ void fastcgi_close(fastcgi_request* request, bool force, bool clear)
     if (!force && !has_come_whole(request)) {
         // Closing while something is unread would take the answer away from a peer that has not read it yet.
         shutdown(request->connection, SHUT_WR);
-        timespec now;
-        clock_gettime(CLOCK_MONOTONIC, &now);
-        const auto milliseconds = [&now] { return now.tv_sec * 1000 + now.tv_nsec / 1000000; };
-        for (const int64_t end = milliseconds() + patience * 1000; milliseconds() < end; clock_gettime(CLOCK_MONOTONIC, &now)) {
+        const int64_t end = milliseconds() + patience * 1000;
+        for (int64_t left; (left = end - milliseconds()) > 0;) {
             request->input_position = request->input_end = 0;
-            if (!wait_for_input(request->connection, int(end - milliseconds())) || receive(request, 0) <= 0) break;
+            if (!wait_for_input(request->connection, int(left)) || receive(request, 0) <= 0) break;
         }
     }
     close(request->connection);
@@ -690,7 +705,6 @@ void fastcgi_close(fastcgi_request* request, bool force, bool clear)
 }
 
 bool fastcgi_is_closed(const fastcgi_request* request) { return request->connection < 0; }
-void fastcgi_set_keep(fastcgi_request* request, bool keep) { request->keep = keep; }
 
 // --- Parameters
 

@@ -43,6 +43,7 @@ struct fastcgi_request {
     enum { BUFFER_SIZE = 8192, END_SIZE = 16 };
     int listening_socket;
     int connection; // -1: none
+    int64_t accepted; // when it was, in milliseconds
     int id;
     bool keep; // the connection, for the next request
     bool ended; // the web server waits for nothing more: what is written is dropped
@@ -82,7 +83,6 @@ int fastcgi_end(fastcgi_request* request);
 int fastcgi_finish(fastcgi_request* request, bool force);
 void fastcgi_close(fastcgi_request* request, bool force, bool clear_parameters);
 bool fastcgi_is_closed(const fastcgi_request* request);
-void fastcgi_set_keep(fastcgi_request* request, bool keep);
 
 /// --- Parameters
 constexpr uint32_t fastcgi_param_hash(const char* name, size_t length)

@@ -1,6 +1,7 @@
 /* The FastCGI process manager's entry: the command line, the queries that need no pools, and the way to the master's and the workers' work.
 
    The runtime starts once, in the master. Workers are forks of it, so nothing of it has to be loaded again. */
+#include <fcntl.h>
 #include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -145,6 +146,15 @@ void report_start(bool success)
     ruk_globals.report_pipe[1] = 0;
 }
 
+/// Whoever starts daemons may close the standard streams: a log or a connection that took their numbers would get what belongs into them.
+void open_standard_streams()
+{
+    int descriptor;
+    do descriptor = open("/dev/null", O_RDWR);
+    while (descriptor >= 0 && descriptor <= STDERR_FILENO);
+    if (descriptor >= 0) close(descriptor);
+}
+
 int run(int count, char** words, command_line& command)
 {
     front_end.additional_functions = nullptr;
@@ -170,6 +180,7 @@ int run(int count, char** words, command_line& command)
 
 int main(int count, char** words)
 {
+    open_standard_streams();
     signal(SIGPIPE, SIG_IGN);
     if (ruk_signals_init_mask() < 0 || ruk_signals_block() < 0) ruk_error_log(RUK_WARNING, "Could die in the case of too early reload signal");
     ruk_error_log(RUK_DEBUG, "Blocked some signals");

@@ -129,17 +129,21 @@ census count_workers(ruk_pool* pool)
     unsigned queue = 0;
     if (pool->listen_domain == RUK_INET && ruk_socket_get_listening_queue(pool->listening_socket, &queue, nullptr)) queue = 0;
     census result = {};
+    int starting = 0; // busy, but not with visitors
     const bool locked = ruk_scoreboard_lock_for_update(pool->scoreboard);
     for (ruk_child* child = pool->children; child; child = child->next) {
         if (!ruk_request_slot_idle(child)) {
+            const ruk_scoreboard_slot* slot = ruk_scoreboard_slot_of_child(child);
             result.active++;
+            starting += slot && !slot->stage;
             continue;
         }
         result.idle++;
         if (!result.longest_idle || timercmp(&child->started, &result.longest_idle->started, <)) result.longest_idle = child;
     }
     if (locked)
-        ruk_scoreboard_apply_and_unlock(result.idle, result.active, static_cast<int>(queue), -1, -1, -1, 0, RUK_SCOREBOARD_SET, pool->scoreboard);
+        ruk_scoreboard_apply_and_unlock(
+            result.idle, result.active - starting, static_cast<int>(queue), -1, -1, -1, 0, RUK_SCOREBOARD_SET, pool->scoreboard);
     return result;
 }
 

@@ -294,12 +294,15 @@ void ruk_scoreboard_slot_free(ruk_child* child)
 {
     ruk_scoreboard_slot* slot = ruk_scoreboard_slot_of_child(child);
     if (!slot) return;
+    const int stage = slot->stage;
     if (slot->used) *slot = {};
     child->pool->scoreboard->free_slot = child->slot;
     // It may have been reading what the others do, or the pool that its own reports.
     if (!child->pid) return;
     free_locks_of(child->pool->scoreboard, child->pid);
     if (child->pool->shared) free_locks_of(child->pool->shared->scoreboard, child->pid);
+    if (stage)
+        ruk_scoreboard_change(-(stage == RUK_STAGE_IDLE), -(stage > RUK_STAGE_IDLE), 0, 0, 0, 0, 0, RUK_SCOREBOARD_ADD, child->pool->scoreboard);
 }
 
 void ruk_scoreboard_slot_attach(ruk_child* child, pid_t pid)

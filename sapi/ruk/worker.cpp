@@ -99,10 +99,9 @@ int serve(fastcgi_request* request, int max_requests)
             fastcgi_finish(request, true);
             return 70;
         }
-        if (count == max_requests) fastcgi_set_keep(request, false);
+        if (count == max_requests) fastcgi_stop_accepting();
         guarded(answer);
         end_request();
-        if (count == max_requests) break;
     }
     return 0;
 }

@@ -23,6 +23,7 @@ refused = {
     'array name': pool + 'values[a] = 1',
     'syntax': pool + 'user = "open',
     'log_limit': pool + '[global]\nlog_limit = 511',
+    'facility': pool + '[global]\nsyslog.facility = security',
     'events': pool + '[global]\nevents.mechanism = kqueue',
     'ondemand': pool.replace('static', 'ondemand') + '[global]\nevents.mechanism = POLL',
     'negative': pool + 'pm.max_children = -5',

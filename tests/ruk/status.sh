@@ -54,6 +54,11 @@ with Manager(settings) as manager:
         text = kept.request(dict(REQUEST_METHOD='GET', SCRIPT_FILENAME='/none', SCRIPT_NAME=uri), keep=True)[0]
     print('over one connection:', *re.findall(r'(?:conn|active processes): +\d+', text))
 
+with Manager('pm = static\npm.max_children = 1\npm.max_requests = 1\npm.status_path = /status') as manager:
+    for _ in range(4):
+        text = page(manager, '/status')[1]
+    print('one after the other:', *re.findall(r'active processes: +\d+', text))
+
 with Manager('pm = static\npm.max_children = 1\nlisten.allowed_clients = 10.9.8.7,nonsense\ncatch_workers_output = yes', tcp=True) as manager:
     print('refused:', Connection(manager.address).record())
 log = open('error.log').read() + open('stderr.log').read()

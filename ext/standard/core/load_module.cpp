@@ -5,6 +5,7 @@
 #include "ext/standard/core/load_module.h"
 
 #include <dlfcn.h>
+#include <link.h>
 #include <string.h>
 
 #include "Vorn/api/function.h"
@@ -154,7 +155,10 @@ void dl_minfo(vorn_module_entry*) { qel_info_print_table_row(2, "Dynamic Library
 
 bool qel_library_is_loaded(const char* name)
 {
-    void* handle = dlopen(name, RTLD_LAZY | RTLD_NOLOAD);
-    if (handle) dlclose(handle);
-    return handle != nullptr;
+    // dlopen() knows as well, but searches the file system first.
+    const auto has_name = [](dl_phdr_info* library, size_t, void* name) {
+        const char* slash = strrchr(library->dlpi_name, '/');
+        return int{ strcmp(slash ? slash + 1 : library->dlpi_name, static_cast<const char*>(name)) == 0 };
+    };
+    return dl_iterate_phdr(has_name, const_cast<char*>(name)) != 0;
 }

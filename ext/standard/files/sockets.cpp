@@ -135,6 +135,7 @@ vorn_resource* accept_client(vorn_resource* handle, std::optional<double> timeou
 {
     qel_stream *server = files::stream_of(handle), *client = nullptr;
     if (!server) return nullptr;
+    const stream_hold hold(server);
     timeval limit = time_limit(timeout);
     vorn_string *name = nullptr, *error = nullptr;
     const int status = qel_stream_xport_accept(server, &client, peer_name ? &name : nullptr, nullptr, nullptr, &limit, &error);
@@ -207,7 +208,9 @@ vorn_string* receive_from(vorn_resource* handle, int64_t length, int64_t flags, 
 {
     constexpr int64_t largest_packet = 16 << 20; // no socket gives more at once
     qel_stream* stream = files::stream_of(handle);
-    if (!stream || (address && !address.set_null())) return nullptr;
+    if (!stream) return nullptr;
+    const stream_hold hold(stream); // what the variable had before may close it
+    if (address && !address.set_null()) return nullptr;
     if (length <= 0) {
         vorn_argument_value_error(2, "must be greater than 0");
         return nullptr;
@@ -254,6 +257,7 @@ void enable_crypto(vorn_resource* handle, bool enable, std::optional<int64_t> me
 {
     qel_stream* stream = files::stream_of(handle);
     if (!stream) return;
+    const stream_hold hold(stream);
     qval_set_bool(return_value, false);
     if (enable) {
         if (!method) method = method_of_context(stream);

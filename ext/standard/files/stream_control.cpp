@@ -8,6 +8,7 @@
 #include "Vorn/api/engine.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
+#include "Vorn/base/owned.h"
 #include "ext/standard/files/files.h"
 #include "main/errors.h"
 
@@ -42,16 +43,19 @@ void call_user_notifier(
 
 void release_callable(qel_stream_notifier* notifier) { qval_clear(&notifier->ptr); }
 
-/// [wrapper => [option => value]]; false after throwing. What stands before the fault is kept.
+/// [wrapper => [option => value]]; false after throwing. What stands before the fault is kept. Both levels are held: an option's old value can
+/// be an object whose destructor changes a variable that the array refers to.
 bool apply_options(qel_stream_context* context, vorn_array* options)
 {
+    const array_ref all(vorn_array_hold(options));
     for (vorn_element wrapper : elements(options)) {
         qval* values = qval_deref(const_cast<qval*>(&wrapper.val));
         if (!wrapper.key || values->type != QVAL_TYPE_ARRAY) {
             vorn_value_error("Options should have the form [\"wrappername\"][\"optionname\"] = $value");
             return false;
         }
-        for (vorn_element option : elements(values->arr))
+        const array_ref own(vorn_array_hold(values->arr));
+        for (vorn_element option : elements(own))
             if (option.key) qel_stream_context_set_option(context, wrapper.key->val, option.key->val, const_cast<qval*>(&option.val));
     }
     return true;
@@ -185,10 +189,15 @@ bool stream_filter_remove(vorn_resource* handle)
 {
     auto* filter = static_cast<qel_stream_filter*>(vorn_fetch_resource(handle, "stream filter", qel_file_le_stream_filter()));
     if (!filter) return false;
-    if (_qel_stream_filter_flush(filter, 1) != 0) {
+    const auto refuse = [] {
         qel_error_docref(nullptr, E_WARNING, "Unable to flush filter, not removing");
         return false;
-    }
+    };
+    if (!filter->chain) return refuse();
+    stream_hold hold(filter->chain->stream);
+    const int status = _qel_stream_filter_flush(filter, 1);
+    if (handle->ptr != filter) return true; // script code has done it meanwhile
+    if (status != 0) return refuse();
     vorn_list_close(handle);
     qel_stream_filter_remove(filter, 1);
     return true;

@@ -292,6 +292,7 @@ void qel_flock_common(qel_stream* stream, int64_t operation, uint32_t operation_
     constexpr int operations[] = { 0, LOCK_SH, LOCK_EX, LOCK_UN };
     const int64_t wanted = operation & 3;
     if (!wanted) return vorn_argument_value_error(operation_arg_num, "must be one of LOCK_SH, LOCK_EX, or LOCK_UN");
+    const stream_hold hold(stream); // what the variable had before may close it
     const reference blocked = { would_block ? would_block->ref : nullptr };
     if (blocked && !blocked.set(int64_t(0))) return;
     const bool no_wait = operation & script_lock_no_wait;

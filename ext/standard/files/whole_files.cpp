@@ -140,6 +140,8 @@ std::optional<int64_t> file_put_contents(path filename, qval* data, int64_t flag
 {
     qel_stream* source = data->type == QVAL_TYPE_RESOURCE ? files::stream_of(data->res) : nullptr;
     if (data->type == QVAL_TYPE_RESOURCE && !source) return {};
+    std::optional<stream_hold> hold; // opening the file can run script code
+    if (source) hold.emplace(source);
     qel_stream_context* context;
     if (!files::find_context(given_context, &context, flags & no_default_context)) return {};
 
