@@ -260,7 +260,9 @@ void vorn_objects_store_mark_destructed(vorn_objects_store* store)
     }
 }
 
-static void free_storage(vorn_objects_store* store, bool fast_shutdown, bool only_generators)
+namespace {
+
+void free_storage(vorn_objects_store* store, bool fast_shutdown, bool only_generators)
 {
     for (uint32_t i = store->top; i-- > 1;) {
         vorn_object* object = store->object_buckets[i];
@@ -272,6 +274,7 @@ static void free_storage(vorn_objects_store* store, bool fast_shutdown, bool onl
         object->handlers->free_obj(object);
     }
 }
+} // namespace
 
 void vorn_objects_store_free_object_storage(vorn_objects_store* store, bool fast_shutdown)
 {
