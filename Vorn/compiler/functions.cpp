@@ -263,20 +263,27 @@ void check_function_name(vorn_string* unqualified_name, vorn_string* name, vorn_
 /// Enters the function under a key of its own, from which the declaring instruction takes it.
 vorn_string* add_runtime_definition(vorn_op_array* op_array, const vorn_string* lc_name, uint32_t lineno)
 {
-    // Code that is compiled over and over, such as a loop's eval(), finds the first key free each time.
     uint32_t& counter = compiler_globals.runtime_key_counter;
+    const auto enter = [&] {
+        string_ref key(vorn_build_runtime_definition_key(lc_name, lineno));
+        return vorn_hash_add_ptr(compiler_globals.function_table, key, op_array) ? std::move(key) : string_ref();
+    };
+    // Code that is compiled over and over, such as a loop's eval(), finds the same keys free each time: they are numbered within the source,
+    // in a few series, since closures of the last rounds may still be in use.
+    qval unnamed;
+    qval_set_null(&unnamed);
+    vorn_array* seen = &compiler_globals.file_context.seen_symbols;
+    const auto number = uint32_t(seen->next_free_key);
+    vorn_hash_next_index_insert(seen, &unnamed);
     const uint32_t next = counter;
-    counter = 0;
-    vorn_string* first_key = vorn_build_runtime_definition_key(lc_name, lineno);
-    const bool is_free = vorn_hash_add_ptr(compiler_globals.function_table, first_key, op_array);
-    counter = next + is_free;
-    if (is_free) return first_key;
-    vorn_string_release(first_key);
-    for (;;) {
-        vorn_string* key = vorn_build_runtime_definition_key(lc_name, lineno);
-        if (vorn_hash_add_ptr(compiler_globals.function_table, key, op_array)) return key;
-        vorn_string_release(key);
+    string_ref key;
+    for (uint32_t series = 0; series < 4 && !key; series++) {
+        counter = number + (series << 24);
+        key = enter();
     }
+    counter = next + (key ? 1 : 0);
+    while (!key) key = enter();
+    return key.give_away();
 }
 
 void declare_function(znode* result, vorn_op_array* op_array, vorn_ast_decl* decl, bool toplevel)

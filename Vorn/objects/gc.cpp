@@ -102,7 +102,12 @@ template <typename Visit> void each_child(vorn_refcounted* payload, Visit visit)
         int count = 0;
         vorn_array* table = object->handlers->get_gc(object, &slots, &count);
         visit_cells(slots, count);
-        if (table) visit_table(table);
+        if (!table) return;
+        // Others can hold the object's own table, too: clones, and arrays made from the object.
+        if (table == object->properties && !(table->header.type_info & (VORN_NOT_COLLECTABLE | VORN_IMMUTABLE)))
+            visit(&table->header);
+        else
+            visit_table(table);
         break;
     }
     case QVAL_TYPE_ARRAY: visit_table(reinterpret_cast<vorn_array*>(payload)); break;
@@ -221,6 +226,20 @@ void spare_dying()
     for (size_t i = 0; i < garbage.size(); i++)
         if (colour(garbage[i]) == PURPLE) garbage[kept++] = garbage[i];
     garbage.cut(kept);
+}
+
+/// How many values there are in the garbage. An object and its table count as one.
+uint32_t count_garbage()
+{
+    size_t count = garbage.size();
+    for (size_t i = 0; i < garbage.size(); i++) {
+        if ((garbage[i]->type_info & 15) != QVAL_TYPE_OBJECT) continue;
+        vorn_array* table = reinterpret_cast<vorn_object*>(garbage[i])->properties;
+        if (!table || colour(&table->header) != PURPLE) continue;
+        paint(&table->header, BLACK); // so that it is taken off once
+        count--;
+    }
+    return uint32_t(count);
 }
 
 /// The values that weak maps kept for garbage move to the list: they are released when the garbage is.
@@ -408,8 +427,8 @@ int vorn_gc_collect_cycles()
         _vorn_hash_init(&values, 0, qval_ptr_dtor, false);
         spare_dying();
         end_weak_references(&values);
+        freed = count_garbage();
         run_destructors();
-        freed = uint32_t(garbage.size());
         free_garbage(&values);
     }
     for (payload_list* list : { &garbage, &pending, &dying }) list->free();

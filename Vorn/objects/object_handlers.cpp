@@ -375,11 +375,7 @@ vorn_array* vorn_std_get_gc(vorn_object* object, qval** slots, int* count)
     *slots = nullptr;
     *count = 0;
     if (object->handlers->get_properties != vorn_std_get_properties) return object->handlers->get_properties(object);
-    if (object->properties) {
-        // The collector takes counts off what the table holds: that must not happen to a table of two owners.
-        if (!vorn_array_is_immutable(object->properties)) vorn_separate_object_properties(object);
-        return object->properties;
-    }
+    if (object->properties) return object->properties;
     if (object->ce->default_properties_count) {
         *slots = object->properties_table;
         *count = object->ce->default_properties_count;

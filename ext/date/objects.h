@@ -83,7 +83,6 @@ inline qval copied_properties(vorn_object* object)
 /// For get_gc handlers of classes that show more properties than they hold.
 inline vorn_array* held_properties(vorn_object* object, qval** slots, int* count)
 {
-    if (object->properties && !vorn_array_is_immutable(object->properties)) vorn_separate_object_properties(object);
     *slots = object->properties_table;
     *count = object->properties ? 0 : object->ce->default_properties_count;
     return object->properties;

@@ -164,6 +164,22 @@ struct writer {
         return true;
     }
 
+    /// Letters beyond ASCII come in rows. Writes them by their numbers up to a bad one, or for a while; returns where it ended.
+    size_t write_row(const unsigned char* bytes, size_t length, size_t cursor)
+    {
+        constexpr size_t most = 128, longest = 12; // two bytes become six
+        const size_t end = std::min(length, cursor + most), room = (end - cursor) * 3 + longest;
+        char *const begin = smart_str_extend(text, room), *to = begin;
+        for (size_t next = cursor; cursor < end && bytes[cursor] >= 0x80; cursor = next) {
+            int status;
+            const uint32_t character = qel_next_utf8_char(bytes, length, &next, &status);
+            if (status != 0) break;
+            to += escape_by_number(character, to).size();
+        }
+        text->s->len -= room - size_t(to - begin);
+        return cursor;
+    }
+
     int write_string(const char* characters, size_t length)
     {
         const size_t begin = smart_str_length(text);
@@ -173,6 +189,14 @@ struct writer {
         for (;;) {
             while (cursor < length && !needs_attention[bytes[cursor]]) cursor++;
             if (cursor == length) break;
+            if (bytes[cursor] >= 0x80 && !has(JSON_UNESCAPED_UNICODE)) {
+                smart_str_appendl(text, characters + copied, cursor - copied);
+                copied = write_row(bytes, length, cursor);
+                if (copied > cursor) {
+                    cursor = copied;
+                    continue;
+                }
+            }
             const size_t start = cursor;
             char buffer[12];
             std::string_view written;

@@ -155,7 +155,8 @@ vorn_array* openssl_x509_parse(qval* certificate, bool short_names)
     qval result;
     qval_set_array(&result, vorn_new_array(16));
     char* line = X509_NAME_oneline(X509_get_subject_name(handle), nullptr, 0);
-    add_assoc_string(&result, "name", line);
+    if (!line) drain_errors(); // longer than the library puts into one line
+    add_assoc_string(&result, "name", line ? line : "");
     OPENSSL_free(line);
     add_name(&result, "subject", X509_get_subject_name(handle), short_names);
     char hash[32];

@@ -136,11 +136,12 @@ bool is_private(const EVP_PKEY* handle)
 
 key key_of_object(EVP_PKEY* handle, part wanted)
 {
+    EVP_PKEY_up_ref(handle);
+    key result = handle; // warnings run script code, which can drop the object
     const bool holds_private = is_private(handle);
     if (wanted == part::private_key && !holds_private) return warn("Supplied key param is a public key"), key();
     if (wanted == part::public_key && holds_private) return warn("Don't know how to get public key from this private key"), key();
-    EVP_PKEY_up_ref(handle);
-    return handle;
+    return result;
 }
 
 key public_key_of(X509* certificate)
@@ -248,9 +249,10 @@ signing_request request_from(qval* value)
 
 // --- Keys
 
-key key_from(qval* value, part wanted, std::optional<std::string_view> passphrase, uint32_t argument)
+key key_from(qval* given, part wanted, std::optional<std::string_view> passphrase, uint32_t argument)
 {
-    value = qval_deref(value);
+    held_value held(given);
+    qval* value = &held.value;
     string_ref phrase;
     if (value->type == QVAL_TYPE_ARRAY) {
         qval* first = vorn_hash_index_find(value->arr, 0);
@@ -340,14 +342,15 @@ certificate_list certificates_in_file(std::string_view name, uint32_t argument)
     return warn("No certificates in file, %s", path), certificate_list();
 }
 
-certificate_list certificates_from(qval* value, const origin& from, bool* is_complete)
+certificate_list certificates_from(qval* given, const origin& from, bool* is_complete)
 {
+    held_value held(given);
+    qval* value = &held.value;
     certificate_list result = sk_X509_new_null();
     const auto add = [&](qval* each, bool in_array) {
         certificate handle = certificate_from(each, { from.argument, from.option, in_array });
         return handle && sk_X509_push(result, handle.give_away()) > 0;
     };
-    value = qval_deref(value);
     *is_complete = true;
     if (value->type != QVAL_TYPE_ARRAY)
         *is_complete = add(value, false);

@@ -98,6 +98,15 @@ inline string_ref text_of(qval* value)
     return string_ref(value->type == QVAL_TYPE_STRING ? vorn_string_hold(value->str) : qval_try_get_string_func(value));
 }
 
+/// A value as it is now, held while this lives: script code can change what references in options lead to.
+struct held_value {
+    qval value;
+
+    explicit held_value(const qval* source) { qval_copy_deref(&value, source); }
+    held_value(const held_value&) = delete;
+    ~held_value() { qval_release(&value); }
+};
+
 // --- Errors
 
 /// Moves the library's errors to where openssl_error_string() finds them.

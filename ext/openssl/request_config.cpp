@@ -22,12 +22,6 @@ qval* option(vorn_array* options, const char* name, int type)
     return value && (!type || value->type == type) ? value : nullptr;
 }
 
-const char* text_option(vorn_array* options, const char* name, const char* otherwise)
-{
-    const qval* value = option(options, name, QVAL_TYPE_STRING);
-    return value ? value->str->val : otherwise;
-}
-
 /// Kinds of objects that the file defines beside the library's own. They stay known to the process.
 bool define_objects(const request_config& config)
 {
@@ -116,6 +110,15 @@ const char* request_config::value(const char* in_section, const char* name) cons
     const char* result = NCONF_get_string(file, in_section, name);
     ERR_pop_to_mark(); // a value that is missing is no error
     return result;
+}
+
+const char* request_config::text_option(vorn_array* options, const char* name, const char* otherwise)
+{
+    const qval* value = option(options, name, QVAL_TYPE_STRING);
+    if (!value) return otherwise;
+    string_ref& text = texts[text_count++];
+    text = string_ref(vorn_string_hold(value->str));
+    return text.c_str();
 }
 
 bool request_config::read(vorn_array* options)

@@ -7,7 +7,7 @@ namespace crypto {
 
 enum key_type { KEYTYPE_RSA = 0, KEYTYPE_DSA = 1, KEYTYPE_DH = 2, KEYTYPE_EC = 3 };
 
-/// Texts belong to the options or to the file.
+/// Texts belong to the file, or are held here: script code can change the options.
 struct request_config {
     configuration file;
     bool is_missing = false; // the default file, as on small systems: it counts as empty
@@ -28,6 +28,11 @@ struct request_config {
     const char* value(const char* in_section, const char* name) const;
     /// A new private key; null after a warning or drain_errors().
     key generate_key() const;
+
+private:
+    const char* text_option(vorn_array* options, const char* name, const char* otherwise);
+    string_ref texts[6];
+    int text_count = 0;
 };
 
 /// A key from the context's parameters, or of its kind; null after drain_errors().

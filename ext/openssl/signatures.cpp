@@ -77,6 +77,17 @@ const EVP_CIPHER* sealing_cipher(vorn_string* name)
     return cipher;
 }
 
+/// The most that the reader's key makes of a key for the cipher, which can be more than its own size; 0 when it cannot encrypt.
+size_t encrypted_key_length(EVP_PKEY* reader, const EVP_CIPHER* cipher)
+{
+    const key_context context = EVP_PKEY_CTX_new(reader, nullptr);
+    constexpr uint8_t sample[EVP_MAX_KEY_LENGTH] = {};
+    size_t length = 0;
+    const bool is_known = context && EVP_PKEY_encrypt_init(context) > 0
+        && EVP_PKEY_encrypt(context, nullptr, &length, sample, size_t(EVP_CIPHER_get_key_length(cipher))) > 0;
+    return is_known ? length : 0;
+}
+
 constexpr char needs_iv[] = "cannot be null for the chosen cipher algorithm";
 
 using cipher_context = owned<EVP_CIPHER_CTX, EVP_CIPHER_CTX_free>;
@@ -128,7 +139,9 @@ std::optional<int64_t> openssl_seal(
     heap_array<EVP_PKEY*> handles(count);
     for (int i = 0; i < count; i++) {
         handles[i] = sk_EVP_PKEY_value(readers, i);
-        keys[i] = new_output(size_t(EVP_PKEY_get_size(handles[i])));
+        const size_t length = encrypted_key_length(handles[i], cipher);
+        if (!length) return failed(), std::nullopt;
+        keys[i] = new_output(length);
         buffers[i] = bytes_of(keys[i]);
     }
 

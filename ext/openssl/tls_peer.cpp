@@ -124,11 +124,8 @@ bool verify_peer(qel_stream* stream, X509* peer)
         if (!is_accepted) return warn("Could not verify peer: code:%d %s", int(code), X509_verify_cert_error_string(code));
     }
     if (fingerprints) {
-        qval held; // warnings run script code
-        qval_copy(&held, fingerprints);
-        const bool match = check_fingerprints(peer, &held);
-        qval_release(&held);
-        if (!match) return false;
+        const crypto::held_value held(fingerprints);
+        if (!check_fingerprints(peer, &held.value)) return false;
     }
     if (!checks_name) return true;
     const string_ref given = options.text("peer_name");

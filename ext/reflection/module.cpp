@@ -56,8 +56,6 @@ vorn_array* reflection_gc_table(vorn_object* object, qval** slots, int* count)
     vorn_get_gc_buffer* buffer = vorn_get_gc_buffer_create();
     vorn_get_gc_buffer_add(buffer, &record->held);
     if (record->keeper) vorn_get_gc_buffer_add_object(buffer, record->keeper);
-    // The collector takes counts off what the table holds: that must not happen to a table of two owners.
-    if (object->properties && !vorn_array_is_immutable(object->properties)) vorn_separate_object_properties(object);
     for (int32_t slot = 0; !object->properties && slot < object->ce->default_properties_count; slot++)
         vorn_get_gc_buffer_add(buffer, object->properties_table + slot);
     vorn_get_gc_buffer_use(buffer, slots, count);

@@ -170,15 +170,14 @@ int files_read(void** data, vorn_string* id, vorn_string** value, int64_t)
     files->size = size_t(status.st_size);
     *value = vorn_empty_string;
     if (!files->size) return 0;
-    vorn_string* text = vorn_string_alloc(files->size, false);
+    string_ref text(vorn_string_alloc(files->size, false));
     const ssize_t length = pread(files->fd, text->val, text->len, 0);
     const int error = errno;
     if (length == ssize_t(text->len)) {
         text->val[text->len] = 0;
-        *value = text;
+        *value = text.give_away();
         return 0;
     }
-    vorn_string_release(text);
     if (length < 0)
         qel_error_docref(nullptr, E_WARNING, "Read failed: %s (%d)", strerror(error), error);
     else
@@ -257,9 +256,8 @@ int files_id_exists(void** data, vorn_string* id)
 vorn_string* files_create_sid(void** data)
 {
     for (int tries = 0; tries < 4; tries++) {
-        vorn_string* id = qel_session_create_id(data);
-        if (!id || files_id_exists(data, id) != 0) return id;
-        vorn_string_release(id);
+        string_ref id(qel_session_create_id(data));
+        if (!id || files_id_exists(data, id) != 0) return id.give_away();
     }
     return nullptr;
 }

@@ -198,9 +198,8 @@ vorn_string* session_id(vorn_string* id)
 vorn_string* create_unused_id()
 {
     for (int tries = 0; tries < 3; tries++) {
-        vorn_string* id = create_sid();
-        if (!id || !can_validate() || ps_globals.handler->validate_sid(&ps_globals.handler_data, id) != 0) return id;
-        vorn_string_release(id);
+        string_ref id(create_sid());
+        if (!id || !can_validate() || ps_globals.handler->validate_sid(&ps_globals.handler_data, id) != 0) return id.give_away();
     }
     return nullptr;
 }

@@ -244,18 +244,16 @@ int sessions::session_activate()
     }
 
     session_vars_reset();
-    vorn_string* data = nullptr;
-    if (ps_globals.handler->read(&ps_globals.handler_data, held_id(), &data, ps_globals.gc_maxlifetime) != 0) {
-        if (data) vorn_string_release(data);
-        return give_up("Failed to read session data");
-    }
+    vorn_string* stored = nullptr;
+    const int result = ps_globals.handler->read(&ps_globals.handler_data, held_id(), &stored, ps_globals.gc_maxlifetime);
+    const string_ref data(stored);
+    if (result != 0) return give_up("Failed to read session data");
     session_run_gc(false);
     replace_string(ps_globals.read_data, data && ps_globals.lazy_write ? vorn_string_hold(data) : nullptr);
     if (data) {
         is_loading = true;
         session_decode_vars(data);
         is_loading = false;
-        vorn_string_release(data);
     }
     return 0;
 }

@@ -286,9 +286,9 @@ vorn_string* read(vorn_object*, vorn_string* id)
     const ps_module* parent = parent_handler();
     vorn_string* value = nullptr;
     if (!parent) return nullptr;
-    if (parent->read(&ps_globals.handler_data, id, &value, ps_globals.gc_maxlifetime) == 0) return value ? value : vorn_empty_string;
-    if (value) vorn_string_release(value);
-    return nullptr;
+    const int result = parent->read(&ps_globals.handler_data, id, &value, ps_globals.gc_maxlifetime);
+    string_ref data(value ? value : vorn_empty_string);
+    return result == 0 ? data.give_away() : nullptr;
 }
 bool write(vorn_object*, vorn_string* id, vorn_string* data)
 {

@@ -50,14 +50,13 @@ template <const aead& By> vorn_string* aead_decrypt(bytes ciphertext, bytes addi
         return nullptr;
     }
     if (By.is_available && !By.is_available()) return nullptr;
-    vorn_string* result = room(ciphertext.size());
+    string_ref result(room(ciphertext.size()));
     unsigned long long length;
     if (By.decrypt(start(result), &length, nullptr, start(ciphertext), ciphertext.size(), start(additional_data), additional_data.size(),
             start(nonce), start(key))
-        == 0)
-        return cut(result, length);
-    vorn_string_release(result);
-    return nullptr;
+        != 0)
+        return nullptr;
+    return cut(result.give_away(), length);
 }
 
 bool aes256gcm_is_available() { return crypto_aead_aes256gcm_is_available(); }
@@ -74,10 +73,8 @@ template <typename Call> vorn_string* seal(bytes message, size_t overhead, Call 
 template <typename Call> vorn_string* open(bytes ciphertext, size_t overhead, Call call)
 {
     if (ciphertext.size() < overhead) return nullptr;
-    vorn_string* result = room(ciphertext.size() - overhead);
-    if (call(start(result)) == 0) return result;
-    vorn_string_release(result);
-    return nullptr;
+    string_ref result(room(ciphertext.size() - overhead));
+    return call(start(result)) == 0 ? result.give_away() : nullptr;
 }
 
 vorn_string* secretbox(bytes message, bytes nonce, bytes key)
@@ -205,20 +202,18 @@ vorn_array* pull(reference state, bytes ciphertext, bytes additional_data)
 {
     stream_state own;
     if (!own.take(state) || ciphertext.size() < crypto_secretstream_xchacha20poly1305_ABYTES) return nullptr;
-    vorn_string* message = room(ciphertext.size() - crypto_secretstream_xchacha20poly1305_ABYTES);
+    string_ref message(room(ciphertext.size() - crypto_secretstream_xchacha20poly1305_ABYTES));
     unsigned long long length;
     uint8_t tag;
     if (crypto_secretstream_xchacha20poly1305_pull(
             &own.state, start(message), &length, &tag, start(ciphertext), ciphertext.size(), start(additional_data), additional_data.size())
-        != 0) {
-        vorn_string_release(message);
+        != 0)
         return nullptr;
-    }
     own.give_back();
     qval second;
     qval_set_int(&second, tag);
-    message = cut(message, length);
-    return message ? pair(message, second) : nullptr;
+    vorn_string* opened = cut(message.give_away(), length);
+    return opened ? pair(opened, second) : nullptr;
 }
 
 void rekey(reference state)

@@ -6,6 +6,7 @@
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/constants.h"
 #include "Vorn/api/function.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/objects/exceptions.h"
 
 extern vorn_class_entry* sodium_exception_ce;

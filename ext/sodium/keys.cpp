@@ -64,11 +64,10 @@ vorn_string* sign(bytes message, bytes secret_key)
 vorn_string* sign_open(bytes signed_message, bytes public_key)
 {
     if (!has_length(public_key, 2, SIGN_PUBLICKEYBYTES)) return nullptr;
-    vorn_string* result = room(signed_message.size());
+    string_ref result(room(signed_message.size()));
     unsigned long long length;
-    if (crypto_sign_open(start(result), &length, start(signed_message), signed_message.size(), start(public_key)) == 0) return cut(result, length);
-    vorn_string_release(result);
-    return nullptr;
+    if (crypto_sign_open(start(result), &length, start(signed_message), signed_message.size(), start(public_key)) != 0) return nullptr;
+    return cut(result.give_away(), length);
 }
 
 vorn_string* sign_detached(bytes message, bytes secret_key)

@@ -90,12 +90,11 @@ vorn_string* bin2hex(bytes string)
 
 vorn_string* hex2bin(bytes string, vorn_string* ignore)
 {
-    vorn_string* result = room(string.size() / 2);
+    string_ref result(room(string.size() / 2));
     size_t length;
     const char* end;
     if (sodium_hex2bin(start(result), result->len, string.data(), string.size(), ignore->val, &length, &end) == 0 && end == string.end())
-        return cut(result, length);
-    vorn_string_release(result);
+        return cut(result.give_away(), length);
     return refuse(1, "must be a valid hexadecimal string");
 }
 
@@ -118,12 +117,11 @@ vorn_string* bin2base64(bytes string, int64_t id)
 vorn_string* base642bin(bytes string, int64_t id, vorn_string* ignore)
 {
     if (!is_variant(id)) return nullptr;
-    vorn_string* result = room(string.size() / 4 * 3 + 2);
+    string_ref result(room(string.size() / 4 * 3 + 2));
     size_t length;
     const char* end;
     if (sodium_base642bin(start(result), result->len, string.data(), string.size(), ignore->val, &length, &end, int(id)) == 0 && end == string.end())
-        return cut(result, length);
-    vorn_string_release(result);
+        return cut(result.give_away(), length);
     return refuse(1, "must be a valid base64 string");
 }
 

@@ -7,6 +7,7 @@
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/frame.h"
+#include "Vorn/base/owned.h"
 #include "ext/standard/files/csv.h"
 #include "ext/standard/files/files.h"
 #include "ext/standard/strings/scan.h"
@@ -475,11 +476,10 @@ bool vix::open_file(file_object* object, vorn_string* name, std::string_view mod
     qel_stream_context* context;
     if (!files::find_context(given_context, &context)) return false;
     const int options = QEL_OPEN_REPORT_ERRORS | (use_include_path ? QEL_OPEN_USE_PATH : 0);
-    vorn_string* mode_text = vorn_string_init_fast(mode.data(), mode.size());
+    string_ref mode_text(vorn_string_init_fast(mode.data(), mode.size()));
     qel_stream* stream = _qel_stream_open_wrapper_ex(name->val, mode_text->val, options, nullptr, context);
     if (!stream) {
         if (!executor_globals.exception) vorn_throw_exception_ex(vix_ce_RuntimeException, 0, "Cannot open file '%s'", name->val);
-        vorn_string_release(mode_text);
         return false;
     }
     // Whatever a former call of the constructor has opened goes.
@@ -490,7 +490,7 @@ bool vix::open_file(file_object* object, vorn_string* name, std::string_view mod
     put(&object->opened_path, vorn_string_from_text(stream->orig_path ? stream->orig_path : name->val));
     const bool ends_with_slash = name->len > 1 && name->val[name->len - 1] == '/';
     put(&object->file_name, ends_with_slash ? vorn_string_init_fast(name->val, name->len - 1) : vorn_string_hold(name));
-    put(&object->file.mode, mode_text);
+    put(&object->file.mode, mode_text.give_away());
     object->file.line_number = 0;
     object->file.delimiter = ',';
     object->file.enclosure = '"';

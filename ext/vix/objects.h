@@ -210,7 +210,6 @@ struct gc_view {
     void add(const qval* value) { vorn_get_gc_buffer_add(buffer, value); }
     vorn_array* finish(vorn_object* object, qval** slots, int* count)
     {
-        if (object->properties && !vorn_array_is_immutable(object->properties)) vorn_separate_object_properties(object);
         for (int32_t slot = 0; !object->properties && slot < object->ce->default_properties_count; slot++) add(object->properties_table + slot);
         vorn_get_gc_buffer_use(buffer, slots, count);
         return object->properties;

@@ -141,7 +141,7 @@ void put_token(request_line& line, char letter, const char* modifier, const requ
     const char unit = char(*modifier | 0x20);
     const double micros = double(slot.duration.tv_sec) * 1e6 + double(slot.duration.tv_usec);
     switch (letter) {
-    case '%': put(line, "%%"); break;
+    case '%': put(line, "%c", letter); break;
     case 'C': put(line, "%.2f", cpu_percent(slot, modifier)); break;
     case 'd':
         if (!strncasecmp(modifier, VORN_LITERAL("micro")))

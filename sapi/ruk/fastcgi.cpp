@@ -373,10 +373,11 @@ int64_t milliseconds()
     return now.tv_sec * 1000 + now.tv_nsec / 1000000;
 }
 
-/// Whether others come first. There may be more kept connections than workers: each has its worker for a second, and longer while nobody waits.
-bool has_had_its_turn(const fastcgi_request* request)
+/// Whether others come first. There may be more kept connections than workers: each has its worker for a second, or a tenth when it is quiet, and
+/// longer while nobody waits. A connection that is closed too often meets a web server that is just about to use it.
+bool has_had_its_turn(const fastcgi_request* request, bool is_quiet)
 {
-    return milliseconds() - request->accepted >= 1000 && wait_for_input(request->listening_socket, 0);
+    return (is_quiet || milliseconds() - request->accepted >= 1000) && wait_for_input(request->listening_socket, 0);
 }
 
 /// Whether the connection has something to say, while its turn lasts and the worker is not to stop. The signal that asks for the stop is held back
@@ -388,12 +389,12 @@ bool wait_while_wanted(const fastcgi_request* request)
     sigaddset(&quit, SIGQUIT);
     sigprocmask(SIG_BLOCK, &quit, &before);
     pollfd input = { request->connection, POLLIN, 0 };
-    const timespec turn = { 1, getpid() % 100 * 1000000 }; // not all workers at the same time
+    const timespec pause = { 0, (100 + getpid() % 100) * 1000000 }; // not all workers give way at the same time
     bool goes_on = true, has_input = false;
     while (goes_on && !has_input && !shutdown_asked) {
-        const int result = ppoll(&input, 1, &turn, &before);
+        const int result = ppoll(&input, 1, &pause, &before);
         has_input = result > 0;
-        goes_on = result < 0 ? errno == EINTR : has_input || !has_had_its_turn(request);
+        goes_on = result < 0 ? errno == EINTR : has_input || !has_had_its_turn(request, true);
     }
     sigprocmask(SIG_SETMASK, &before, nullptr);
     return has_input || wait_for_input(request->connection, 0); // it may have come just now
@@ -676,7 +677,7 @@ int fastcgi_finish(fastcgi_request* request, bool force)
     if (request->connection < 0) return 1;
     const int result = fastcgi_end(request);
     // Right behind the answer, so that the web server sends nothing more; when it has been faster, its next request is answered, too.
-    const bool is_whole = has_come_whole(request), is_last = shutdown_asked || (is_whole && has_had_its_turn(request));
+    const bool is_whole = has_come_whole(request), is_last = shutdown_asked || (is_whole && has_had_its_turn(request, false));
     if (is_last && !(is_whole && wait_for_input(request->connection, 0))) request->keep = false;
     fastcgi_close(request, force, true);
     return result;

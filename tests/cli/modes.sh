@@ -39,4 +39,4 @@ for text in b"on", b"e\ntwo\n", b"three":
 os.close(into)
 program.wait()'; echo
 seq 3 | "$QEL" -n -R 'echo "$argn, and no more\n"; fclose(STDIN);'
-seq 30000 | "$QEL" -n -d memory_limit=6M -R '$last = array_map(function ($n) { return fn() => $n; }, [$argn]);' -E 'echo $last[0](), " lines with closures\n";'
+seq 30000 | "$QEL" -n -d memory_limit=6M -R '$last = array_map(function ($n) { return fn() => fn() => $n; }, [$argn]);' -E 'echo $last[0]()(), " lines with closures\n";'

@@ -10,6 +10,6 @@ run -d extension=sample -r 'echo sample_repeat("x", 2), "\n";'
 run -d extension=missing -r 'echo "goes on\n";'
 
 # The program looks after a library that a module brings along.
-gcc -std=gnu11 -shared -fPIC -I../../include -I../.. $(pkg-config --cflags libxml-2.0) xml.c -o "$SCRATCH/xml.so" -lxml2 || exit
+gcc -std=gnu11 -shared -fPIC -I../../include -I../.. $(xml2-config --cflags) xml.c -o "$SCRATCH/xml.so" -lxml2 || exit
 echo '<a><b></a>' > "$SCRATCH/bad.xml"
 run -r 'dl("xml"); var_dump(xml_read($argv[1]), xml_read("data:,<a/>"), @libxml_disable_entity_loader(true), @xml_read("data:,<a/>"));' "$SCRATCH/bad.xml"

@@ -105,6 +105,18 @@ TEST(Zones, PeriodsAndLocationOfAnInstalledZone)
     horlo_tzinfo_dtor(copy);
 }
 
+TEST(Zones, ARuleGoesOnWithItsFirstRealChange)
+{
+    // The last transition has brought summer time already.
+    const database database(zone_image{ .types = { 0, 1 }, .rule = "AAA-1BBB,M3.5.0,M10.5.0/3" }.bytes());
+    int error;
+    horlo_tzinfo* zone = horlo_read_zone("Own", &database.zones, &error);
+    ASSERT_TRUE(zone);
+    EXPECT_EQ(horlo_next_zone_change(2000, zone), 25664400);
+    EXPECT_EQ(horlo_next_zone_change(25664400, zone), 7520400 + 364 * 86400);
+    horlo_tzinfo_dtor(zone);
+}
+
 TEST(Zones, RandomDamageDoesNotReachFurther)
 {
     std::mt19937 random(3);
@@ -118,7 +130,8 @@ TEST(Zones, RandomDamageDoesNotReachFurther)
         int error;
         horlo_tzinfo* zone = horlo_read_zone("Own", &database.zones, &error);
         if (!zone) continue;
-        for (int64_t time : { INT64_MIN, int64_t(0), int64_t(1500), int64_t(2000000000), INT64_MAX }) strlen(horlo_zone_period_at(time, zone).abbr);
+        for (int64_t time : { INT64_MIN, int64_t(0), int64_t(1500), int64_t(2000000000), INT64_MAX })
+            EXPECT_LT(strlen(horlo_zone_period_at(time, zone).abbr), database.image.size());
         horlo_tzinfo_dtor(zone);
     }
 }

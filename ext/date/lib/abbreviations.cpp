@@ -65,8 +65,9 @@ const horlo_abbr_row* horlo_find_abbreviation(const char* name, int64_t offset, 
 {
     if (horlo_strcasecmp(name, "utc") == 0 || horlo_strcasecmp(name, "gmt") == 0) return &utc;
     const horlo_abbr_row* first = nullptr;
+    const char initial = *name | 0x20;
     for (const horlo_abbr_row* row = table; row->name; row++) {
-        if (horlo_strcasecmp(row->name, name) != 0) {
+        if (*row->name != initial || horlo_strcasecmp(row->name, name) != 0) {
             if (first) break;
             continue;
         }

@@ -19,7 +19,7 @@ using namespace horlo;
 
 namespace {
 
-constexpr size_t header_size = 20, counts_size = 24;
+constexpr size_t header_size = 20;
 
 struct reader {
     const unsigned char *at, *end;

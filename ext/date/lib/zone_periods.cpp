@@ -177,7 +177,12 @@ int64_t horlo_next_zone_change(int64_t time, const horlo_tzinfo* zone)
     if (next < end) return *next;
     // A rule alone has no first change: its years begin with 1970.
     if (begin == end) time = std::max<int64_t>(time, 0);
-    return zone->rule && zone->rule->has_dst ? next_change_by_rule(time, *zone->rule) : INT64_MAX;
+    if (!zone->rule || !zone->rule->has_dst) return INT64_MAX;
+    const int64_t change = next_change_by_rule(time, *zone->rule);
+    // The first one can lead to what the last transition has already brought.
+    const horlo_zone_period before = horlo_zone_period_at(change - 1, zone), after = horlo_zone_period_at(change, zone);
+    const bool is_real = before.offset != after.offset || before.is_dst != after.is_dst || strcmp(before.abbr, after.abbr) != 0;
+    return is_real ? change : next_change_by_rule(change, *zone->rule);
 }
 
 horlo_time_offset* horlo_zone_offset_at(int64_t time, const horlo_tzinfo* zone)

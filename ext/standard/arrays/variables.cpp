@@ -7,6 +7,7 @@
 #include "Vorn/api/classes.h"
 #include "Vorn/api/function.h"
 #include "Vorn/api/parse.h"
+#include "Vorn/base/nesting.h"
 #include "Vorn/vm/typed.h"
 #include "ext/standard/arrays/arrays.h"
 #include "ext/standard/arrays/elements.h"
@@ -154,16 +155,25 @@ int64_t extract(vorn_execute_data* frame, unchecked subject, std::optional<int64
 
 // --- compact
 
+/// The arrays of names that are being read, innermost first.
+struct names_path {
+    const vorn_array* names;
+    const names_path* outer;
+};
+
 /// A name, or an array of names and arrays; everything else is ignored. False after throwing.
-bool array_compact_var(vorn_array* variables, vorn_array* result, qval* name, const reference_path* outer)
+bool array_compact_var(vorn_array* variables, vorn_array* result, qval* name, const names_path* outer)
 {
-    reference_path path = { nullptr, outer };
-    if (name->type == QVAL_TYPE_REFERENCE) {
-        if (reference_path::refuse_circle(outer, name->ref)) return false;
-        path.reference = name->ref;
-        name = &name->ref->val;
-    }
+    const bool may_lead_back = name->type == QVAL_TYPE_REFERENCE;
+    name = qval_deref(name);
     if (name->type == QVAL_TYPE_ARRAY) {
+        vorn_check_nesting();
+        const names_path path = { name->arr, outer };
+        while (outer && may_lead_back && outer->names != name->arr) outer = outer->outer;
+        if (outer && may_lead_back) {
+            vorn_throw_error(nullptr, "Recursion detected");
+            return false;
+        }
         vorn_array* names = vorn_array_hold(name->arr); // only a reference may have it, and warnings run script code
         bool complete = true;
         for (auto [h, key, element] : followed_elements(names))

@@ -153,12 +153,49 @@ template <bool FoldCase> int64_t natural_compare(text string1, text string2)
 
 // --- Edit distance
 
+/// The distance when each change costs 1, for 64 bytes of `a` at once. What the table of distances holds is kept as steps: a bit for each place of `a`
+/// where the distance rises towards the next one, and a bit where it falls.
+int64_t count_changes(text a, text b)
+{
+    struct steps {
+        uint64_t up, down;
+    };
+    const size_t words = (a.size() + 63) / 64;
+    auto* places = static_cast<uint64_t*>(_ecalloc(256 * words, sizeof(uint64_t))); // of each byte in `a`
+    auto* column = static_cast<steps*>(_safe_emalloc(words, sizeof(steps), 0));
+    for (size_t i = 0; i < a.size(); i++) places[(unsigned char)a[i] * words + i / 64] |= 1ull << i % 64;
+    for (size_t i = 0; i < words; i++) column[i] = { ~0ull, 0 };
+    auto distance = int64_t(a.size());
+    for (const char byte : b) {
+        // What comes in from the word before: whether the distance above it rises or falls from column to column.
+        uint64_t rises = 1, falls = 0;
+        for (size_t i = 0; i < words; i++) {
+            const uint64_t same = places[(unsigned char)byte * words + i], last = i + 1 == words ? (a.size() - 1) % 64 : 63;
+            const auto [up, down] = column[i];
+            const uint64_t vertical = same | down, equal = same | falls, horizontal = (((equal & up) + up) ^ up) | equal;
+            uint64_t rising = down | ~(horizontal | up), falling = up & horizontal;
+            const uint64_t next_rises = rising >> last & 1, next_falls = falling >> last & 1;
+            rising = rising << 1 | rises;
+            falling = falling << 1 | falls;
+            column[i] = { falling | ~(vertical | rising), rising & vertical };
+            rises = next_rises;
+            falls = next_falls;
+        }
+        distance += int64_t(rises) - int64_t(falls);
+    }
+    _efree(column);
+    _efree(places);
+    return distance;
+}
+
 /// Costs are any integers: sums wrap around.
 int64_t levenshtein(text string1, text string2, int64_t insertion_cost, int64_t replacement_cost, int64_t deletion_cost)
 {
     const uint64_t insertion = uint64_t(insertion_cost), replacement = uint64_t(replacement_cost), deletion = uint64_t(deletion_cost);
     if (string1.empty()) return int64_t(string2.size() * insertion);
     if (string2.empty()) return int64_t(string1.size() * deletion);
+    if (insertion == 1 && replacement == 1 && deletion == 1)
+        return string1.size() < string2.size() ? count_changes(string1, string2) : count_changes(string2, string1);
     const size_t columns = string2.size() + 1;
     auto* row = static_cast<int64_t*>(_safe_emalloc(columns, sizeof(int64_t), 0));
     for (size_t i = 0; i < columns; i++) row[i] = int64_t(i * insertion);

@@ -92,8 +92,8 @@ void qel_stripslashes(vorn_string* string)
 
 vorn_string* qel_addslashes_default(vorn_string* string) { return qel_addslashes(string); }
 vorn_string* qel_addslashes_sse42(vorn_string* string) { return qel_addslashes(string); }
-void qel_stripslashes_default(vorn_string* string) { qel_stripslashes(string); }
-void qel_stripslashes_sse42(vorn_string* string) { qel_stripslashes(string); }
+__attribute__((nothrow)) void qel_stripslashes_default(vorn_string* string) { qel_stripslashes(string); }
+__attribute__((nothrow)) void qel_stripslashes_sse42(vorn_string* string) { qel_stripslashes(string); }
 
 vorn_string* qel_addcslashes_str(const char* bytes, size_t length, const char* characters, size_t characters_length)
 {

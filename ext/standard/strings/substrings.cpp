@@ -15,6 +15,16 @@ int64_t start_of(int64_t offset, int64_t size)
     return offset >= 0 ? offset : offset < -size ? 0 : size + offset;
 }
 
+/// Valid UTF-8 cut between characters stays valid. Whoever goes through a text by cutting off its beginning need not have all the rest checked
+/// each time.
+void mark_part(vorn_string* part, const vorn_string* string, int64_t start)
+{
+    const auto is_continuation = [](char byte) { return (byte & 0xC0) == 0x80; };
+    const char* first = string->val + start;
+    if (string->header.type_info & VORN_VALID_UTF8 && !is_continuation(*first) && !is_continuation(first[part->len]))
+        part->header.type_info |= VORN_VALID_UTF8;
+}
+
 vorn_string* substr(vorn_string* string, int64_t offset, std::optional<int64_t> length)
 {
     const auto size = int64_t(string->len);
@@ -22,7 +32,10 @@ vorn_string* substr(vorn_string* string, int64_t offset, std::optional<int64_t> 
     int64_t wanted = left;
     if (length) wanted = *length < 0 ? left + *length : std::min(*length, left);
     if (wanted <= 0) return vorn_empty_string;
-    return wanted == size ? vorn_string_hold(string) : vorn_string_init_fast(string->val + start, size_t(wanted));
+    if (wanted == size) return vorn_string_hold(string);
+    vorn_string* part = vorn_string_init_fast(string->val + start, size_t(wanted));
+    mark_part(part, string, start);
+    return part;
 }
 
 // --- substr_replace

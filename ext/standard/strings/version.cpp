@@ -16,13 +16,14 @@ constexpr int number_order = 4;
 
 using ascii::is_digit;
 
-int order_of(std::string_view part)
+/// Reads no further than the longest name: what follows the part can be long.
+int order_of(const char* part)
 {
     constexpr std::pair<std::string_view, int> stages[] = { { "dev", 0 }, { "alpha", 1 }, { "a", 1 }, { "beta", 2 }, { "b", 2 }, { "RC", 3 },
         { "rc", 3 }, { "#", number_order }, { "pl", 5 }, { "p", 5 } };
-    if (!part.empty() && is_digit(part[0])) return number_order;
+    if (is_digit(*part)) return number_order;
     for (const auto& [name, order] : stages)
-        if (part.starts_with(name)) return order;
+        if (strncmp(part, name.data(), name.size()) == 0) return order;
     return -1;
 }
 
