@@ -312,12 +312,12 @@ void vorn_repeated_call::prepare(const vorn_fcall_info_cache* cache, uint32_t ar
 
 bool vorn_repeated_call::run(qval* result, qval* arguments, bool give) const
 {
-    vorn_execute_data* caller = executor_globals.current_execute_data;
-    // Script code as the caller needs a placeholder frame.
-    if (!function || executor_globals.exception || !caller || vorn_frame_runs_user_code(caller) || !vorn_vm_stack_has_room(frame_size)) return false;
+    if (!function || executor_globals.exception || !vorn_vm_stack_has_room(frame_size)) return false;
     for (uint32_t i = 0; i < count; i++)
         if (arguments[i].type == QVAL_TYPE_UNDEF) return false;
 
+    placeholder_frame placeholder;
+    placeholder.install();
     auto* call = reinterpret_cast<vorn_execute_data*>(executor_globals.vm_stack_top);
     executor_globals.vm_stack_top = reinterpret_cast<qval*>(reinterpret_cast<char*>(call) + frame_size);
     call->opline = first;
@@ -327,7 +327,7 @@ bool vorn_repeated_call::run(qval* result, qval* arguments, bool give) const
     call->This.ptr = object_or_class;
     call->This.type_info = call_info;
     call->This.num_args = count;
-    call->prev_execute_data = caller;
+    call->prev_execute_data = executor_globals.current_execute_data;
     call->run_time_cache = run_time_cache;
     qval* variable = vorn_frame_variable(call, 0);
     for (uint32_t i = 0; i < count; i++) pass_value(variable++, arguments + i, give);
@@ -349,6 +349,8 @@ bool vorn_repeated_call::run(qval* result, qval* arguments, bool give) const
     executor_globals.opline_before_exception = interrupted;
     executor_globals.jit_trace_num = trace;
     if (object) vorn_object_release(object);
+    placeholder.remove();
+    if (executor_globals.exception) hand_over_exception();
     return true;
 }
 
@@ -365,7 +367,9 @@ void vorn_call_known_function(vorn_function* function, vorn_object* object, vorn
     qval unwanted;
     vorn_fcall_info info = { sizeof info, {}, result ? result : &unwanted, params, object, param_count, named_params };
     vorn_fcall_info_cache cache = { function, nullptr, called_scope, object };
-    if (vorn_call_function(&info, &cache) != 0) {
+    vorn_repeated_call simple;
+    if (!named_params) simple.prepare(&cache, param_count);
+    if (!simple.run(info.retval, params, false) && vorn_call_function(&info, &cache) != 0) {
         if (!executor_globals.exception) {
             vorn_class_entry* scope = function->common.scope;
             vorn_error_noreturn(E_CORE_ERROR, "Couldn't execute method %s%s%s", scope ? scope->name->val : "", scope ? "::" : "",

@@ -65,13 +65,24 @@ using namespace vm;
 
 enum class reading { plain, quiet, list };
 
+/// Keeps an array while script code may run. The globals stay anyway, and an error handler that writes to $GLOBALS must not find them shared:
+/// it would get a copy, and the variables would never see it.
+void keep(vorn_array* array)
+{
+    if (array != &executor_globals.symbol_table) vorn_array_hold(array);
+}
+void let_go(vorn_array* array)
+{
+    if (array != &executor_globals.symbol_table) vorn_array_release(array);
+}
+
 /// `result` is filled before any warning, so that it is complete whatever the error handler does.
 void read_array_element(qval* result, vorn_array* array, const qval* key_value, reading how)
 {
-    vorn_array_hold(array);
+    keep(array);
     qval_set_null(result);
     const array_key key = normalise_key(key_value);
-    const bool alive = vorn_array_is_immutable(array) || array->header.refcount > 1;
+    const bool alive = vorn_array_is_immutable(array) || array->header.refcount > 1 || array == &executor_globals.symbol_table;
     if (key.usable && alive) {
         if (qval* element = find_element(array, key))
             qval_copy_deref(result, element);
@@ -80,7 +91,7 @@ void read_array_element(qval* result, vorn_array* array, const qval* key_value, 
         else if (how != reading::quiet)
             vorn_undefined_offset(key.index);
     }
-    vorn_array_release(array);
+    let_go(array);
 }
 
 void read_string_offset(qval* result, vorn_string* string, qval* key, reading how)
@@ -247,12 +258,13 @@ bool test_element(qval* container, qval* key, qval* object_key, bool empty)
 {
     switch (container->type) {
     case QVAL_TYPE_ARRAY: {
-        vorn_array* array = vorn_array_hold(container->arr);
+        vorn_array* array = container->arr;
+        keep(array);
         const array_key normal = normalise_key(key, key_use::isset);
         qval* element = normal.usable ? find_element(array, normal) : nullptr;
         if (element) element = qval_deref(element);
         const bool outcome = empty ? !element || !qval_is_true(element) : element && element->type > QVAL_TYPE_NULL;
-        vorn_array_release(array);
+        let_go(array);
         return outcome;
     }
     case QVAL_TYPE_STRING: return test_string_offset(container->str, key, empty);

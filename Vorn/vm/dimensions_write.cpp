@@ -42,7 +42,7 @@ inline bool changes_value(vorn_execute_data* frame, const vorn_op* fetch, const 
 {
     if (!fetch->extended_value || container->type != QVAL_TYPE_REFERENCE) return false;
     const qval* source = vorn_frame_slot(frame, fetch[fetch->extended_value].op1.var);
-    return source->type == QVAL_TYPE_REFERENCE && source->ref == container->ref;
+    return source->ref == container->ref && source->type == QVAL_TYPE_REFERENCE;
 }
 
 /// The array that a variable leads to, if nobody else holds it.

@@ -86,7 +86,7 @@ inline void keep_container(vorn_execute_data* frame, const vorn_op* op)
     if (op->op1_type != VORN_OPERAND_TMP) return;
     qval* container = vorn_frame_slot(frame, op->op1.var);
     if (container->type_info < QVAL_TYPE_STRING || container->type_info > QVAL_TYPE_RESOURCE) return;
-    if (container->counted->type_info & VORN_IMMUTABLE) return;
+    if ((container->counted->type_info & VORN_IMMUTABLE) || container->arr == &executor_globals.symbol_table) return;
     container->type_info |= QVAL_COUNTED | (container->type == QVAL_TYPE_ARRAY || container->type == QVAL_TYPE_OBJECT ? QVAL_COLLECTABLE : 0);
     container->counted->refcount++;
 }

@@ -113,6 +113,24 @@ bool load_authorities_from_stream(SSL_CTX* context, const char* name)
     return count;
 }
 
+/// The authorities in a file, which a server tells its clients; null when there are none. The library's own reader asks at the terminal for the
+/// passphrase of an encrypted one.
+STACK_OF(X509_NAME) * names_of_authorities(const char* file)
+{
+    const crypto::bio source = BIO_new_file(file, "r");
+    STACK_OF(X509_NAME)* names = sk_X509_NAME_new([](const X509_NAME* const* a, const X509_NAME* const* b) { return X509_NAME_cmp(*a, *b); });
+    while (source) {
+        const crypto::certificate authority = PEM_read_bio_X509(source, nullptr, crypto::give_no_passphrase, nullptr);
+        if (!authority) break;
+        X509_NAME* name = X509_get_subject_name(authority);
+        if (sk_X509_NAME_find(names, name) < 0) sk_X509_NAME_push(names, X509_NAME_dup(name));
+    }
+    ERR_clear_error();
+    if (sk_X509_NAME_num(names) > 0) return names;
+    sk_X509_NAME_free(names);
+    return nullptr;
+}
+
 const char* directive(const char* name)
 {
     const char* value = vorn_ini_string(name, strlen(name), 0);
@@ -125,7 +143,7 @@ bool set_authorities(SSL_CTX* context, const options& options, bool is_client)
     const char* file = given_file ? given_file.c_str() : directive("openssl.cafile");
     const char* folder = given_folder ? given_folder.c_str() : directive("openssl.capath");
     if (given_file && !is_client) {
-        STACK_OF(X509_NAME)* names = SSL_load_client_CA_file(file);
+        STACK_OF(X509_NAME)* names = names_of_authorities(file);
         if (!names) return vorn_error(E_WARNING, "SSL: failed loading CA names from cafile"), false;
         SSL_CTX_set_client_CA_list(context, names);
     }

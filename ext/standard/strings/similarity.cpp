@@ -153,8 +153,8 @@ template <bool FoldCase> int64_t natural_compare(text string1, text string2)
 
 // --- Edit distance
 
-/// The distance when each change costs 1, for 64 bytes of `a` at once. What the table of distances holds is kept as steps: a bit for each place of `a`
-/// where the distance rises towards the next one, and a bit where it falls.
+/// The distance when each change costs 1, for 64 bytes of `a` at once. What the table of distances holds is kept as steps: a bit for each place of
+/// `a` where the distance rises towards the next one, and a bit where it falls.
 int64_t count_changes(text a, text b)
 {
     struct steps {

@@ -6,6 +6,7 @@
 namespace {
 
 bool begins_character(unsigned char byte) { return byte < 0x80 || (byte >= 0xC2 && byte < 0xF5); }
+bool is_continuation(unsigned char byte) { return (byte & 0xC0) == 0x80; }
 
 } // namespace
 
@@ -17,6 +18,15 @@ uint32_t qel_next_utf8_char(const unsigned char* bytes, size_t length, size_t* c
     if (lead < 0x80) {
         *cursor = start + 1;
         return lead;
+    }
+    // Most are good ones of two or three bytes.
+    if (lead >= 0xC2 && lead < 0xE0 && length - start > 1 && is_continuation(bytes[start + 1])) {
+        *cursor = start + 2;
+        return (lead & 0x1Fu) << 6 | (bytes[start + 1] & 0x3Fu);
+    }
+    if (lead >= 0xE1 && lead < 0xED && length - start > 2 && is_continuation(bytes[start + 1]) && is_continuation(bytes[start + 2])) {
+        *cursor = start + 3;
+        return (lead & 0xFu) << 12 | (bytes[start + 1] & 0x3Fu) << 6 | (bytes[start + 2] & 0x3Fu);
     }
     // A bad sequence ends where the next character can begin.
     size_t size = lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : 4, end = 1;
