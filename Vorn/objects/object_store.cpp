@@ -75,7 +75,7 @@ void vorn_object_std_init(vorn_object* object, vorn_class_entry* ce)
 
 vorn_object* vorn_objects_new(vorn_class_entry* ce)
 {
-    auto* object = (vorn_object*)_emalloc(sizeof(vorn_object) + vorn_object_properties_size(ce));
+    auto* object = static_cast<vorn_object*>(_emalloc(sizeof(vorn_object) + vorn_object_properties_size(ce)));
     vorn_object_std_init(object, ce);
     object->handlers = &std_object_handlers;
     if (!ce->object_shape) vorn_class_learn_object_shape(ce);
