@@ -5,7 +5,7 @@
 
 vorn_arena* vorn_arena_create(size_t size)
 {
-    auto block = (vorn_arena*)_emalloc(size);
+    auto block = static_cast<vorn_arena*>(_emalloc(size));
     block->ptr = reinterpret_cast<char*>(block + 1);
     block->end = reinterpret_cast<char*>(block) + size;
     block->prev = nullptr;

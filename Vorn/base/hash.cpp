@@ -527,7 +527,7 @@ void _vorn_hash_init(vorn_array* table, uint32_t size, vorn_destructor destructo
 vorn_array* _vorn_new_array_0() { return _vorn_new_array(usual_size); }
 vorn_array* _vorn_new_array(uint32_t size)
 {
-    vorn_array* array = (vorn_array*)_emalloc(sizeof(vorn_array));
+    vorn_array* array = static_cast<vorn_array*>(_emalloc(sizeof(vorn_array)));
     _vorn_hash_init(array, size, qval_ptr_dtor, false);
     return array;
 }
@@ -848,7 +848,7 @@ void* vorn_hash_find_ptr_lc(const vorn_array* table, vorn_string* key)
 }
 void* vorn_hash_str_find_ptr_lc(const vorn_array* table, const char* key, size_t length)
 {
-    char buffer[256], *lower = length < sizeof buffer ? buffer : (char*)_emalloc(length + 1);
+    char buffer[256], *lower = length < sizeof buffer ? buffer : static_cast<char*>(_emalloc(length + 1));
     void* pointer = vorn_hash_str_find_ptr(table, vorn_str_tolower_copy(lower, key, length), length);
     if (lower != buffer) _efree(lower);
     return pointer;

@@ -126,7 +126,7 @@ uint32_t vorn_hash_iterator_add(vorn_array* table, uint32_t position)
         uint32_t count = number + 8 + number / 2;
         size_t bytes = count * sizeof(vorn_hash_iterator);
         if (globals.hash_iterators == globals.hash_iterators_slots) {
-            globals.hash_iterators = (vorn_hash_iterator*)_emalloc(bytes);
+            globals.hash_iterators = static_cast<vorn_hash_iterator*>(_emalloc(bytes));
             memcpy(globals.hash_iterators, globals.hash_iterators_slots, number * sizeof(vorn_hash_iterator));
         } else {
             globals.hash_iterators = static_cast<vorn_hash_iterator*>(_erealloc(globals.hash_iterators, bytes));

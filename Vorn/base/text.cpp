@@ -54,7 +54,10 @@ char* vorn_str_tolower_copy(char* destination, const char* source, size_t length
     destination[length] = 0;
     return destination;
 }
-char* vorn_str_tolower_dup(const char* source, size_t length) { return vorn_str_tolower_copy((char*)_emalloc(length + 1), source, length); }
+char* vorn_str_tolower_dup(const char* source, size_t length)
+{
+    return vorn_str_tolower_copy(static_cast<char*>(_emalloc(length + 1)), source, length);
+}
 void vorn_str_tolower(char* bytes, size_t length) { lower(bytes, bytes, length); }
 char* vorn_str_tolower_dup_ex(const char* source, size_t length)
 {

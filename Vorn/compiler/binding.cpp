@@ -121,7 +121,7 @@ void vorn_do_delayed_early_binding(vorn_op_array* op_array, uint32_t first_oplin
         block[0] = block + 1;
         op_array->run_time_cache = block;
     }
-    auto* cache = (char*)vorn_map_ptr_get(op_array->run_time_cache);
+    auto* cache = static_cast<char*>(vorn_map_ptr_get(op_array->run_time_cache));
 
     bool was_compiling = compiler_globals.in_compilation;
     compiler_globals.in_compilation = true;

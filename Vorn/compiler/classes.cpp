@@ -179,7 +179,7 @@ vorn_trait_method_reference compile_method_reference(vorn_ast* ast)
 void compile_trait_precedence(vorn_class_entry* ce, vorn_ast* ast)
 {
     vorn_ast_list* excluded = vorn_ast_get_list(ast->child[1]);
-    auto* precedence = (vorn_trait_precedence*)_emalloc(sizeof(vorn_trait_precedence) + excluded->children * sizeof(vorn_string*));
+    auto* precedence = static_cast<vorn_trait_precedence*>(_emalloc(sizeof(vorn_trait_precedence) + excluded->children * sizeof(vorn_string*)));
     precedence->trait_method = compile_method_reference(ast->child[0]);
     precedence->num_excludes = excluded->children;
     for (uint32_t i = 0; i < excluded->children; i++)
@@ -190,7 +190,7 @@ void compile_trait_precedence(vorn_class_entry* ce, vorn_ast* ast)
 void compile_trait_alias(vorn_class_entry* ce, vorn_ast* ast)
 {
     vorn_check_invalid_modifier(ast->attr, "method");
-    auto* alias = (vorn_trait_alias*)_emalloc(sizeof(vorn_trait_alias));
+    auto* alias = static_cast<vorn_trait_alias*>(_emalloc(sizeof(vorn_trait_alias)));
     *alias = { compile_method_reference(ast->child[0]), held_text(ast->child[1]), ast->attr };
     vorn_add_to_null_terminated_list(reinterpret_cast<void***>(&ce->trait_aliases), alias);
 }
@@ -219,7 +219,7 @@ void vorn_compile_implements(vorn_ast* ast)
 {
     vorn_class_entry* ce = compiler_globals.active_class_entry;
     vorn_ast_list* list = vorn_ast_get_list(ast);
-    ce->interface_names = (vorn_class_name*)_emalloc(list->children * sizeof(vorn_class_name));
+    ce->interface_names = static_cast<vorn_class_name*>(_emalloc(list->children * sizeof(vorn_class_name)));
     for (vorn_ast* name : vorn_ast_list_children(ast)) ce->interface_names[ce->num_interfaces++] = resolve_pair(name, "interface name");
 }
 

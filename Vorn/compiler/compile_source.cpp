@@ -36,7 +36,7 @@ vorn_op_array* compile_source(uint8_t type)
     if (vornparse() == 0) {
         uint32_t last_line = compiler_globals.compiled_lineno;
         vorn_op_array* outer = compiler_globals.active_op_array;
-        op_array = (vorn_op_array*)_emalloc(sizeof(vorn_op_array));
+        op_array = static_cast<vorn_op_array*>(_emalloc(sizeof(vorn_op_array)));
         init_op_array(op_array, type, 64);
         compiler_globals.active_op_array = op_array;
         op_array->fn_flags |= VORN_FN_HEAP_CACHE;

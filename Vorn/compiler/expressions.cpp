@@ -48,7 +48,7 @@ void compile_memoized(znode* result, vorn_ast* ast)
     vorn_compile_expr(result, ast);
     compiler_globals.memoize_mode = compiling::memoize_compile;
 
-    auto* kept = (znode*)_emalloc(sizeof(znode));
+    auto* kept = static_cast<znode*>(_emalloc(sizeof(znode)));
     *kept = *result;
     if (result->op_type == VORN_OPERAND_VAR)
         vorn_emit_op(kept, VORN_COPY_TMP, result, nullptr);

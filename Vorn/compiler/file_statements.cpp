@@ -51,7 +51,7 @@ vorn_array* import_table(uint32_t kind)
         : kind == VORN_IMPORT_CONST                   ? &file().imports_const
                                                       : &file().imports;
     if (!*table) {
-        *table = (vorn_array*)_emalloc(sizeof(vorn_array));
+        *table = static_cast<vorn_array*>(_emalloc(sizeof(vorn_array)));
         _vorn_hash_init(*table, 8, vorn_import_entry_dtor, false);
     }
     return *table;

@@ -97,8 +97,8 @@ void init_op_array(vorn_op_array* op_array, uint8_t type, int initial_ops_size)
 {
     *op_array = {};
     op_array->type = type;
-    op_array->opcodes = (vorn_op*)_emalloc(initial_ops_size * sizeof(vorn_op));
-    op_array->refcount = (uint32_t*)_emalloc(2 * sizeof(uint32_t) + sizeof(void*));
+    op_array->opcodes = static_cast<vorn_op*>(_emalloc(initial_ops_size * sizeof(vorn_op)));
+    op_array->refcount = static_cast<uint32_t*>(_emalloc(2 * sizeof(uint32_t) + sizeof(void*)));
     *op_array->refcount = 1;
     *shared_cache_slot(op_array) = nullptr;
     op_array->static_variables_ptr = &op_array->static_variables;

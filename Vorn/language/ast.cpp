@@ -228,7 +228,7 @@ char* copy_tree(vorn_ast* node, vorn_ast** slot, char* place)
 
 vorn_ast_ref* vorn_ast_copy(vorn_ast* ast)
 {
-    auto reference = (vorn_ast_ref*)_emalloc(sizeof(vorn_ast_ref) + size_of_tree(ast));
+    auto reference = static_cast<vorn_ast_ref*>(_emalloc(sizeof(vorn_ast_ref) + size_of_tree(ast)));
     reference->header.refcount = 1;
     reference->header.type_info = VORN_CONSTANT_AST_INFO;
     vorn_ast* root;

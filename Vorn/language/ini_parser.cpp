@@ -84,10 +84,10 @@ qval number(int value)
 
 int to_int(qval* value)
 {
-    if (value->type == QVAL_TYPE_LONG) return (int)value->lval;
-    if (value->type == QVAL_TYPE_DOUBLE) return (int)vorn_dval_to_lval(value->dval);
+    if (value->type == QVAL_TYPE_LONG) return static_cast<int>(value->lval);
+    if (value->type == QVAL_TYPE_DOUBLE) return static_cast<int>(vorn_dval_to_lval(value->dval));
     if (value->type != QVAL_TYPE_STRING) return value->type == QVAL_TYPE_TRUE;
-    int result = (int)strtol(value->str->val, nullptr, 10);
+    int result = static_cast<int>(strtol(value->str->val, nullptr, 10));
     vorn_string_release(value->str);
     return result;
 }

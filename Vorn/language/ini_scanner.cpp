@@ -166,7 +166,7 @@ bool is_number(const char* text, const char* end)
 /// Text between quotes of its own, or 0.
 int single_quoted(qval* result, const char* start)
 {
-    auto end = at(start) == '\'' ? (const char*)memchr(start + 1, '\'', scanner.limit - start - 1) : nullptr;
+    auto end = at(start) == '\'' ? static_cast<const char*>(memchr(start + 1, '\'', scanner.limit - start - 1)) : nullptr;
     if (!end) return 0;
     *result = ini_parsing::text(start + 1, end - start - 1);
     count_lines(start, end);
@@ -213,7 +213,7 @@ int scan_statement(qval* result, const char* start)
         return take(skip_blanks(start + 1), '=');
     }
     const char* end = skip_key(start);
-    if (end == start) return take(start + 1, (unsigned char)*start);
+    if (end == start) return take(start + 1, static_cast<unsigned char>(*start));
     const char* key_end = end;
     end = skip_blanks(end);
     if (at(end) == '[') {
@@ -243,7 +243,7 @@ int scan_value(qval* result, const char* start)
     }
     if (one_of(operators, start)) return take(skip_blanks(start + 1), *start);
     const char* end = skip_value(start);
-    if (end == start) return take(start + 1, (unsigned char)*start);
+    if (end == start) return take(start + 1, static_cast<unsigned char>(*start));
     if (int word = find_word(start, end - start)) {
         const char* behind = skip_blanks(end);
         if (ends_line(behind)) return take_word(result, behind, word);
@@ -271,7 +271,7 @@ int scan_section(qval* result, const char* start)
     if (ends_line(start)) return end_of_line(start);
     if (int token = part(result, start)) return token;
     const char* end = skip_name(start);
-    return end == start ? take(start + 1, (unsigned char)*start) : named_run(result, start, end);
+    return end == start ? take(start + 1, static_cast<unsigned char>(*start)) : named_run(result, start, end);
 }
 
 int scan_offset(qval* result, const char* start)
@@ -285,7 +285,7 @@ int scan_offset(qval* result, const char* start)
     if (ends_line(start)) return end_of_line(start);
     if (int token = part(result, start)) return token;
     const char* end = skip_name(start);
-    return end == start ? take(start + 1, (unsigned char)*start) : named_run(result, start, end);
+    return end == start ? take(start + 1, static_cast<unsigned char>(*start)) : named_run(result, start, end);
 }
 
 int scan_raw_section(qval* result, const char* start)
@@ -356,7 +356,7 @@ int scan_variable(qval* result, const char* start)
         return take(end, TC_VARNAME);
     }
     if (*start == '}') pop_state();
-    return take(start + 1, (unsigned char)*start);
+    return take(start + 1, static_cast<unsigned char>(*start));
 }
 
 int scan(qval* result, const char* start)

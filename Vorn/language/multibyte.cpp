@@ -24,13 +24,13 @@ namespace {
 const vorn_multibyte_functions no_provider = {
     .provider_name = nullptr,
     .encoding_fetcher = [](const char*) -> const vorn_encoding* { return nullptr; },
-    .encoding_name_getter = [](const vorn_encoding* encoding) { return (const char*)encoding; },
+    .encoding_name_getter = [](const vorn_encoding* encoding) { return reinterpret_cast<const char*>(encoding); },
     .lexer_compatibility_checker = [](const vorn_encoding*) { return false; },
     .encoding_detector = [](const char*, size_t, const vorn_encoding**, size_t) -> const vorn_encoding* { return nullptr; },
     .encoding_converter = [](char**, size_t*, const char*, size_t, const vorn_encoding*, const vorn_encoding*) { return VORN_CONVERSION_FAILED; },
     .encoding_list_parser =
         [](const char*, size_t, const vorn_encoding*** list, size_t* list_size, bool persistent) {
-            *list = (const vorn_encoding**)vorn_pemalloc(0, persistent);
+            *list = static_cast<const vorn_encoding**>(vorn_pemalloc(0, persistent));
             *list_size = 0;
             return 0;
         },
@@ -63,7 +63,7 @@ bool contains_halt_compiler(const char* text, size_t length)
     constexpr size_t words_length = sizeof words - 1;
     const char* end = text + length;
     while (end - text > 17) {
-        text = (const char*)memchr(text, '_', end - text - 17);
+        text = static_cast<const char*>(memchr(text, '_', end - text - 17));
         if (!text) return false;
         if (strncasecmp(text, words, words_length) != 0) {
             text++;
@@ -85,13 +85,13 @@ const vorn_encoding* wide_encoding(const char* text, size_t length)
 {
     const char* end = text + length;
     size_t unit = 2;
-    for (auto zero = (const char*)memchr(text, 0, length); zero && end - zero > 2;) {
+    for (auto zero = static_cast<const char*>(memchr(text, 0, length)); zero && end - zero > 2;) {
         if (!zero[1] && !zero[2]) {
             unit = 4;
             break;
         }
         if (end - zero <= 4) break;
-        zero = (const char*)memchr(zero + 4, 0, end - zero - 4);
+        zero = static_cast<const char*>(memchr(zero + 4, 0, end - zero - 4));
     }
     bool little = false;
     for (const char* p = text; p + unit <= end; p += unit) {
@@ -126,7 +126,7 @@ const vorn_encoding* detect_unicode()
         scanner.unconverted_size -= row.length;
         return row.encoding;
     }
-    auto zero = (const char*)memchr(text, 0, length);
+    auto zero = static_cast<const char*>(memchr(text, 0, length));
     if (!zero || contains_halt_compiler(text, zero - text)) return nullptr;
     return wide_encoding(text, length);
 }
@@ -135,7 +135,7 @@ const vorn_encoding* find_encoding()
 {
     if (compiler_globals.detect_unicode)
         if (const vorn_encoding* encoding = detect_unicode()) return encoding;
-    auto list = (const vorn_encoding**)compiler_globals.script_encoding_list;
+    auto list = reinterpret_cast<const vorn_encoding**>(compiler_globals.script_encoding_list);
     size_t size = compiler_globals.script_encoding_list_size;
     if (!list || !size) return nullptr;
     return size == 1 ? list[0] : functions.encoding_detector(scanner.unconverted, scanner.unconverted_size, list, size);
@@ -190,7 +190,7 @@ const vorn_encoding* vorn_multibyte_get_script_encoding() { return scanner.scrip
 int vorn_multibyte_set_script_encoding(const vorn_encoding** list, size_t list_size)
 {
     free(compiler_globals.script_encoding_list);
-    compiler_globals.script_encoding_list = (const void**)list;
+    compiler_globals.script_encoding_list = reinterpret_cast<const void**>(list);
     compiler_globals.script_encoding_list_size = list_size;
     return 0;
 }
@@ -245,7 +245,7 @@ void vorn_multibyte_yyinput_again(vorn_encoding_filter, const vorn_encoding*)
             vorn_error_noreturn(E_COMPILE_ERROR, "Could not convert the script from the detected encoding \"%s\" to a compatible encoding",
                 vorn_multibyte_get_encoding_name(scanner.script_encoding));
         }
-        converted = (char*)_erealloc(converted, converted_length + VORN_SCANNER_PADDING);
+        converted = static_cast<char*>(_erealloc(converted, converted_length + VORN_SCANNER_PADDING));
         memset(converted + converted_length, 0, VORN_SCANNER_PADDING);
         text = converted;
         length = converted_length;

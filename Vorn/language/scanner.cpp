@@ -103,7 +103,7 @@ void report_unclosed(vorn_nesting opened, char closing)
 int close_bracket(const char* end, char bracket, bool for_parser)
 {
     scanner.cursor = end;
-    auto opened = (vorn_nesting*)vorn_stack_top(&scanner.nesting_stack);
+    auto opened = static_cast<vorn_nesting*>(vorn_stack_top(&scanner.nesting_stack));
     if (opened && closing_of(opened->bracket) == bracket) {
         vorn_stack_del_top(&scanner.nesting_stack);
         return bracket;
@@ -205,7 +205,7 @@ constexpr size_t longest_keyword = 15;
 /// Length and three characters tell all keywords apart; the factor spreads them without a collision.
 constexpr uint8_t keyword_hash(const char* text, size_t length)
 {
-    auto lower = [&](size_t i) { return (uint32_t)(uint8_t)(text[i] | 0x20); };
+    auto lower = [&](size_t i) { return uint32_t{ static_cast<uint8_t>(text[i] | 0x20) }; };
     uint32_t key = length | lower(0) << 8 | lower(length / 3) << 16 | lower(length - 1) << 24;
     return key * 0x6718d14bu >> 24;
 }
@@ -284,8 +284,8 @@ int whole_number(qval* value, const char* digits, int base)
 {
     uint64_t number = 0;
     for (const char* p = digits; *p; p++) {
-        if (__builtin_mul_overflow(number, (uint64_t)base, &number) || __builtin_add_overflow(number, (uint64_t)digit_value(*p), &number)
-            || number > INT64_MAX) {
+        if (__builtin_mul_overflow(number, static_cast<uint64_t>(base), &number)
+            || __builtin_add_overflow(number, static_cast<uint64_t>(digit_value(*p)), &number) || number > INT64_MAX) {
             qval_set_double(value,
                 base == 10       ? vorn_strtod(digits, nullptr)
                     : base == 16 ? vorn_hex_strtod(digits, nullptr)
@@ -331,7 +331,7 @@ int number(qval* value, bool for_parser)
     scanner.cursor = end;
 
     char small[64];
-    char* digits = end - start < (ptrdiff_t)sizeof small ? small : (char*)_emalloc(end - start + 1);
+    char* digits = end - start < static_cast<ptrdiff_t>(sizeof small) ? small : static_cast<char*>(_emalloc(end - start + 1));
     char* digits_end = digits;
     for (const char* p = start; p < end; p++)
         if (*p != '_') *digits_end++ = *p;
@@ -366,7 +366,7 @@ int line_comment(const char* text)
 int block_comment(bool for_parser)
 {
     const char* start = scanner.token_start;
-    auto end = (const char*)memmem(start + 2, scanner.limit - start - 2, "*/", 2);
+    auto end = static_cast<const char*>(memmem(start + 2, scanner.limit - start - 2, "*/", 2));
     if (!end) {
         error_at(start, "Unterminated comment starting line %u", compiler_globals.compiled_lineno);
         return failed(for_parser, take(scanner.limit, T_COMMENT));
@@ -641,7 +641,7 @@ int inline_html(qval* value, bool for_parser)
     if (start >= scanner.limit) return at_end(for_parser);
     const char* end = start;
     for (;; end++) {
-        end = (const char*)memchr(end, '<', scanner.limit - end);
+        end = static_cast<const char*>(memchr(end, '<', scanner.limit - end));
         if (!end) {
             end = scanner.limit;
             break;
@@ -666,7 +666,7 @@ int inline_html(qval* value, bool for_parser)
     }
     qval_set_bytes(value, converted, converted_length);
     _efree(converted);
-    return take(consumed && consumed < (size_t)(end - start) ? start + consumed : end, T_INLINE_HTML);
+    return take(consumed && consumed < static_cast<size_t>(end - start) ? start + consumed : end, T_INLINE_HTML);
 }
 
 /// The first line may name the interpreter: "#!/usr/bin/env qel".
@@ -720,7 +720,7 @@ bool can_span_lines(int token)
 
 int scanning::at_end(bool for_parser)
 {
-    auto opened = (vorn_nesting*)vorn_stack_top(&scanner.nesting_stack);
+    auto opened = static_cast<vorn_nesting*>(vorn_stack_top(&scanner.nesting_stack));
     if (!opened) return 0;
     report_unclosed(*opened, 0);
     return failed(for_parser, 0);
@@ -758,7 +758,7 @@ int lex_scan(qval* value, vorn_parser_value* parser_value)
         if (value->type != QVAL_TYPE_UNDEF)
             parser_value->ast = vorn_ast_create_qval_with_lineno(value, line);
         else
-            parser_value->ident = { (uint32_t)(scanner.token_start - scanner.buffer_start), scanner.token_length };
+            parser_value->ident = { static_cast<uint32_t>(scanner.token_start - scanner.buffer_start), scanner.token_length };
         return token;
     }
 }

@@ -83,7 +83,7 @@ int decode_escapes(vorn_string* string, char quote, const char* source_end, bool
     const char* text = out;
     const char* end = out + string->len;
     int result = 0;
-    while (auto escape = (const char*)memchr(text, '\\', end - text)) {
+    while (auto escape = static_cast<const char*>(memchr(text, '\\', end - text))) {
         memmove(out, text, escape - text);
         out += escape - text;
         text = escape + 1;
@@ -189,12 +189,12 @@ int interpolation(qval* value, const char* start)
 
 // --- Heredocs
 
-vorn_heredoc_label* current_label() { return (vorn_heredoc_label*)scanner.heredoc_label_stack.top_element[-1]; }
+vorn_heredoc_label* current_label() { return static_cast<vorn_heredoc_label*>(scanner.heredoc_label_stack.top_element[-1]); }
 
 void push_label(const char* text, size_t length)
 {
-    auto label = (vorn_heredoc_label*)_emalloc(sizeof(vorn_heredoc_label));
-    *label = { _estrndup(text, length), (int32_t)length, 0, false };
+    auto label = static_cast<vorn_heredoc_label*>(_emalloc(sizeof(vorn_heredoc_label)));
+    *label = { _estrndup(text, length), static_cast<int32_t>(length), 0, false };
     vorn_ptr_stack_n_push(&scanner.heredoc_label_stack, 1, label);
 }
 
@@ -202,7 +202,7 @@ void pop_label()
 {
     void* label;
     vorn_ptr_stack_n_pop(&scanner.heredoc_label_stack, 1, &label);
-    _efree(((vorn_heredoc_label*)label)->label);
+    _efree(static_cast<vorn_heredoc_label*>(label)->label);
     _efree(label);
 }
 
@@ -418,7 +418,7 @@ int scanning::heredoc_start(const char* after_operator, bool for_parser)
     bool mixed;
     if (closing_marker(body, heredoc, &mixed)) {
         scanner.state = VORN_SCAN_END_HEREDOC;
-        return mixed ? mixed_indentation(body, for_parser, T_HEREDOC_START) : (int)T_HEREDOC_START;
+        return mixed ? mixed_indentation(body, for_parser, T_HEREDOC_START) : static_cast<int>(T_HEREDOC_START);
     }
     if (quote == '\'' || scanner.heredoc_scan_only) return T_HEREDOC_START;
     int first = find_indentation(heredoc);

@@ -36,7 +36,7 @@ int at_end(bool for_parser);
 
 /// Throws a ParseError whose line is that of `place` inside the current token. Nothing is thrown while looking ahead.
 [[gnu::cold]] void error_at(const char* place, const char* format, ...);
-inline int failed(bool for_parser, int otherwise) { return for_parser ? (int)T_ERROR : otherwise; }
+inline int failed(bool for_parser, int otherwise) { return for_parser ? static_cast<int>(T_ERROR) : otherwise; }
 
 /// A name, as the scanner reads it.
 void set_name(qval* value, const char* text, size_t length);

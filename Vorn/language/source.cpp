@@ -32,7 +32,7 @@ void begin_text(const char* text, size_t length, const vorn_encoding* declared)
                 vorn_error_noreturn(E_COMPILE_ERROR, "Could not convert the script from the detected encoding \"%s\" to a compatible encoding",
                     vorn_multibyte_get_encoding_name(scanner.script_encoding));
             }
-            scanner.converted = (char*)_erealloc(converted, converted_length + VORN_SCANNER_PADDING);
+            scanner.converted = static_cast<char*>(_erealloc(converted, converted_length + VORN_SCANNER_PADDING));
             scanner.converted_size = converted_length;
             memset(scanner.converted + converted_length, 0, VORN_SCANNER_PADDING);
             text = scanner.converted;
@@ -100,10 +100,10 @@ int open_file_for_scanning(vorn_file_handle* handle)
     // In the list even when it could not be read, so that destroying the handle is the same in both cases.
     vorn_llist_add_element(&compiler_globals.open_files, handle);
     if (result != 0) return -1;
-    auto owner = (vorn_file_handle*)compiler_globals.open_files.tail->data;
+    auto owner = reinterpret_cast<vorn_file_handle*>(compiler_globals.open_files.tail->data);
     // A stream handle may point into the record itself.
-    auto offset = (uintptr_t)handle->handle.stream.handle - (uintptr_t)handle;
-    if (offset < sizeof(vorn_file_handle)) handle->handle.stream.handle = owner->handle.stream.handle = (char*)owner + offset;
+    auto offset = reinterpret_cast<uintptr_t>(handle->handle.stream.handle) - reinterpret_cast<uintptr_t>(handle);
+    if (offset < sizeof(vorn_file_handle)) handle->handle.stream.handle = owner->handle.stream.handle = reinterpret_cast<char*>(owner) + offset;
 
     scanner.file_handle = owner;
     scanner.state = compiler_globals.skip_shebang ? VORN_SCAN_SHEBANG : VORN_SCAN_INLINE_HTML;

@@ -47,7 +47,7 @@ ptrdiff_t read_some(const vorn_script_stream& stream, char* buffer, size_t lengt
 char* read_all(const vorn_script_stream& stream, size_t expected, size_t* length)
 {
     size_t capacity = expected ? expected : first_chunk;
-    auto buffer = (char*)_emalloc(capacity + VORN_SCANNER_PADDING);
+    auto buffer = static_cast<char*>(_emalloc(capacity + VORN_SCANNER_PADDING));
     size_t used = 0;
     for (;;) {
         ptrdiff_t read = read_some(stream, buffer + used, capacity - used);

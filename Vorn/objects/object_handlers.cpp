@@ -194,7 +194,7 @@ vorn_function* vorn_get_call_trampoline_func(vorn_class_entry* ce, vorn_string* 
 {
     const vorn_function* magic = is_static ? ce->callstatic : ce->call;
     vorn_function* record = &executor_globals.trampoline;
-    if (record->common.function_name) record = (vorn_function*)_emalloc(sizeof(vorn_op_array));
+    if (record->common.function_name) record = static_cast<vorn_function*>(_emalloc(sizeof(vorn_op_array)));
 
     vorn_op_array* function = &record->op_array;
     *function = {};

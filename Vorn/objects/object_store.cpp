@@ -75,7 +75,7 @@ void vorn_object_std_init(vorn_object* object, vorn_class_entry* ce)
 
 vorn_object* vorn_objects_new(vorn_class_entry* ce)
 {
-    auto* object = (vorn_object*)_emalloc(sizeof(vorn_object) + vorn_object_properties_size(ce));
+    auto* object = static_cast<vorn_object*>(_emalloc(sizeof(vorn_object) + vorn_object_properties_size(ce)));
     vorn_object_std_init(object, ce);
     object->handlers = &std_object_handlers;
     if (!ce->object_shape) vorn_class_learn_object_shape(ce);
@@ -260,7 +260,9 @@ void vorn_objects_store_mark_destructed(vorn_objects_store* store)
     }
 }
 
-static void free_storage(vorn_objects_store* store, bool fast_shutdown, bool only_generators)
+namespace {
+
+void free_storage(vorn_objects_store* store, bool fast_shutdown, bool only_generators)
 {
     for (uint32_t i = store->top; i-- > 1;) {
         vorn_object* object = store->object_buckets[i];
@@ -272,6 +274,7 @@ static void free_storage(vorn_objects_store* store, bool fast_shutdown, bool onl
         object->handlers->free_obj(object);
     }
 }
+} // namespace
 
 void vorn_objects_store_free_object_storage(vorn_objects_store* store, bool fast_shutdown)
 {

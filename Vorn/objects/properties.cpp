@@ -247,7 +247,7 @@ void free_guard_word(qval* entry)
     vorn_array* table;
     if (slot->type == QVAL_TYPE_STRING) {
         vorn_string* first = slot->str;
-        table = (vorn_array*)_emalloc(sizeof(vorn_array));
+        table = static_cast<vorn_array*>(_emalloc(sizeof(vorn_array)));
         _vorn_hash_init(table, 8, free_guard_word, false);
         vorn_hash_add_ptr(table, first, reinterpret_cast<void*>(reinterpret_cast<uintptr_t>(&slot->guard) | 1));
         vorn_string_release(first);
@@ -258,7 +258,7 @@ void free_guard_word(qval* entry)
         if (void* word = vorn_hash_find_ptr(table, name))
             return reinterpret_cast<uint32_t*>(reinterpret_cast<uintptr_t>(word) & ~static_cast<uintptr_t>(1));
     }
-    auto* word = (guard_word*)_emalloc(sizeof(guard_word));
+    auto* word = static_cast<guard_word*>(_emalloc(sizeof(guard_word)));
     word->value = 0;
     vorn_hash_add_ptr(table, name, word);
     return &word->value;

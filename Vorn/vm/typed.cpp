@@ -184,7 +184,7 @@ void vorn_ref_add_type_source(uintptr_t* sources, vorn_property_info* property)
     }
     vorn_property_info_list* list;
     if (!(*sources & 1)) {
-        list = (vorn_property_info_list*)_emalloc(head + 4 * sizeof(vorn_property_info*));
+        list = static_cast<vorn_property_info_list*>(_emalloc(head + 4 * sizeof(vorn_property_info*)));
         list->count = 1;
         list->capacity = 4;
         list->sources[0] = reinterpret_cast<vorn_property_info*>(*sources);

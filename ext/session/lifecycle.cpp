@@ -188,13 +188,16 @@ qval* qel_get_session_var(vorn_string* name) { return session_array() ? vorn_has
 
 int sessions::open_handler() { return ps_globals.handler->open(&ps_globals.handler_data, ps_globals.save_path, ps_globals.name); }
 
+namespace {
+
 /// A script's handler can open the one behind it and forget to close it, which would keep the session locked.
-static void close_forgotten_handler()
+void close_forgotten_handler()
 {
     if (ps_globals.handler_data && ps_globals.parent_handler_open && ps_globals.previous_handler)
         ps_globals.previous_handler->close(&ps_globals.handler_data);
     ps_globals.parent_handler_open = 0;
 }
+} // namespace
 
 void sessions::close_handler()
 {

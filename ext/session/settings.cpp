@@ -164,7 +164,7 @@ const vorn_ini_entry_def sessions::settings[] = {
     FIELD("sid_length", "32", VORN_INI_ALL, (unless_headers_sent<set_number_between<22, 256>>), sid_length),
     FIELD("sid_bits_per_character", "4", VORN_INI_ALL, (unless_headers_sent<set_number_between<4, 6>>), sid_bits_per_character),
     VORN_INI_ROW_WITH("session.lazy_write", "1", VORN_INI_ALL, unless_locked<OnUpdateBool>, vorn_ini_boolean_displayer_cb,
-        (void*)offsetof(ps_globals_record, lazy_write), &ps_globals),
+        reinterpret_cast<void*>(offsetof(ps_globals_record, lazy_write)), &ps_globals),
     SWITCH("upload_progress.enabled", "1", per_folder, upload_progress_enabled),
     SWITCH("upload_progress.cleanup", "1", per_folder, upload_progress_cleanup),
     FIELD("upload_progress.prefix", "upload_progress_", per_folder, OnUpdateString, upload_progress_prefix),

@@ -163,14 +163,14 @@ int64_t count_changes(text a, text b)
     const size_t words = (a.size() + 63) / 64;
     auto* places = static_cast<uint64_t*>(_ecalloc(256 * words, sizeof(uint64_t))); // of each byte in `a`
     auto* column = static_cast<steps*>(_safe_emalloc(words, sizeof(steps), 0));
-    for (size_t i = 0; i < a.size(); i++) places[(unsigned char)a[i] * words + i / 64] |= 1ull << i % 64;
+    for (size_t i = 0; i < a.size(); i++) places[static_cast<unsigned char>(a[i]) * words + i / 64] |= 1ull << i % 64;
     for (size_t i = 0; i < words; i++) column[i] = { ~0ull, 0 };
     auto distance = int64_t(a.size());
     for (const char byte : b) {
         // What comes in from the word before: whether the distance above it rises or falls from column to column.
         uint64_t rises = 1, falls = 0;
         for (size_t i = 0; i < words; i++) {
-            const uint64_t same = places[(unsigned char)byte * words + i], last = i + 1 == words ? (a.size() - 1) % 64 : 63;
+            const uint64_t same = places[static_cast<unsigned char>(byte) * words + i], last = i + 1 == words ? (a.size() - 1) % 64 : 63;
             const auto [up, down] = column[i];
             const uint64_t vertical = same | down, equal = same | falls, horizontal = (((equal & up) + up) ^ up) | equal;
             uint64_t rising = down | ~(horizontal | up), falling = up & horizontal;

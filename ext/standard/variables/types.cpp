@@ -88,7 +88,7 @@ int64_t read_binary(const vorn_string* text, const char* sign, bool has_sign)
 {
     const char* digits = sign + has_sign + 2;
     const size_t length = size_t(text->val + text->len - digits);
-    char* copy = (char*)_emalloc(length + 2);
+    char* copy = static_cast<char*>(_emalloc(length + 2));
     copy[0] = has_sign ? *sign : '+';
     memcpy(copy + 1, digits, length + 1);
     const int64_t number = strtoll(has_sign ? copy : copy + 1, nullptr, 2);

@@ -60,7 +60,7 @@ qval* take_cells(qel_var_unserialize_state* state, uint32_t count)
 {
     cell_block* block = state->last_cells;
     if (!block || block->used + count > std::size(block->cells)) {
-        block = (cell_block*)_emalloc(sizeof(cell_block));
+        block = static_cast<cell_block*>(_emalloc(sizeof(cell_block)));
         block->next = nullptr;
         block->used = 0;
         (state->last_cells ? state->last_cells->next : state->first_cells) = block;
