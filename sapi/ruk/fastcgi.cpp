@@ -416,7 +416,10 @@ bool goes_on(fastcgi_request* request)
             continue;
         }
         ptrdiff_t result = receive(request, MSG_DONTWAIT);
-        if (result < 0 && errno == EAGAIN && wait_while_wanted(request)) result = receive(request, 0);
+        if (result < 0 && errno == EAGAIN) {
+            const bool has_begun = unread_input(request) != 0; // the next request's header
+            if (has_begun ? wait_for_input(request->connection, patience * 1000) : wait_while_wanted(request)) result = receive(request, 0);
+        }
         if (result <= 0) return false;
     }
 }

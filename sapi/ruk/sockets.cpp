@@ -172,6 +172,8 @@ int ruk_sockets_new_listening_socket(ruk_pool* pool, const sockaddr* address, so
     int on = 1;
     if (setsockopt(descriptor, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on))
         ruk_error_log(RUK_WARNING | RUK_SYSTEM_ERROR, "failed to change socket attribute");
+    // All connections have it from here: the last part of an answer does not wait until the others are acknowledged.
+    if (address->sa_family != AF_UNIX) setsockopt(descriptor, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
     if (!bind_and_listen(pool, descriptor, address, size)) return descriptor;
     close(descriptor);
     return -1;

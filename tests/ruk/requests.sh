@@ -2,6 +2,7 @@
 export PYTHONPATH=$PWD PYTHONDONTWRITEBYTECODE=1
 cd "$SCRATCH" && exec timeout 60 python3 - <<'EOF'
 import os
+import time
 from fastcgi import *
 
 here = os.getcwd()
@@ -108,6 +109,23 @@ with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel
     connection = Connection(manager.address)
     connection.send(record(STDIN), record(GET_VALUES, pairs({'FCGI_MPXS_CONNS': '', 'FCGI_MAX_CONNS': ''})))
     print('values:', connection.record(), connection.record())
+
+write('middle.qel', '<?qel echo str_repeat("x", 20000);')
+with Manager('pm = static\npm.max_children = 1', tcp=True) as manager:
+    kept, times = Connection(manager.address), []
+    parameters = dict(REQUEST_METHOD='GET', SCRIPT_FILENAME=f'{here}/middle.qel')
+    for _ in range(20):
+        started = time.time()
+        kept.request(parameters, keep=True)
+        times.append(time.time() - started)
+    print('no wait inside an answer:', min(times[10:]) < 0.035)
+    waiting = Connection(manager.address)
+    request = begin() + record(PARAMS, pairs(parameters)) + record(PARAMS) + record(STDIN)
+    kept.send(request[:3])
+    time.sleep(0.5)
+    kept.send(request[3:])
+    print('a request that comes slowly while others wait:', len(kept.answer()[0]) > 20000)
+    waiting.socket.close()
 
 write('qel.ini', f'[PATH={here}/site]\nserialize_precision = 5\n[HOST=example]\nuser_agent = of the host')
 options = ['-c', 'qel.ini', '-d', 'fastcgi.error_header=HTTP/1.1 550 Broken', '-d', 'display_errors=0']
