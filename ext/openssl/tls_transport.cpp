@@ -216,7 +216,7 @@ bool take_goodbye(connection* data)
         const bool is_there = length >= 0 || errno != EAGAIN, is_record = length == 2 && start[0] >= 20 && start[0] <= 23 && start[1] == 3;
         ERR_clear_error();
         if (is_there && (!is_record || !is_waiting(SSL_get_error(data->ssl, SSL_shutdown(data->ssl))))) data->awaits_goodbye = false;
-        if (!data->awaits_goodbye || !mode.was_blocking()) return true;
+        if (!data->awaits_goodbye || !mode.was_blocking()) return true; // a read that does not wait tries again
         if (limit.wait(data->socket.socket, POLLIN) <= 0) return false;
     }
 }
@@ -226,7 +226,7 @@ ssize_t read(qel_stream* stream, char* buffer, size_t count)
     connection* data = connection_of(stream);
     if (data->is_active) return transfer<void*, SSL_read>(stream, buffer, count);
     data->socket.timeout_event = data->awaits_goodbye && !take_goodbye(data);
-    if (!data->socket.timeout_event) return qel_stream_socket_read(stream, buffer, count);
+    if (!data->awaits_goodbye) return qel_stream_socket_read(stream, buffer, count);
     errno = EAGAIN;
     return -1;
 }
