@@ -211,9 +211,11 @@ bool take_goodbye(connection* data)
     const socket_mode mode(data, false);
     const network::time_limit limit = limit_of(data->socket.timeout, mode.was_blocking());
     for (;;) {
-        uint8_t start[2];
+        uint8_t start[2] = {};
         const ssize_t length = recv(data->socket.socket, start, sizeof start, MSG_PEEK);
-        const bool is_there = length >= 0 || errno != EAGAIN, is_record = length == 2 && start[0] >= 20 && start[0] <= 23 && start[1] == 3;
+        const bool has_begun = SSL_has_pending(data->ssl) || strcmp(SSL_rstate_string(data->ssl), "RH") != 0; // it can come in pieces
+        const bool is_there = length >= 0 || errno != EAGAIN;
+        const bool is_record = length > 0 && (has_begun || (start[0] >= 20 && start[0] <= 23 && (length == 1 || start[1] == 3)));
         ERR_clear_error();
         if (is_there && (!is_record || !is_waiting(SSL_get_error(data->ssl, SSL_shutdown(data->ssl))))) data->awaits_goodbye = false;
         if (!data->awaits_goodbye || !mode.was_blocking()) return true; // a read that does not wait tries again
