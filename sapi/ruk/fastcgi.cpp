@@ -404,6 +404,7 @@ bool wait_while_wanted(const fastcgi_request* request)
 bool goes_on(fastcgi_request* request)
 {
     size_t skipped = size_t(request->body_left) + size_t(request->body_padding);
+    bool is_whole = request->body_ended;
     for (;;) {
         const size_t part = std::min(skipped, unread_input(request));
         request->input_position += part;
@@ -412,13 +413,14 @@ bool goes_on(fastcgi_request* request)
             header head;
             memcpy(&head, request->input + request->input_position, sizeof head);
             if (head.type != STDIN) return true;
+            is_whole = !head.content();
             skipped = size_t(header_size + head.content() + head.padding);
             continue;
         }
         ptrdiff_t result = receive(request, MSG_DONTWAIT);
         if (result < 0 && errno == EAGAIN) {
-            const bool has_begun = unread_input(request) != 0; // the next request's header
-            if (has_begun ? wait_for_input(request->connection, patience * 1000) : wait_while_wanted(request)) result = receive(request, 0);
+            const bool is_coming = !is_whole || unread_input(request); // the rest of the last request, or the next one's header
+            if (is_coming ? wait_for_input(request->connection, patience * 1000) : wait_while_wanted(request)) result = receive(request, 0);
         }
         if (result <= 0) return false;
     }
