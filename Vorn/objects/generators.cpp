@@ -304,13 +304,13 @@ vorn_array* get_gc(vorn_object* object, qval** slots, int* count)
     vorn_generator* generator = generator_of(object);
     *slots = nullptr;
     *count = 0;
-    if (generator->flags & VORN_GENERATOR_RUNNING) return nullptr;
+    if (generator->flags & VORN_GENERATOR_RUNNING) return object->properties;
     vorn_get_gc_buffer* buffer = vorn_get_gc_buffer_create();
     for (const qval* cell : { &generator->values, &generator->value, &generator->key, &generator->retval }) vorn_get_gc_buffer_add(buffer, cell);
     if (generator->node.parent) vorn_get_gc_buffer_add_object(buffer, &generator->node.parent->std);
     if (generator->execute_data) add_frame(buffer, generator);
     vorn_get_gc_buffer_use(buffer, slots, count);
-    return nullptr;
+    return object->properties;
 }
 
 // --- Methods
