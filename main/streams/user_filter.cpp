@@ -279,7 +279,7 @@ extern constexpr vorn_function_entry user_filter_functions[] = {
     fn<"stream_bucket_make_writeable($brigade): ?object", stream_bucket_make_writeable>,
     fn<"stream_bucket_prepend($brigade, object $bucket): void", add_bucket<qel_stream_bucket_prepend>>,
     fn<"stream_bucket_append($brigade, object $bucket): void", add_bucket<qel_stream_bucket_append>>,
-    fn<"stream_bucket_new($stream, string $buffer): object", stream_bucket_new>,
+    fn<"stream_bucket_new($stream, string $data): object", stream_bucket_new>,
     fn<"stream_get_filters(): array", stream_get_filters>,
     fn<"stream_filter_register(string $filter_name, string $class): bool", stream_filter_register>,
     {},
