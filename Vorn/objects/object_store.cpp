@@ -89,9 +89,12 @@ void vorn_object_std_dtor(vorn_object* object)
 
     if (vorn_array* properties = object->properties) {
         object->properties = nullptr;
-        if (!vorn_array_is_immutable(properties) && --properties->header.refcount == 0
-            && (properties->header.type_info & type_mask) != QVAL_TYPE_NULL)
-            vorn_array_destroy(properties);
+        if (!vorn_array_is_immutable(properties)) {
+            if (--properties->header.refcount)
+                vorn_check_possible_root(&properties->header); // a clone that has it too may be held by nothing else
+            else if ((properties->header.type_info & type_mask) != QVAL_TYPE_NULL)
+                vorn_array_destroy(properties);
+        }
     }
     qval* slot = object->properties_table;
     for (qval* end = slot + object->ce->default_properties_count; slot != end; slot++) {
