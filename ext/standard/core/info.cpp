@@ -560,17 +560,17 @@ int qel_print_info(int sections)
 
 namespace {
 
-bool print_page(int64_t sections)
+bool print_page(std::optional<int64_t> sections)
 {
     qel_output_start_default();
-    qel_print_info(int(sections));
+    qel_print_info(int(sections.value_or(INFO_ALL)));
     qel_output_end();
     return true;
 }
 
-bool print_credits(int64_t sections)
+bool print_credits(std::optional<int64_t> sections)
 {
-    qel_print_credits(int(sections));
+    qel_print_credits(int(sections.value_or(CREDITS_ALL)));
     return true;
 }
 
@@ -585,8 +585,8 @@ vorn_string* get_scanned_ini_files() { return optional_text(qel_ini_scanned_file
 } // namespace
 
 extern constexpr vorn_function_entry info_functions[] = {
-    fn<"qelinfo(int $flags = -1): bool", print_page>,
-    fn<"qelcredits(int $flags = -1): bool", print_credits>,
+    fn<"qelinfo(int $flags = INFO_ALL): bool", print_page>,
+    fn<"qelcredits(int $flags = CREDITS_ALL): bool", print_credits>,
     fn<"qelversion(?string $extension = null): string|false", get_version>,
     fn<"qel_sapi_name(): string|false", get_front_end>,
     fn<"qel_uname(string $mode = \"a\"): string", get_system>,
