@@ -101,7 +101,10 @@ vorn_execute_data* vorn_vm_stack_copy_call_frame(vorn_execute_data* call, uint32
 {
     const size_t used = static_cast<size_t>(executor_globals.vm_stack_top - reinterpret_cast<qval*>(call)) + additional_args;
     vorn_vm_stack* old_page = executor_globals.vm_stack;
-    auto* moved = static_cast<vorn_execute_data*>(vorn_vm_stack_extend(used * sizeof(qval)));
+    // Arguments that outgrow a page of their own get room for half as many again, or every further page would copy them all.
+    const size_t room = call->This.type_info & VORN_CALL_ALLOCATED ? used + used / 2 : used;
+    auto* moved = static_cast<vorn_execute_data*>(vorn_vm_stack_extend(room * sizeof(qval)));
+    executor_globals.vm_stack_top = reinterpret_cast<qval*>(moved) + used;
     memcpy(static_cast<void*>(moved), call, (VORN_FRAME_SLOTS + passed_args) * sizeof(qval));
     if (call->This.type_info & VORN_CALL_ALLOCATED) {
         executor_globals.vm_stack->prev = old_page->prev;
