@@ -413,7 +413,7 @@ namespace {
         qval_copy_value(&old, loop);
         if (loop->type != QVAL_TYPE_ARRAY && loop->position != no_iterator) vorn_hash_iterator_del(loop->position);
         qval_set_undef(loop);
-        qval_release_plain(&old);
+        qval_release(&old);
     }
     VM_RESUME(frame);
 }
