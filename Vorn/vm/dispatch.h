@@ -46,18 +46,20 @@ using vm_step = void;
 #define VM_MARK(handler)
 #endif
 /// The empty asm has g++ advance first and then jump through the instruction: two machine instructions, not four.
-#define VM_CONTINUE(frame, next)                                               \
-    do {                                                                       \
-        const vorn_op* vm_next = next;                                         \
-        asm("" : "+r"(vm_next));                                               \
-        auto vm_next_handler = reinterpret_cast<vm_handler>(vm_next->handler); \
-        VM_MARK(vm_next_handler);                                              \
-        VM_TAIL vm_next_handler(frame, vm_next);                               \
+#define VM_CONTINUE(frame, next)                                \
+    do {                                                        \
+        const vorn_op* vm_next = next;                          \
+        asm("" : "+r"(vm_next));                                \
+        auto vm_next_handler = vm_handler_at(vm_next->handler); \
+        VM_MARK(vm_next_handler);                               \
+        VM_TAIL vm_next_handler(frame, vm_next);                \
     } while (0)
 #define VM_HALT(frame) return
 #endif
 
 using vm_handler = vm_step (*)(vorn_execute_data* frame, const vorn_op* op);
+/// Instructions and tables keep handlers as plain addresses.
+[[gnu::always_inline]] inline vm_handler vm_handler_at(const void* address) { return reinterpret_cast<vm_handler>(const_cast<void*>(address)); }
 
 #define VM_BECOME(...) VM_TAIL(__VA_ARGS__)(frame, op)
 #define VM_COLD [[gnu::noinline, gnu::cold]]

@@ -49,10 +49,10 @@ void execute_ex(vorn_execute_data* frame)
     vm_step step = executor_globals.vm_interrupt ? vorn_vm_interrupt(frame, op) : vm_step{ frame, op };
     while (step.op) {
         trace(step.frame, step.op);
-        step = ((vm_handler)step.op->handler)(step.frame, step.op);
+        step = vm_handler_at(step.op->handler)(step.frame, step.op);
     }
 #else
-    const vm_handler first = executor_globals.vm_interrupt ? vorn_vm_interrupt : reinterpret_cast<vm_handler>(op->handler);
+    const vm_handler first = executor_globals.vm_interrupt ? vorn_vm_interrupt : vm_handler_at(op->handler);
     first(frame, op);
 #endif
 }
@@ -138,8 +138,8 @@ vm_step user_opcode(vorn_execute_data* frame, const vorn_op* op)
         if (frame->This.type_info & VORN_CALL_GENERATOR) VM_BECOME(leave_generator);
         VM_BECOME(vorn_leave_helper);
     case VORN_USER_OPCODE_ENTER: frame = executor_globals.current_execute_data; VM_JUMP(frame, frame->opline);
-    case VORN_USER_OPCODE_DISPATCH: VM_BECOME(reinterpret_cast<vm_handler>(vorn_vm_get_opcode_handler(op->opcode, op)));
-    default: VM_BECOME(reinterpret_cast<vm_handler>(vorn_vm_get_opcode_handler(static_cast<uint8_t>(answer), op)));
+    case VORN_USER_OPCODE_DISPATCH: VM_BECOME(vm_handler_at(vorn_vm_get_opcode_handler(op->opcode, op)));
+    default: VM_BECOME(vm_handler_at(vorn_vm_get_opcode_handler(static_cast<uint8_t>(answer), op)));
     }
 }
 

@@ -18,7 +18,7 @@ constexpr uint32_t most_arguments = 3;
 constexpr kind argument_kinds[] = { CONST, VAR, CV }; // VAR stands for both temporaries
 constexpr size_t kind_count = std::size(argument_kinds);
 
-vm_handler step_by_step(const vorn_op* op) { return reinterpret_cast<vm_handler>(vorn_vm_get_opcode_handler(VORN_INIT_FCALL, op)); }
+vm_handler step_by_step(const vorn_op* op) { return vm_handler_at(vorn_vm_get_opcode_handler(VORN_INIT_FCALL, op)); }
 
 /// Neither undefined nor a reference.
 template <kind K> inline bool is_plain(const qval* sent)

@@ -21,7 +21,7 @@ struct single_step {
 };
 
 /// Not the one in the instruction: that may do the work of several.
-vm_handler single(const vorn_op* op) { return reinterpret_cast<vm_handler>(vorn_vm_get_opcode_handler(vorn_user_opcodes[op->opcode], op)); }
+vm_handler single(const vorn_op* op) { return vm_handler_at(vorn_vm_get_opcode_handler(vorn_user_opcodes[op->opcode], op)); }
 
 #ifdef VM_RETURNS_TO_LOOP
 
@@ -106,7 +106,7 @@ vm_handler own_handler(const vorn_op* op)
     const void* handler = op->handler;
     for (const running_step* step = current; !handler || handler == reinterpret_cast<const void*>(stop); step = step->outer)
         handler = step->places.handler_of(op);
-    return reinterpret_cast<vm_handler>(handler);
+    return vm_handler_at(handler);
 }
 
 void run(single_step& step)
