@@ -452,7 +452,7 @@ void check(const vorn_array* table)
     }
     demand(live == table->element_count && table->used <= table->table_size);
     if (vorn_hash_is_packed(table) || is_uninitialised(table))
-        demand(table->table_mask == packed_mask && memcmp((uint32_t*)table->cells - 2, empty_slots, sizeof empty_slots) == 0);
+        demand(table->table_mask == packed_mask && memcmp(reinterpret_cast<uint32_t*>(table->cells) - 2, empty_slots, sizeof empty_slots) == 0);
     else
         demand(table->table_mask == -2 * table->table_size && !(table->table_size & (table->table_size - 1)));
 }

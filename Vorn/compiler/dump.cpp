@@ -150,8 +150,9 @@ struct checker {
     void check_jump(const vorn_op* opline, int32_t distance)
     {
         ptrdiff_t number = opline - op_array->opcodes;
-        ptrdiff_t target = number + distance / (ptrdiff_t)sizeof(vorn_op);
-        if (distance % (int32_t)sizeof(vorn_op) || target < 0 || target >= (ptrdiff_t)op_array->last) fail(number, "jump out of the code");
+        ptrdiff_t target = number + distance / static_cast<ptrdiff_t>(sizeof(vorn_op));
+        if (distance % static_cast<int32_t>(sizeof(vorn_op)) || target < 0 || target >= static_cast<ptrdiff_t>(op_array->last))
+            fail(number, "jump out of the code");
     }
 
     void check_operand(const vorn_op* opline, vorn_operand operand, uint8_t type)

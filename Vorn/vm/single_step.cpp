@@ -28,7 +28,7 @@ vm_handler single(const vorn_op* op) { return vm_handler_at(vorn_vm_get_opcode_h
 void run(single_step& step)
 {
     vm_step next = single(step.frame->opline)(step.frame, step.frame->opline);
-    while (next.op && !step.stops(next.frame)) next = ((vm_handler)next.op->handler)(next.frame, next.op);
+    while (next.op && !step.stops(next.frame)) next = vm_handler_at(next.op->handler)(next.frame, next.op);
     step.reached_frame = next.frame;
     step.reached = next.op;
 }
