@@ -3,7 +3,6 @@
 
 #include "main/lifecycle.h"
 
-
 #define VORN_COMPILED_MODULES_BEFORE(X) X(date) X(libxml) X(openssl) X(pcre) X(zlib) X(filter) X(hash) X(json)
 #define VORN_COMPILED_MODULES_AFTER(X) X(reflection) X(session) X(sodium) X(vix) X(standard)
 

@@ -37,24 +37,21 @@ enum {
     VORN_ARGUMENT_UNEXPECTED_NAMED = 11,
 };
 
+/* clang-format off */
 /* What was expected, and how messages say it after "must be ". Every second one is the first "or null". */
-#define VORN_EXPECTED_TYPES(F)                                                                                                                      \
-    F(LONG, "of type int")                                                                                                                          \
-    F(LONG_OR_NULL, "of type ?int")                                                                                                                 \
-    F(BOOL, "of type bool")                                                                                                                         \
-    F(BOOL_OR_NULL, "of type ?bool")                                                                                                                \
-    F(STRING, "of type string")                                                                                                                     \
-    F(STRING_OR_NULL, "of type ?string")                                                                                                            \
-    F(ARRAY, "of type array") F(ARRAY_OR_NULL, "of type ?array") F(ARRAY_OR_LONG, "of type array|int")                                              \
-        F(ARRAY_OR_LONG_OR_NULL, "of type array|int|null") F(ITERABLE, "of type iterable") F(ITERABLE_OR_NULL, "of type ?iterable")                 \
-            F(CALLABLE, "a valid callback") F(CALLABLE_OR_NULL, "a valid callback or null") F(RESOURCE, "of type resource")                         \
-                F(RESOURCE_OR_NULL, "of type resource or null") F(PATH, "of type string") F(PATH_OR_NULL, "of type ?string")                        \
-                    F(OBJECT, "of type object") F(OBJECT_OR_NULL, "of type ?object") F(DOUBLE, "of type float") F(DOUBLE_OR_NULL, "of type ?float") \
-                        F(NUMBER, "of type int|float") F(NUMBER_OR_NULL, "of type int|float|null") F(ARRAY_OR_STRING, "of type array|string")       \
-                            F(ARRAY_OR_STRING_OR_NULL, "of type array|string|null") F(STRING_OR_LONG, "of type string|int")                         \
-                                F(STRING_OR_LONG_OR_NULL, "of type string|int|null") F(OBJECT_OR_CLASS_NAME, "an object or a valid class name")     \
-                                    F(OBJECT_OR_CLASS_NAME_OR_NULL, "an object, a valid class name, or null")                                       \
-                                        F(OBJECT_OR_STRING, "of type object|string") F(OBJECT_OR_STRING_OR_NULL, "of type object|string|null")
+#define VORN_EXPECTED_TYPES(F)                                                                                                           \
+    F(LONG, "of type int") F(LONG_OR_NULL, "of type ?int") F(BOOL, "of type bool") F(BOOL_OR_NULL, "of type ?bool")                      \
+    F(STRING, "of type string") F(STRING_OR_NULL, "of type ?string") F(ARRAY, "of type array") F(ARRAY_OR_NULL, "of type ?array")        \
+    F(ARRAY_OR_LONG, "of type array|int") F(ARRAY_OR_LONG_OR_NULL, "of type array|int|null") F(ITERABLE, "of type iterable")             \
+    F(ITERABLE_OR_NULL, "of type ?iterable") F(CALLABLE, "a valid callback") F(CALLABLE_OR_NULL, "a valid callback or null")             \
+    F(RESOURCE, "of type resource") F(RESOURCE_OR_NULL, "of type resource or null") F(PATH, "of type string")                            \
+    F(PATH_OR_NULL, "of type ?string") F(OBJECT, "of type object") F(OBJECT_OR_NULL, "of type ?object") F(DOUBLE, "of type float")       \
+    F(DOUBLE_OR_NULL, "of type ?float") F(NUMBER, "of type int|float") F(NUMBER_OR_NULL, "of type int|float|null")                       \
+    F(ARRAY_OR_STRING, "of type array|string") F(ARRAY_OR_STRING_OR_NULL, "of type array|string|null")                                   \
+    F(STRING_OR_LONG, "of type string|int") F(STRING_OR_LONG_OR_NULL, "of type string|int|null")                                         \
+    F(OBJECT_OR_CLASS_NAME, "an object or a valid class name") F(OBJECT_OR_CLASS_NAME_OR_NULL, "an object, a valid class name, or null") \
+    F(OBJECT_OR_STRING, "of type object|string") F(OBJECT_OR_STRING_OR_NULL, "of type object|string|null")
+/* clang-format on */
 
 typedef enum vorn_param_expectation {
 #define VORN_EXPECTED_TYPE(name, phrase) VORN_EXPECTED_##name,

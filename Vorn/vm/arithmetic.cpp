@@ -164,9 +164,12 @@ VM_HANDLERS(VORN_POW, is_binary(v), binary_slow<pow_function>)
 VM_HANDLERS(VORN_MOD, is_computation(v), integral<modulo, mod_function, folded_frame(v.op1), folded_frame(v.op2), v.to>)
 VM_HANDLERS(VORN_SL, is_computation(v), integral<shift_left, shift_left_function, folded_frame(v.op1), folded_frame(v.op2), v.to>)
 VM_HANDLERS(VORN_SR, is_computation(v), integral<shift_right, shift_right_function, folded_frame(v.op1), folded_frame(v.op2), v.to>)
-VM_HANDLERS(VORN_BW_OR, is_computation(v), integral<always<operators::bitwise_or>, bitwise_or_function, folded_frame(v.op1), folded_frame(v.op2), v.to>)
-VM_HANDLERS(VORN_BW_AND, is_computation(v), integral<always<operators::bitwise_and>, bitwise_and_function, folded_frame(v.op1), folded_frame(v.op2), v.to>)
-VM_HANDLERS(VORN_BW_XOR, is_computation(v), integral<always<operators::bitwise_xor>, bitwise_xor_function, folded_frame(v.op1), folded_frame(v.op2), v.to>)
+VM_HANDLERS(
+    VORN_BW_OR, is_computation(v), integral<always<operators::bitwise_or>, bitwise_or_function, folded_frame(v.op1), folded_frame(v.op2), v.to>)
+VM_HANDLERS(
+    VORN_BW_AND, is_computation(v), integral<always<operators::bitwise_and>, bitwise_and_function, folded_frame(v.op1), folded_frame(v.op2), v.to>)
+VM_HANDLERS(
+    VORN_BW_XOR, is_computation(v), integral<always<operators::bitwise_xor>, bitwise_xor_function, folded_frame(v.op1), folded_frame(v.op2), v.to>)
 VM_HANDLERS(VORN_BOOL_XOR, is_binary(v), binary_slow<boolean_xor_function>)
 VM_HANDLERS(VORN_BW_NOT, is_value(v.op1), bitwise_not<folded_frame(v.op1)>)
 VM_HANDLERS(VORN_BOOL, is_value(v.op1), truth<false, folded_frame(v.op1)>)

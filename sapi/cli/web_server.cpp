@@ -28,10 +28,10 @@
 #include "Vorn/base/errors.h"
 #include "main/globals.h"
 #include "main/network.h"
+#include "main/options.h"
 #include "main/services.h"
 #include "sapi/cli/cli.h"
 #include "sapi/cli/web_server.h"
-#include "main/options.h"
 #include "sapi/http_texts.h"
 
 using namespace web;
