@@ -14,6 +14,7 @@
 #include <unistd.h>
 
 #include "Vorn/api/print.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/string.h"
 #include "main/errors.h"
 #include "main/format.h"
@@ -264,6 +265,7 @@ int qel_network_accept_incoming(int listener, vorn_string** text, sockaddr** add
         return -1;
     }
     if (tcp_nodelay) switch_on(socket, IPPROTO_TCP, TCP_NODELAY);
+    on_bailout close_it([=] { close(socket); });
     qel_network_populate_name_from_sockaddr(reinterpret_cast<sockaddr*>(&peer), peer_length, text, address, length);
     return socket;
 }

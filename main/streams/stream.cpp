@@ -402,6 +402,7 @@ streams::sending streams::send(qel_stream* stream, qel_stream_bucket_brigade* da
     if (stream->flags & QEL_STREAM_FLAG_SENDING) return sending::done;
     if (!record->unsent.head) return sending::done;
     stream->flags |= QEL_STREAM_FLAG_SENDING;
+    at_scope_end sent([=] { stream->flags &= ~uint32_t(QEL_STREAM_FLAG_SENDING); });
     undo_read_ahead(stream);
     sending status = sending::done;
     while (qel_stream_bucket* bucket = record->unsent.head) {
@@ -420,7 +421,6 @@ streams::sending streams::send(qel_stream* stream, qel_stream_bucket_brigade* da
         qel_stream_bucket_unlink(bucket);
         qel_stream_bucket_delref(bucket);
     }
-    stream->flags &= ~uint32_t(QEL_STREAM_FLAG_SENDING);
     if (status == sending::failed) {
         record->sent = 0;
         release_buckets(&record->unsent);
@@ -438,12 +438,14 @@ qel_stream* _qel_stream_alloc(const qel_stream_ops* ops, void* abstract, const c
     stream->is_persistent = persistent;
     stream->chunk_size = file_globals.def_chunk_size;
     if (file_globals.auto_detect_line_endings) stream->flags |= QEL_STREAM_FLAG_DETECT_EOL;
-    if (persistent && !vorn_register_persistent_resource(persistent_id, strlen(persistent_id), stream, persistent_stream_type)) {
-        free(stream);
-        return nullptr;
-    }
-    stream->res = vorn_register_resource(stream, persistent ? persistent_stream_type : stream_type);
     qel_strlcpy(stream->mode, mode, sizeof stream->mode);
+    {
+        on_bailout forget([=] {
+            if (persistent) free(stream);
+        });
+        stream->res = vorn_register_resource(stream, persistent ? persistent_stream_type : stream_type);
+    }
+    if (persistent) vorn_register_persistent_resource(persistent_id, strlen(persistent_id), stream, persistent_stream_type);
     return stream;
 }
 
@@ -522,7 +524,10 @@ int _qel_stream_free(qel_stream* stream, int options)
         return 0;
     }
 
-    if (stream->flags & QEL_STREAM_FLAG_WAS_WRITTEN || stream->writefilters.head || has_unsent(stream)) flush_at_end(stream);
+    // A script's filter can throw, or call exit(): the file is closed all the same.
+    bool is_flushed = true;
+    if (stream->flags & QEL_STREAM_FLAG_WAS_WRITTEN || stream->writefilters.head || has_unsent(stream))
+        is_flushed = guarded([=] { flush_at_end(stream); });
 
     if (vorn_resource* resource = stream->res) {
         vorn_list_close(resource);
@@ -536,7 +541,9 @@ int _qel_stream_free(qel_stream* stream, int options)
     if (options & QEL_STREAM_FREE_CALL_DTOR) {
         if (stream->fclose_stdiocast == QEL_STREAM_FCLOSE_FOPENCOOKIE) {
             stream->in_free = 0;
-            return fclose(stream->stdiocast); // comes back here without the FILE*
+            result = fclose(stream->stdiocast); // comes back here without the FILE*
+            if (!is_flushed) vorn_bailout();
+            return result;
         }
         FILE* file = stream->fclose_stdiocast == QEL_STREAM_FCLOSE_FDOPEN && !keep_handle ? stream->stdiocast : nullptr;
         stream->stdiocast = nullptr;
@@ -550,6 +557,7 @@ int _qel_stream_free(qel_stream* stream, int options)
     else
         stream->ctx = nullptr;
     if (context) vorn_list_delete(context);
+    if (!is_flushed) vorn_bailout();
     return result;
 }
 
