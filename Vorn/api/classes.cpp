@@ -40,12 +40,13 @@ vorn_class_entry* load(vorn_string* name, vorn_string* key)
     }
     if (!vorn_hash_add_empty_element(executor_globals.in_autoload, key)) return nullptr; // it is being loaded already
 
+    at_scope_end loaded([=] { vorn_hash_del(executor_globals.in_autoload, key); });
+
     vorn_string* plain_name = without_backslash(name) ? vorn_string_hold(name) : vorn_string_init(name->val + 1, name->len - 1, false);
     vorn_exception_save();
     vorn_class_entry* ce = vorn_autoload(plain_name, key);
     vorn_exception_restore();
     vorn_string_release(plain_name);
-    vorn_hash_del(executor_globals.in_autoload, key);
     return ce;
 }
 
