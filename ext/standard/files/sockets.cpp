@@ -166,7 +166,7 @@ vorn_string* socket_name(vorn_resource* handle, bool remote)
 vorn_array* socket_pair(int64_t domain, int64_t type, int64_t protocol)
 {
     int sockets[2];
-    if (socketpair(int(domain), int(type), int(protocol), sockets) != 0) {
+    if (socketpair(int(domain), int(type) | SOCK_CLOEXEC, int(protocol), sockets) != 0) {
         const int error = errno;
         qel_error_docref(nullptr, E_WARNING, "Failed to create sockets: [%d]: %s", error, strerror(error));
         return nullptr;
