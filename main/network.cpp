@@ -150,12 +150,19 @@ network::time_limit::time_limit(const timeval* timeout)
     end = monotonic_time() + seconds * second + timeout->tv_usec * 1000;
 }
 
+int64_t network::time_limit::left() const
+{
+    if (end < 0) return INT64_MAX;
+    const int64_t time = end - monotonic_time();
+    return time > 0 ? time : 0;
+}
+
 int network::time_limit::wait(int descriptor, short events) const
 {
     pollfd entry = { descriptor, events, 0 };
     for (;;) {
-        const int64_t left = end < 0 ? 0 : end - monotonic_time();
-        const timespec time = { left > 0 ? left / second : 0, left > 0 ? left % second : 0 };
+        const int64_t time_left = left();
+        const timespec time = { time_left / second, time_left % second };
         const int ready = ppoll(&entry, 1, end < 0 ? nullptr : &time, nullptr);
         if (ready > 0) return entry.revents;
         if (ready == 0) return 0;
