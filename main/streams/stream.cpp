@@ -491,6 +491,13 @@ int qel_stream_from_persistent_id(const char* persistent_id, qel_stream** stream
     return QEL_STREAM_PERSISTENT_SUCCESS;
 }
 
+void qel_streams_forget_users()
+{
+    for (vorn_element entry : elements(&executor_globals.regular_list))
+        if (const int type = entry.val.res->type; type == stream_type || type == persistent_stream_type)
+            static_cast<qel_stream*>(entry.val.res->ptr)->flags &= ~uint32_t(QEL_STREAM_FLAG_IN_USE);
+}
+
 int qel_streams_request_shutdown(int, int)
 {
     vorn_hash_apply(&executor_globals.persistent_list, [](qval* entry) -> int {
