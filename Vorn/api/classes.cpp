@@ -39,7 +39,6 @@ vorn_class_entry* load(vorn_string* name, vorn_string* key)
         _vorn_hash_init(executor_globals.in_autoload, 8, nullptr, false);
     }
     if (!vorn_hash_add_empty_element(executor_globals.in_autoload, key)) return nullptr; // it is being loaded already
-
     at_scope_end loaded([=] { vorn_hash_del(executor_globals.in_autoload, key); });
 
     vorn_string* plain_name = without_backslash(name) ? vorn_string_hold(name) : vorn_string_init(name->val + 1, name->len - 1, false);

@@ -61,6 +61,11 @@ with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel
     show('shorter than told', manager.request('body.qel', b'0123456789', REQUEST_METHOD='PUT', CONTENT_LENGTH=50)[0])
     show('beyond all numbers', manager.request('body.qel', b'0123456789', REQUEST_METHOD='PUT', CONTENT_LENGTH='9' * 30)[0])
 
+    pid = manager.request('pid.qel')[0]
+    show('more than there is room for', manager.request('pid.qel', b'a=' + b'x' * 5000000, REQUEST_METHOD='POST',
+        CONTENT_TYPE='application/x-www-form-urlencoded', QEL_ADMIN_VALUE='memory_limit=4M')[0].split(' bytes')[0])
+    print('the same worker:', manager.request('pid.qel')[0] == pid)
+
     print('--- answers')
     print('big:', len(manager.request('big.qel')[0].split('\r\n\r\n')[1]))
     for query in ['how=code&code=404', 'how=code&code=299', 'how=code&code=304', 'how=status', 'how=line', 'how=fatal']:
