@@ -12,6 +12,7 @@
 #include "Vorn/base/errors.h"
 
 vorn_signal_state vorn_signal_globals;
+sigset_t vorn_held_signals;
 
 namespace {
 

@@ -7,6 +7,7 @@
 #include <limits.h>
 #include <poll.h>
 #include <pwd.h>
+#include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
@@ -175,7 +176,10 @@ int ruk_unix_init_main()
     const ruk_global_conf_record& conf = ruk_global_conf;
     if (!set_limit(RLIMIT_NOFILE, conf.rlimit_files)) return failed(as_system_error, files_failed, conf.rlimit_files);
     if (!set_limit(RLIMIT_CORE, conf.rlimit_core)) return failed(as_system_error, core_failed, conf.rlimit_core);
-    if (conf.daemonize && become_daemon()) return -1;
+    if (conf.daemonize && ruk_sockets_are_inherited())
+        ruk_msg_set_launched(); // a daemon that reloads is one already
+    else if (conf.daemonize && become_daemon())
+        return -1;
     setsid();
     if (ruk_clock_setup() < 0) return -1;
     if (conf.process_priority != RUK_PRIORITY_UNSET) {
@@ -213,6 +217,9 @@ int ruk_unix_init_child(ruk_pool* pool)
     if (is_root && change_user(pool)) return -1;
     if (conf->process_dumpable && prctl(PR_SET_DUMPABLE, 1, 0, 0, 0) < 0)
         ruk_error_log(as_system_error, "[pool %s] failed to prctl(PR_SET_DUMPABLE)", conf->name);
+    // Not before the change of user, which would end it. The master may have gone just now.
+    prctl(PR_SET_PDEATHSIG, SIGHUP, 0, 0, 0);
+    if (getppid() != ruk_globals.master_pid) return failed(RUK_ERROR, "[pool %s] there is no master any more", conf->name);
     if (ruk_clock_setup() < 0) return -1;
     return filled(conf->apparmor_hat) ? change_confinement(conf) : 0;
 }

@@ -44,8 +44,8 @@ void ruk_pctl_argv_release(int kind, void*)
 
 [[noreturn]] void ruk_pctl_exec()
 {
-    ruk_error_log(RUK_DEBUG, "Blocking some signals before reexec");
-    if (ruk_signals_block()) ruk_error_log(RUK_WARNING, "concurrent reloads may be unstable");
+    ruk_error_log(RUK_DEBUG, "Blocking signals before reexec");
+    if (ruk_signals_hand_over()) ruk_error_log(RUK_WARNING, "concurrent reloads may be unstable");
     char arguments[2048] = "";
     for (int i = 1; i <= 10 && saved_argv[i]; i++) {
         size_t length = strlen(arguments);

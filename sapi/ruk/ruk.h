@@ -71,6 +71,7 @@ extern const char* const ruk_signal_names[32]; // null where a number has none
 int ruk_signals_init_mask();
 int ruk_signals_block();
 int ruk_signals_child_block();
+int ruk_signals_hand_over(); // lets all signals wait, also those that nobody has acted on yet, for the program that is executed next
 int ruk_signals_unblock();
 int ruk_signals_init_main();
 int ruk_signals_init_child();
@@ -152,6 +153,7 @@ int ruk_systemd_conf();
 void ruk_systemd_heartbeat(ruk_event* event, short kind, void* argument);
 
 /// --- Listening sockets (sockets.cpp)
+bool ruk_sockets_are_inherited(); // until the next has run: the master has executed itself again
 int ruk_sockets_init_main();
 int ruk_sockets_domain_from_address(const char* address);
 int ruk_socket_get_listening_queue(int socket, unsigned* current, unsigned* maximum);

@@ -88,6 +88,7 @@ void read_inherited()
             keep({ 0, descriptor, ruk_sockets_domain_from_address(item), strdup(item) });
         }
         free(items);
+        unsetenv(variable_name(number)); // programs that scripts start have no such sockets
     }
 }
 
@@ -126,7 +127,6 @@ void export_all()
         free(value);
         variables++;
     }
-    unsetenv(variable_name(variables)); // may be left from an earlier reload with more sockets
 }
 
 /// Whether somebody answers at the path.
@@ -287,6 +287,8 @@ int ruk_sockets_domain_from_address(const char* address)
 {
     return strchr(address, ':') || !address[strspn(address, "0123456789")] ? RUK_INET : RUK_UNIX;
 }
+
+bool ruk_sockets_are_inherited() { return getenv(variable_name(0)); }
 
 int ruk_sockets_init_main()
 {

@@ -9,6 +9,7 @@
 
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/function.h"
+#include "Vorn/api/signals.h"
 #include "Vorn/base/hash.h"
 #include "ext/standard/commands/commands.h"
 #include "main/errors.h"
@@ -68,8 +69,11 @@ int qel_exec_module_startup(int, int)
 FILE* qel_popen(const char* command, const char* mode)
 {
     void (*before)(int) = signal(SIGPIPE, SIG_DFL);
+    sigset_t blocked;
+    sigprocmask(SIG_UNBLOCK, &vorn_held_signals, &blocked);
     FILE* pipe = popen(command, mode);
     const int error = errno;
+    sigprocmask(SIG_SETMASK, &blocked, nullptr);
     signal(SIGPIPE, before);
     errno = error;
     return pipe;
