@@ -212,6 +212,7 @@ void free_pool(ruk_pool* pool)
     free(pool->config);
     free(pool->user);
     free(pool->home);
+    free(pool->groups);
     free(pool->ondemand_event);
     ruk_string_list_free(pool->limit_extensions);
     ruk_unix_free_socket_permissions(pool);

@@ -728,6 +728,13 @@ void fastcgi_close(fastcgi_request* request, bool force, bool clear)
     request->after_close();
 }
 
+int fastcgi_peer_process(const fastcgi_request* request)
+{
+    ucred peer = {};
+    socklen_t length = sizeof peer;
+    return getsockopt(request->connection, SOL_SOCKET, SO_PEERCRED, &peer, &length) ? 0 : peer.pid;
+}
+
 bool fastcgi_is_closed(const fastcgi_request* request) { return request->connection < 0; }
 
 // --- Parameters

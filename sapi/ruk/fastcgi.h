@@ -82,6 +82,7 @@ int fastcgi_flush(fastcgi_request* request, bool end); // the next three: 1, or 
 int fastcgi_end(fastcgi_request* request);
 int fastcgi_finish(fastcgi_request* request, bool force);
 void fastcgi_close(fastcgi_request* request, bool force, bool clear_parameters);
+int fastcgi_peer_process(const fastcgi_request* request); // that has connected; 0 on a port, or when it runs in another container
 bool fastcgi_is_closed(const fastcgi_request* request);
 
 /// --- Parameters

@@ -1,8 +1,9 @@
 /* Users, groups, limits and folders of master and workers; the daemon's start; owners and rights of unix sockets.
 
    Only a master that runs as root can change users. Limits that fail stop the master, but not a worker; everything that takes rights away has to work
-   in both. */
+   in both. The master looks up all names: a worker may already see another root folder, where its own user writes the files that tell them. */
 #include <errno.h>
+#include <fcntl.h>
 #include <grp.h>
 #include <limits.h>
 #include <poll.h>
@@ -39,6 +40,9 @@ bool set_limit(int resource, int value)
     rlimit limits = { limit, limit };
     return !value || !setrlimit(static_cast<__rlimit_resource>(resource), &limits);
 }
+
+/// Systems have not minded this limit for long, but whatever a worker starts inherits it, and only root can take it off.
+constexpr rlim_t worker_mark = rlim_t(1) << 40;
 
 constexpr char files_failed[]
     = "failed to set rlimit_files for this pool. Please check your system limits or decrease rlimit_files. setrlimit(RLIMIT_NOFILE, %d)";
@@ -89,6 +93,18 @@ void remember_user(ruk_pool* pool, const passwd* user)
     pool->home = strdup(user->pw_dir);
 }
 
+/// All groups that the worker's user is in, and the pool's own.
+int find_groups(ruk_pool* pool)
+{
+    const char* user = pool->config->user;
+    getgrouplist(user, pool->set_gid, nullptr, &pool->group_count); // tells how many there are
+    pool->groups = static_cast<gid_t*>(calloc(pool->group_count, sizeof(gid_t)));
+    if (pool->groups && getgrouplist(user, pool->set_gid, pool->groups, &pool->group_count) >= 0) return 0;
+    return failed(as_system_error, "[pool %s] cannot get the groups of user '%s'", pool->config->name, user);
+}
+
+} // namespace
+
 int ruk_unix_conf_wp(ruk_pool* pool)
 {
     const ruk_pool_conf* conf = pool->config;
@@ -122,8 +138,10 @@ int ruk_unix_conf_wp(ruk_pool* pool)
     }
     if (!ruk_globals.run_as_root && (!pool->set_uid || !pool->set_gid))
         return failed(RUK_ERROR, "[pool %s] please specify user and group other than root", conf->name);
-    return 0;
+    return pool->set_uid ? find_groups(pool) : 0;
 }
+
+namespace {
 
 int change_user(const ruk_pool* pool)
 {
@@ -132,8 +150,8 @@ int change_user(const ruk_pool* pool)
         return failed(as_system_error, "[pool %s] Unable to set priority for this new process", conf->name);
     if (pool->set_gid && setgid(pool->set_gid)) return failed(as_system_error, "[pool %s] failed to setgid(%d)", conf->name, pool->set_gid);
     if (!pool->set_uid) return 0;
-    if (initgroups(conf->user, pool->set_gid))
-        return failed(as_system_error, "[pool %s] failed to initgroups(%s, %d)", conf->name, conf->user, pool->set_gid);
+    if (setgroups(pool->group_count, pool->groups))
+        return failed(as_system_error, "[pool %s] failed to set the groups of user '%s'", conf->name, conf->user);
     if (setuid(pool->set_uid)) return failed(as_system_error, "[pool %s] failed to setuid(%d)", conf->name, pool->set_uid);
     return 0;
 }
@@ -207,6 +225,8 @@ int ruk_unix_init_child(ruk_pool* pool)
         snprintf(message, sizeof message, core_failed, conf->rlimit_core);
         ruk_error_log(as_system_error, "[pool %s] %s", conf->name, message);
     }
+    const rlimit mark = { worker_mark, worker_mark };
+    setrlimit(RLIMIT_LOCKS, &mark);
     bool jailed = is_root && filled(conf->chroot);
     if (jailed) keep_time_zones(conf);
     if (jailed && chroot(conf->chroot)) return failed(as_system_error, "[pool %s] failed to chroot(%s)", conf->name, conf->chroot);
@@ -222,6 +242,21 @@ int ruk_unix_init_child(ruk_pool* pool)
     if (getppid() != ruk_globals.master_pid) return failed(RUK_ERROR, "[pool %s] there is no master any more", conf->name);
     if (ruk_clock_setup() < 0) return -1;
     return filled(conf->apparmor_hat) ? change_confinement(conf) : 0;
+}
+
+// --- The mark of workers
+bool ruk_comes_from_worker(pid_t pid)
+{
+    rlimit limits;
+    if (!prlimit(pid, RLIMIT_LOCKS, nullptr, &limits)) return limits.rlim_max <= worker_mark;
+    if (errno == ESRCH) return true; // no web server that waits for an answer
+    char path[32], line[128]; // another user's
+    snprintf(path, sizeof path, "/proc/%d/limits", pid);
+    FILE* file = fopen(path, "re");
+    rlim_t limit = RLIM_INFINITY;
+    while (file && fgets(line, sizeof line, file) && sscanf(line, "Max file locks %*s %lu", &limit) != 1) { }
+    if (file) fclose(file);
+    return limit <= worker_mark;
 }
 
 // --- Owners and rights of unix sockets

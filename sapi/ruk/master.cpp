@@ -123,6 +123,14 @@ struct census {
     ruk_child* longest_idle; // the idle worker that was started first
 };
 
+/// Workers cannot write into the log.
+void log_refused_settings(const ruk_child* child, ruk_scoreboard_slot* slot)
+{
+    if (slot && __atomic_exchange_n(&slot->refused_settings, 0, __ATOMIC_RELAXED))
+        ruk_error_log(RUK_WARNING, "[pool %s] child %d has ignored the settings of a request that came from a script, not from the web server",
+            child->pool->config->name, int(child->pid));
+}
+
 /// Counts the pool's workers, and tells the scoreboard.
 census count_workers(ruk_pool* pool)
 {
@@ -132,8 +140,9 @@ census count_workers(ruk_pool* pool)
     int starting = 0; // busy, but not with visitors
     const bool locked = ruk_scoreboard_lock_for_update(pool->scoreboard);
     for (ruk_child* child = pool->children; child; child = child->next) {
+        ruk_scoreboard_slot* slot = ruk_scoreboard_slot_of_child(child);
+        log_refused_settings(child, slot);
         if (!ruk_request_slot_idle(child)) {
-            const ruk_scoreboard_slot* slot = ruk_scoreboard_slot_of_child(child);
             result.active++;
             starting += slot && !slot->stage;
             continue;

@@ -90,6 +90,8 @@ struct ruk_pool {
     int listening_socket;
     uid_t set_uid;
     gid_t set_gid;
+    gid_t* groups; // of the user, group_count of them
+    int group_count;
     int socket_uid; // -1: unchanged
     int socket_gid;
     int socket_mode;
@@ -98,6 +100,7 @@ struct ruk_pool {
     int idle_spawn_rate;
     int warned_max_children;
     ruk_scoreboard* scoreboard;
+    int free_slot; // where the search for the next worker's begins
     int log_fd; // the access log, or -1
     char** limit_extensions; // ends with null; null: every script is allowed
     ruk_event* ondemand_event;
@@ -145,7 +148,9 @@ int ruk_env_prepare();
 int ruk_env_apply(ruk_pool* pool);
 void ruk_set_title(const char* text);
 int ruk_unix_init_main();
+int ruk_unix_conf_wp(ruk_pool* pool);
 int ruk_unix_init_child(ruk_pool* pool);
+bool ruk_comes_from_worker(pid_t pid); // whether it is one, or was started by one in whatever way
 int ruk_unix_resolve_socket_premissions(ruk_pool* pool);
 int ruk_unix_set_socket_premissions(ruk_pool* pool, const char* path);
 void ruk_unix_free_socket_permissions(ruk_pool* pool);
@@ -172,6 +177,9 @@ int ruk_stdio_prepare_pipes(ruk_child* child);
 int ruk_stdio_parent_use_pipes(ruk_child* child);
 void ruk_stdio_discard_pipes(ruk_child* child);
 void ruk_stdio_child_use_pipes(ruk_child* child);
+
+/// --- The files of both logs of a pool (log_files.cpp)
+int ruk_open_pool_log(const char* path); // for appending; writing to what is no file does not block
 
 /// --- The access log (access_log.cpp)
 int ruk_log_open(bool reopen); // 1: no pool has one

@@ -23,6 +23,18 @@ void refuse(int status, const char* text)
     qel_output_write(text, strlen(text));
 }
 
+/// Scripts may hand work to a pool, but what holds for it is up to the web server. These parameters would take them out of their pool's limits.
+void drop_settings_of_scripts(fastcgi_request* request)
+{
+    if (!get_parameter(request, "QEL_VALUE") && !get_parameter(request, "QEL_ADMIN_VALUE") && !get_parameter(request, "REQUEST_BODY_FILE")) return;
+    const int peer = fastcgi_peer_process(request);
+    if (!peer || !ruk_comes_from_worker(peer)) return;
+    set_parameter(request, "QEL_VALUE", nullptr);
+    set_parameter(request, "QEL_ADMIN_VALUE", nullptr);
+    set_parameter(request, "REQUEST_BODY_FILE", nullptr);
+    ruk_request_refused_settings();
+}
+
 /// Settings that the web server sends with the request, one a line.
 void apply_settings(const char* settings, int mode)
 {
@@ -92,6 +104,7 @@ int serve(fastcgi_request* request, int max_requests)
         body_file_fd = -1;
         executor_globals.exit_status = 0; // of the last request
         ruk_request_params_fixup(request);
+        drop_settings_of_scripts(request);
         apply_settings(get_parameter(request, "QEL_VALUE"), RUK_SETTING_USER);
         apply_settings(get_parameter(request, "QEL_ADMIN_VALUE"), RUK_SETTING_SYSTEM);
         ruk_request_info();
