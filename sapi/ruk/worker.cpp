@@ -45,6 +45,15 @@ void apply_settings(const char* settings, int mode)
     _efree(lines);
 }
 
+void log_unknown_script()
+{
+    fastcgi_request* request = current_request();
+    const char* path = get_parameter(request, "SCRIPT_FILENAME");
+    if (!path) path = get_parameter(request, "ORIG_SCRIPT_FILENAME"); // nothing has been found there
+    if (!path) path = get_parameter(request, "PATH_TRANSLATED");
+    ruk_error_log(RUK_DEBUG, "Primary script unknown: %s", path ? path : "the web server has sent no SCRIPT_FILENAME");
+}
+
 /// `path` is a copy: opening a script can drop the request's own.
 void run_script(const char* path)
 {
@@ -68,7 +77,7 @@ void answer()
     if (!sapi_globals.request.request_method || ruk_status_handle_request()) return;
     const char* path = sapi_globals.request.path_translated;
     if (!path) {
-        ruk_error_log(RUK_DEBUG, "Primary script unknown");
+        log_unknown_script();
         refuse(404, "File not found.\n");
     } else if (ruk_qel_limit_extensions(path))
         refuse(403, "Access denied.\n");

@@ -53,6 +53,8 @@ with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel
     }.items():
         show(label, manager.request('paths.qel', **parameters)[0])
 
+    show('log', manager.request('paths.qel', SCRIPT_FILENAME='/www/nothing/here')[1])
+
     print('--- bodies')
     show('long', manager.request('body.qel', b'0123456789' * 20000, HTTP_X_A='a')[0])
     write('body.txt', 'from a file')
