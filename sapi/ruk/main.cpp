@@ -173,7 +173,9 @@ int run(int count, char** words, command_line& command)
     ruk_master_started = true;
     int max_requests = 0;
     const int listening_socket = ruk_master_run(&max_requests);
-    return finish(ruk_serve(listening_socket, max_requests));
+    const int status = ruk_serve(listening_socket, max_requests);
+    qel_module_shutdown_at_exit();
+    return status;
 }
 
 } // namespace
