@@ -545,14 +545,17 @@ void fastcgi_set_info_value(const char* name, size_t name_length, const char* va
 
 void fastcgi_allow_clients(const char* list)
 {
-    if (!list) return;
     free(layer.allowed);
+    layer.allowed = nullptr;
+    if (!list) return;
     const size_t pieces = size_t(std::count(list, list + strlen(list), ',')) + 1;
     layer.allowed = static_cast<peer_address*>(__vorn_calloc(pieces + 1, sizeof(peer_address)));
     peer_address* entry = layer.allowed;
     char* copy = strdup(list);
     char* rest = copy;
     while (char* piece = strsep(&rest, ",")) {
+        piece += strspn(piece, " \t");
+        piece[strcspn(piece, " \t")] = 0;
         if (inet_pton(AF_INET, piece, &entry->ip4.sin_addr) > 0)
             entry++->any.sa_family = AF_INET;
         else if (inet_pton(AF_INET6, piece, &entry->ip6.sin6_addr) > 0)

@@ -16,9 +16,12 @@
 #include <sys/apparmor.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <string>
 
 #include "ext/date/date.h"
 #include "sapi/ruk/ruk.h"
@@ -345,27 +348,57 @@ int ruk_unix_resolve_socket_premissions(ruk_pool* pool)
     return 0;
 }
 
-int ruk_unix_set_socket_premissions(ruk_pool* pool, const char* path)
+namespace {
+
+/// Adds the configured entries to those that the owner, the group and the mode make.
+int extend_list(const ruk_pool* pool, const char* socket)
 {
     const ruk_pool_conf* conf = pool->config;
-    if (!pool->socket_acl) {
-        if (pool->socket_uid == -1 && pool->socket_gid == -1) return 0;
-        if (chown(path, pool->socket_uid, pool->socket_gid) < 0)
-            return failed(as_system_error, "[pool %s] failed to chown() the socket '%s'", conf->name, conf->listen_address);
-        return 0;
-    }
-    acl_t list = acl_get_file(path, ACL_TYPE_ACCESS);
-    if (!list) return failed(as_system_error, "[pool %s] failed to read the ACL of the socket '%s'", conf->name, path);
+    acl_t list = acl_get_file(socket, ACL_TYPE_ACCESS);
+    if (!list) return failed(as_system_error, "[pool %s] failed to read the ACL of the socket '%s'", conf->name, conf->listen_address);
     int result = 0;
     acl_entry_t entry, copy;
     auto wanted = static_cast<acl_t>(pool->socket_acl);
     for (int next = ACL_FIRST_ENTRY; !result && acl_get_entry(wanted, next, &entry) == 1; next = ACL_NEXT_ENTRY)
         if (acl_create_entry(&list, &copy) || acl_copy_entry(copy, entry))
-            result = failed(as_system_error, "[pool %s] failed to add entry to the ACL of the socket '%s'", conf->name, path);
-    if (!result && (acl_calc_mask(&list) || acl_valid(list) || acl_set_file(path, ACL_TYPE_ACCESS, list)))
-        result = failed(as_system_error, "[pool %s] failed to write the ACL of the socket '%s'", conf->name, path);
-    if (!result) ruk_error_log(RUK_DEBUG, "[pool %s] ACL of the socket '%s' is set", conf->name, path);
+            result = failed(as_system_error, "[pool %s] failed to add entry to the ACL of the socket '%s'", conf->name, conf->listen_address);
+    if (!result && (acl_calc_mask(&list) || acl_valid(list) || acl_set_file(socket, ACL_TYPE_ACCESS, list)))
+        result = failed(as_system_error, "[pool %s] failed to write the ACL of the socket '%s'", conf->name, conf->listen_address);
+    if (!result) ruk_error_log(RUK_DEBUG, "[pool %s] ACL of the socket '%s' is set", conf->name, conf->listen_address);
     acl_free(list);
+    return result;
+}
+
+int set_permissions(const ruk_pool* pool, const std::string& folder, int descriptor)
+{
+    const ruk_pool_conf* conf = pool->config;
+    struct stat socket, parent;
+    if (fstat(descriptor, &socket) || !S_ISSOCK(socket.st_mode) || stat(folder.c_str(), &parent))
+        return failed(RUK_ERROR, "[pool %s] '%s' is no socket any more", conf->name, conf->listen_address);
+    // What is not configured is as in a new file, whatever an earlier configuration has set.
+    const uid_t owner = pool->socket_uid != -1 ? static_cast<uid_t>(pool->socket_uid) : geteuid();
+    const gid_t group = pool->socket_gid != -1 ? static_cast<gid_t>(pool->socket_gid) : parent.st_mode & S_ISGID ? parent.st_gid : getegid();
+    if ((socket.st_uid != owner || socket.st_gid != group) && fchownat(descriptor, "", owner, group, AT_EMPTY_PATH))
+        return failed(as_system_error, "[pool %s] failed to chown() the socket '%s'", conf->name, conf->listen_address);
+
+    const std::string path = "/proc/self/fd/" + std::to_string(descriptor);
+    const mode_t mode = pool->socket_mode & 0777;
+    const bool folder_decides = getxattr(folder.c_str(), "system.posix_acl_default", nullptr, 0) > 0;
+    const bool had_list = !folder_decides && !removexattr(path.c_str(), "system.posix_acl_access");
+    if (!folder_decides && (had_list || (socket.st_mode & 0777) != mode) && chmod(path.c_str(), mode))
+        return failed(as_system_error, "[pool %s] failed to chmod() the socket '%s'", conf->name, conf->listen_address);
+    return pool->socket_acl ? extend_list(pool, path.c_str()) : 0;
+}
+
+} // namespace
+
+int ruk_unix_set_socket_premissions(ruk_pool* pool, const char* path)
+{
+    // The folder's owner may put a link or another file in the place of the socket: what is changed is what has been looked at.
+    const int descriptor = open(path, O_PATH | O_NOFOLLOW | O_CLOEXEC);
+    if (descriptor < 0) return failed(as_system_error, "[pool %s] failed to find the socket '%s'", pool->config->name, path);
+    const int result = set_permissions(pool, std::string(path, strrchr(path, '/') + 1), descriptor);
+    close(descriptor);
     return result;
 }
 

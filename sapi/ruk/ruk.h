@@ -160,6 +160,7 @@ void ruk_systemd_heartbeat(ruk_event* event, short kind, void* argument);
 /// --- Listening sockets (sockets.cpp)
 bool ruk_sockets_are_inherited(); // until the next has run: the master has executed itself again
 int ruk_sockets_init_main();
+int ruk_sockets_test(ruk_pool* pool); // whether that would find the pool's address
 int ruk_sockets_domain_from_address(const char* address);
 int ruk_socket_get_listening_queue(int socket, unsigned* current, unsigned* maximum);
 
@@ -195,6 +196,7 @@ int ruk_status_export_to_qval(qval* result);
 enum { RUK_SETTING_USER = 1, RUK_SETTING_SYSTEM = 4 };
 int ruk_qel_main_setup();
 int ruk_qel_child_setup(ruk_pool* pool);
+void ruk_qel_check_settings(const ruk_pool_conf* conf); // logs those that no directive takes
 int ruk_qel_apply_setting(ruk_conf_pair* pair, int mode); // 1: applied, 0: a module that did not load, -1: no such directive
 void fastcgi_ini_parser(qval* key, qval* value, qval* third, int kind, void* mode);
 int ruk_qel_limit_extensions(const char* path); // 1: refused

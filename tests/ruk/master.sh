@@ -90,8 +90,10 @@ pid = {here}/pid''') as manager:
     os.kill(manager.process.pid, signal.SIGUSR1)
     print('log opened again:', until(lambda: os.path.exists('error.log') and log('re-opened')))
     before = pid(manager)
+    write('ruk.conf', open('ruk.conf').read().replace('pm = static', 'pm = static\nlisten.mode = 0606'))
     os.kill(manager.process.pid, signal.SIGUSR2)
     print('reloaded:', until(lambda: log('ready to handle')), pid(manager) != before, open('pid').read() == str(manager.process.pid))
+    print('rights of the socket:', oct(os.stat('pool.sock').st_mode & 0o777))
     print(*log('using inherited'), sep='\n')
     for pause in [0.005, 0.03]:
         os.kill(manager.process.pid, signal.SIGHUP)

@@ -113,7 +113,7 @@ with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel
     print('values:', connection.record(), connection.record())
 
 write('middle.qel', '<?qel echo str_repeat("x", 20000);')
-with Manager('pm = static\npm.max_children = 1', tcp=True) as manager:
+with Manager('pm = static\npm.max_children = 1\nlisten.allowed_clients = 10.9.8.7, 127.0.0.1', tcp=True) as manager:
     kept, times = Connection(manager.address), []
     parameters = dict(REQUEST_METHOD='GET', SCRIPT_FILENAME=f'{here}/middle.qel')
     for _ in range(20):
