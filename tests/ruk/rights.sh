@@ -39,7 +39,7 @@ for log in ['slow.log', 'current/slow.log']:
         os.rename('site/link', 'site/slow.log')
         manager.request('site/slow\n* * * * *.qel')
 print('precious:', open('precious').read())
-print('slow log:', re.sub(r'\[[^]]*\]', '[]', open('site/logs/slow.log').read()).replace(here, ''))
+print('slow log:', re.sub(r'pid \d+|\[[^]]*\]', '[]', open('site/logs/slow.log').read()).replace(here, ''))
 
 write('secret', 'secret')
 write('site/inner.qel', '<?qel echo file_get_contents("qel://input"), @file_get_contents("../secret") ? " and all files" : " alone";')
