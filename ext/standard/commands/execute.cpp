@@ -68,10 +68,11 @@ int qel_exec_module_startup(int, int)
 
 FILE* qel_popen(const char* command, const char* mode)
 {
+    const char private_mode[] = { *mode, 'e', '\0' };
     void (*before)(int) = signal(SIGPIPE, SIG_DFL);
     sigset_t blocked;
     sigprocmask(SIG_UNBLOCK, &vorn_held_signals, &blocked);
-    FILE* pipe = popen(command, mode);
+    FILE* pipe = popen(command, private_mode);
     const int error = errno;
     sigprocmask(SIG_SETMASK, &blocked, nullptr);
     signal(SIGPIPE, before);
