@@ -553,9 +553,8 @@ void fastcgi_allow_clients(const char* list)
     peer_address* entry = layer.allowed;
     char* copy = strdup(list);
     char* rest = copy;
-    while (char* piece = strsep(&rest, ",")) {
-        piece += strspn(piece, " \t");
-        piece[strcspn(piece, " \t")] = 0;
+    while (rest) {
+        const char* piece = ruk_conf_next_item(&rest);
         if (inet_pton(AF_INET, piece, &entry->ip4.sin_addr) > 0)
             entry++->any.sa_family = AF_INET;
         else if (inet_pton(AF_INET6, piece, &entry->ip6.sin6_addr) > 0)

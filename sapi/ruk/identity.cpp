@@ -300,7 +300,7 @@ bool add_names(acl_t* list, const char* pool, acl_tag_t tag, const char* names)
     char* copy = strdup(names);
     char* rest = copy;
     bool added = copy;
-    while (added && rest) added = add_name(list, pool, tag, strsep(&rest, ","));
+    while (added && rest) added = add_name(list, pool, tag, ruk_conf_next_item(&rest));
     free(copy);
     return added;
 }

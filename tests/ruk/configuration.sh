@@ -68,6 +68,7 @@ qel_admin_value[error_log] = logs/errors
 chdir = /
 prefix = /usr
 qel_value[no.such.setting] = 1
+listen.acl_users = root, daemon
 ''')
 write('pools/soap.conf', '''[SHOP]
 request_slowlog_trace_depth = 0
