@@ -12,7 +12,6 @@
 #include "Vorn/base/errors.h"
 
 vorn_signal_state vorn_signal_globals;
-sigset_t vorn_held_signals;
 
 namespace {
 

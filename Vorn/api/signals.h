@@ -45,9 +45,6 @@ VORN_API void vorn_signal_handler_unblock(void);
 /* For modules that are loaded: they may install handlers without the functions above, so each request looks at what is in place. */
 void vorn_signal_expect_other_handlers(void);
 
-/* Signals that the front end blocks while scripts run; none in most. Programs that scripts start must not inherit that. */
-VORN_API sigset_t vorn_held_signals;
-
 static inline void vorn_enter_critical_section(void) { vorn_signal_globals.depth++; }
 static inline void vorn_leave_critical_section(void)
 {

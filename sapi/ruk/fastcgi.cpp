@@ -18,7 +18,6 @@
 
 #include <vector>
 
-#include "Vorn/api/signals.h"
 #include "Vorn/base/alloc.h"
 #include "sapi/ruk/ruk.h"
 
@@ -58,13 +57,6 @@ struct {
     peer_address peer;
 } layer;
 volatile sig_atomic_t shutdown_asked;
-
-/// SIGQUIT asks the worker to stop. It is blocked while there is a request, so somebody has to look for it.
-bool is_shutdown_asked()
-{
-    sigset_t waiting;
-    return shutdown_asked || (!sigpending(&waiting) && sigismember(&waiting, SIGQUIT) == 1);
-}
 
 __attribute__((format(printf, 2, 3))) void layer_log(int level, const char* format, ...)
 {
@@ -388,21 +380,23 @@ bool has_had_its_turn(const fastcgi_request* request, bool is_quiet)
     return (is_quiet || milliseconds() - request->accepted >= 1000) && wait_for_input(request->listening_socket, 0);
 }
 
-/// Whether the connection has something to say, while its turn lasts and the worker is not to stop. The signal that asks for the stop comes through
-/// only during the wait, so not unnoticed between the look at the flag and the wait.
+/// Whether the connection has something to say, while its turn lasts and the worker is not to stop. The signal that asks for the stop is held back
+/// until the wait has begun: it cannot come unnoticed between the look at the flag and the wait.
 bool wait_while_wanted(const fastcgi_request* request)
 {
-    sigset_t unblocked;
-    sigprocmask(SIG_BLOCK, nullptr, &unblocked);
-    sigdelset(&unblocked, SIGQUIT);
+    sigset_t quit, before;
+    sigemptyset(&quit);
+    sigaddset(&quit, SIGQUIT);
+    sigprocmask(SIG_BLOCK, &quit, &before);
     pollfd input = { request->connection, POLLIN, 0 };
     const timespec pause = { 0, (100 + getpid() % 100) * 1000000 }; // not all workers give way at the same time
     bool goes_on = true, has_input = false;
     while (goes_on && !has_input && !shutdown_asked) {
-        const int result = ppoll(&input, 1, &pause, &unblocked);
+        const int result = ppoll(&input, 1, &pause, &before);
         has_input = result > 0;
         goes_on = result < 0 ? errno == EINTR : has_input || !has_had_its_turn(request, true);
     }
+    sigprocmask(SIG_SETMASK, &before, nullptr);
     return has_input || wait_for_input(request->connection, 0); // it may have come just now
 }
 
@@ -432,25 +426,15 @@ bool goes_on(fastcgi_request* request)
     }
 }
 
-/// The signal that asks for the stop takes the listening socket away, so it ends the wait whenever it comes.
-int wait_for_connection(const fastcgi_request* request)
-{
-    layer.peer = {};
-    socklen_t length = sizeof layer.peer;
-    sigprocmask(SIG_UNBLOCK, &vorn_held_signals, nullptr);
-    const int connection = accept4(request->listening_socket, &layer.peer.any, &length, SOCK_CLOEXEC), error = errno;
-    sigprocmask(SIG_BLOCK, &vorn_held_signals, nullptr);
-    errno = error;
-    return connection;
-}
-
 /// A connection that a request can be read from, or -1 when no more are wanted or possible.
 int next_connection(fastcgi_request* request)
 {
     for (;;) {
+        if (!shutdown_asked) request->before_accept(); // which may hear that nothing more is wanted
         if (shutdown_asked) return -1;
-        request->before_accept();
-        request->connection = wait_for_connection(request);
+        layer.peer = {};
+        socklen_t length = sizeof layer.peer;
+        request->connection = accept4(request->listening_socket, &layer.peer.any, &length, SOCK_CLOEXEC);
         if (request->connection < 0) {
             if (shutdown_asked || (errno != EINTR && errno != ECONNABORTED)) return -1;
             continue;
@@ -700,10 +684,8 @@ int fastcgi_finish(fastcgi_request* request, bool force)
     if (request->connection < 0) return 1;
     const int result = fastcgi_end(request);
     // Right behind the answer, so that the web server sends nothing more; when it has been faster, its next request is answered, too.
-    if (request->keep) {
-        const bool is_whole = has_come_whole(request), is_last = is_shutdown_asked() || (is_whole && has_had_its_turn(request, false));
-        if (is_last && !(is_whole && wait_for_input(request->connection, 0))) request->keep = false;
-    }
+    const bool is_whole = has_come_whole(request), is_last = shutdown_asked || (is_whole && has_had_its_turn(request, false));
+    if (is_last && !(is_whole && wait_for_input(request->connection, 0))) request->keep = false;
     fastcgi_close(request, force, true);
     return result;
 }

@@ -241,7 +241,7 @@ int ruk_unix_init_child(ruk_pool* pool)
     if (conf->process_dumpable && prctl(PR_SET_DUMPABLE, 1, 0, 0, 0) < 0)
         ruk_error_log(as_system_error, "[pool %s] failed to prctl(PR_SET_DUMPABLE)", conf->name);
     // Not before the change of user, which would end it. The master may have gone just now.
-    prctl(PR_SET_PDEATHSIG, SIGHUP, 0, 0, 0);
+    prctl(PR_SET_PDEATHSIG, SIGQUIT, 0, 0, 0);
     if (getppid() != ruk_globals.master_pid) return failed(RUK_ERROR, "[pool %s] there is no master any more", conf->name);
     if (ruk_clock_setup() < 0) return -1;
     return filled(conf->apparmor_hat) ? change_confinement(conf) : 0;

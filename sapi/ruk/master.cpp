@@ -105,7 +105,7 @@ void end_idle(ruk_child* child)
         return;
     }
     child->idle_kill = 1;
-    ruk_pctl_signal_child(child->pid, RUK_CHILD_QUIT);
+    ruk_request_ask_to_quit(child);
 }
 
 /// Once for each time that the pool runs out of workers. Pools that only report another pool's state keep silent.
@@ -315,7 +315,7 @@ void ruk_pctl_kill_all(int signal)
     const char* name = signal > 0 && signal < 32 && ruk_signal_names[signal] ? ruk_signal_names[signal] : "";
     for (ruk_pool* pool = ruk_pools; pool; pool = pool->next) {
         for (ruk_child* child = pool->children; child; child = child->next) {
-            int result = kill(child->pid, signal);
+            int result = signal == SIGQUIT ? ruk_request_ask_to_quit(child) : kill(child->pid, signal);
             ruk_error_log(RUK_DEBUG, "[pool %s] sending signal %d %s to child %d", pool->config->name, signal, name, child->pid);
             if (!result) alive++;
         }

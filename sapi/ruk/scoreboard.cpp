@@ -7,6 +7,7 @@
  */
 #include <errno.h>
 #include <sched.h>
+#include <signal.h>
 #include <stdlib.h>
 #include <string.h>
 #include <sys/mman.h>
@@ -76,6 +77,12 @@ ruk_ticks read_ticks()
     return { times_now.tms_utime, times_now.tms_stime, times_now.tms_cutime, times_now.tms_cstime };
 }
 
+void unlock_own_slot(ruk_scoreboard_slot* slot)
+{
+    if (slot->asked_to_quit) ruk_qel_soft_quit();
+    release(slot->lock);
+}
+
 /// Changes the process's own slot. `counted` holds the header meanwhile, so that the master sees stage and counters change together.
 template <typename Change> void enter_stage(ruk_request_stage stage, Change&& change, bool counted = false, int requests = 0)
 {
@@ -93,7 +100,7 @@ template <typename Change> void enter_stage(ruk_request_stage stage, Change&& ch
     slot->stage = stage;
     slot->changed = now;
     change(*slot, now);
-    ruk_scoreboard_slot_unlock(slot);
+    unlock_own_slot(slot);
     if (counted) ruk_scoreboard_apply_and_unlock(idle, active, 0, 0, requests, 0, 0, RUK_SCOREBOARD_ADD, nullptr);
 }
 
@@ -299,7 +306,7 @@ void ruk_scoreboard_slot_free(ruk_child* child)
     ruk_scoreboard_slot* slot = ruk_scoreboard_slot_of_child(child);
     if (!slot) return;
     const int stage = slot->stage;
-    if (slot->used) *slot = {};
+    *slot = {};
     child->pool->free_slot = child->slot;
     // It may have been reading what the others do, or the pool that its own reports.
     if (!child->pid) return;
@@ -390,10 +397,21 @@ void ruk_request_over()
     ruk_scoreboard_slot* slot = ruk_scoreboard_slot_lock(nullptr, -1, false);
     if (!slot) return;
     slot->over = 1;
-    ruk_scoreboard_slot_unlock(slot);
+    unlock_own_slot(slot);
 }
 
 // --- What the master makes of them
+
+int ruk_request_ask_to_quit(ruk_child* child)
+{
+    ruk_scoreboard_slot* slot = ruk_scoreboard_slot_of_child(child);
+    const bool locked = slot && acquire(slot->lock, false);
+    if (locked) slot->asked_to_quit = 1;
+    const bool is_busy = locked && slot->stage > RUK_STAGE_IDLE && !slot->over;
+    const int result = is_busy ? 0 : kill(child->pid, SIGQUIT);
+    if (locked) release(slot->lock);
+    return result;
+}
 
 void ruk_request_check_timed_out(ruk_child* child, const timeval* now, int terminate_timeout, int slowlog_timeout, int track_finished)
 {

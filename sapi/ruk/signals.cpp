@@ -1,8 +1,7 @@
 /* Signals. The master's handler only passes a letter on to the event loop, where the work is done in ordinary code. A worker ends at once, but
-   finishes its request first when the signal is SIGQUIT, from the master, or SIGHUP, which says that there is no master any more.
+   finishes its request first when the signal is SIGQUIT.
 
-   The masks keep signals waiting until the process that they are meant for has its handlers in place. SIGQUIT waits as long as a worker has a
-   request, too: it would cut short whatever the script waits for. */
+   The masks keep signals waiting until the process that they are meant for has its handlers in place. */
 #include <errno.h>
 #include <fcntl.h>
 #include <signal.h>
@@ -112,7 +111,7 @@ int ruk_signals_init_mask()
         ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to prepare signal block mask: sigaddset(%s)", ruk_signal_names[signal]);
         return -1;
     }
-    for (int signal : { SIGUSR1, SIGUSR2, SIGCHLD, SIGTERM, SIGQUIT, SIGHUP })
+    for (int signal : { SIGUSR1, SIGUSR2, SIGCHLD, SIGTERM, SIGQUIT })
         if (check(!sigaddset(&child_mask, signal), "failed to prepare child signal block mask: sigaddset()")) return -1;
     return 0;
 }
@@ -161,15 +160,13 @@ int ruk_signals_init_child()
         end = -1;
     }
     for (const auto& row : handled) {
-        const bool is_soft = row.signal == SIGQUIT || row.signal == SIGHUP;
         struct sigaction action = {};
-        action.sa_handler = is_soft ? sig_soft_quit : SIG_DFL;
-        action.sa_flags = is_soft ? SA_RESTART : 0;
+        action.sa_handler = row.signal == SIGQUIT ? sig_soft_quit : SIG_DFL;
+        action.sa_flags = row.signal == SIGQUIT ? SA_RESTART : 0;
         if (check(!sigaction(row.signal, &action, nullptr), "failed to init child signals: sigaction()")) return -1;
     }
     vorn_signal_save_global_handlers();
-    sigaddset(&vorn_held_signals, SIGQUIT);
-    return check(!sigprocmask(SIG_SETMASK, &vorn_held_signals, nullptr), "failed to unblock signals");
+    return ruk_signals_unblock();
 }
 
 int ruk_signals_get_fd() { return ends[0]; }

@@ -9,7 +9,6 @@
 
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/function.h"
-#include "Vorn/api/signals.h"
 #include "Vorn/base/hash.h"
 #include "ext/standard/commands/commands.h"
 #include "main/errors.h"
@@ -70,11 +69,8 @@ FILE* qel_popen(const char* command, const char* mode)
 {
     const char private_mode[] = { *mode, 'e', '\0' };
     void (*before)(int) = signal(SIGPIPE, SIG_DFL);
-    sigset_t blocked;
-    sigprocmask(SIG_UNBLOCK, &vorn_held_signals, &blocked);
     FILE* pipe = popen(command, private_mode);
     const int error = errno;
-    sigprocmask(SIG_SETMASK, &blocked, nullptr);
     signal(SIGPIPE, before);
     errno = error;
     return pipe;

@@ -19,7 +19,6 @@
 #include "Vorn/api/function.h"
 #include "Vorn/api/parse.h"
 #include "Vorn/api/resources.h"
-#include "Vorn/api/signals.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/owned.h"
 #include "Vorn/base/smart_str.h"
@@ -404,7 +403,6 @@ void arrange(process* process)
 {
     arrange(process);
     signal(SIGPIPE, SIG_DFL); // which this program ignores; others end when their reader goes away
-    sigprocmask(SIG_UNBLOCK, &vorn_held_signals, nullptr);
     if (directory && *directory && chdir(directory) != 0) give_up("Cannot change to the working directory");
     if (environment) environ = environment;
     if (arguments)
