@@ -182,7 +182,7 @@ int parse(bool opened, const vorn_ini_scanner_globals& outer, bool unbuffered_er
     compiler_globals.ini_parser_unbuffered_errors = unbuffered_errors;
     context context = { callback, argument };
     int result = vorn_ini_parse(&context);
-    // Nobody starts a program a second time because a line is missing: the others hold.
+    // One mistake does not take the settings below it away.
     for (int last = result; last == 1 && unbuffered_errors; last = vorn_ini_parse(&context)) skip_line(context);
     compiler_globals.ini_parser_unbuffered_errors = outer_unbuffered;
     vorn_ini_scanner_close();

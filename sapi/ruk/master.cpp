@@ -124,11 +124,13 @@ struct census {
 };
 
 /// Workers cannot write into the log.
-void log_refused_settings(const ruk_child* child, ruk_scoreboard_slot* slot)
+void log_refused_settings(const ruk_pool* pool)
 {
-    if (slot && __atomic_exchange_n(&slot->refused_settings, 0, __ATOMIC_RELAXED))
-        ruk_error_log(RUK_WARNING, "[pool %s] child %d has ignored the settings of a request that came from a script, not from the web server",
-            child->pool->config->name, int(child->pid));
+    for (ruk_child* child = pool->children; child; child = child->next)
+        if (ruk_scoreboard_slot* slot = ruk_scoreboard_slot_of_child(child);
+            slot && __atomic_exchange_n(&slot->refused_settings, 0, __ATOMIC_RELAXED))
+            ruk_error_log(RUK_WARNING, "[pool %s] child %d has ignored the settings of a request that came from a script, not from the web server",
+                pool->config->name, int(child->pid));
 }
 
 /// Counts the pool's workers, and tells the scoreboard.
@@ -140,9 +142,8 @@ census count_workers(ruk_pool* pool)
     int starting = 0; // busy, but not with visitors
     const bool locked = ruk_scoreboard_lock_for_update(pool->scoreboard);
     for (ruk_child* child = pool->children; child; child = child->next) {
-        ruk_scoreboard_slot* slot = ruk_scoreboard_slot_of_child(child);
-        log_refused_settings(child, slot);
         if (!ruk_request_slot_idle(child)) {
+            const ruk_scoreboard_slot* slot = ruk_scoreboard_slot_of_child(child);
             result.active++;
             starting += slot && !slot->stage;
             continue;
@@ -371,6 +372,7 @@ void ruk_pctl_perform_idle_server_maintenance(ruk_event*, short kind, void*)
     if (!ruk_pctl_is_normal()) return;
     for (ruk_pool* pool = ruk_pools; pool; pool = pool->next) {
         if (!pool->config) continue;
+        log_refused_settings(pool);
         census workers = count_workers(pool);
         if (pool->config->pm == RUK_PM_STATIC && !maintain_static(pool)) return;
         if (pool->config->pm == RUK_PM_ONDEMAND) {
