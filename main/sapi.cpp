@@ -238,7 +238,6 @@ int store_header(int operation, sapi_header header, int64_t response_code)
 /// Runs once. It may set headers, and print: then the headers are sent before it returns.
 void call_header_callback()
 {
-    if (sapi_globals.callback_func.type == QVAL_TYPE_UNDEF) return;
     qval callback, result;
     qval_copy_value(&callback, &sapi_globals.callback_func);
     qval_set_undef(&sapi_globals.callback_func);
@@ -278,6 +277,22 @@ void send_one_by_one()
         sapi_free_header(&type);
     }
     sapi_module.send_header(nullptr, sapi_globals.server_context);
+}
+
+int send_headers()
+{
+    sapi_globals.headers_sent = true;
+    int result = -1;
+    switch (sapi_module.send_headers ? sapi_module.send_headers(&sapi_globals.headers) : SAPI_HEADER_DO_SEND) {
+    case SAPI_HEADER_SENT_SUCCESSFULLY: result = 0; break;
+    case SAPI_HEADER_DO_SEND:
+        send_one_by_one();
+        result = 0;
+        break;
+    case SAPI_HEADER_SEND_FAILED: sapi_globals.headers_sent = false; break;
+    }
+    release(sapi_globals.headers.http_status_line);
+    return result;
 }
 
 bool a_script_runs() { return sapi_globals.sapi_started && executor_globals.current_execute_data; }
@@ -415,20 +430,10 @@ int sapi_send_headers()
             _efree(type);
         sapi_globals.headers.send_default_content_type = false;
     }
-    call_header_callback();
-    if (sapi_globals.headers_sent) return 0;
-
-    sapi_globals.headers_sent = true;
-    int result = -1;
-    switch (sapi_module.send_headers ? sapi_module.send_headers(&sapi_globals.headers) : SAPI_HEADER_DO_SEND) {
-    case SAPI_HEADER_SENT_SUCCESSFULLY: result = 0; break;
-    case SAPI_HEADER_DO_SEND:
-        send_one_by_one();
-        result = 0;
-        break;
-    case SAPI_HEADER_SEND_FAILED: sapi_globals.headers_sent = false; break;
-    }
-    release(sapi_globals.headers.http_status_line);
+    // An exit or a fatal error in the callback ends the script once the response is on its way.
+    const bool goes_on = sapi_globals.callback_func.type == QVAL_TYPE_UNDEF || guarded(call_header_callback);
+    const int result = sapi_globals.headers_sent ? 0 : send_headers();
+    if (!goes_on) vorn_bailout();
     return result;
 }
 
