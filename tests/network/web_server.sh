@@ -36,7 +36,7 @@ $kept = pfsockopen('127.0.0.1', $_SERVER['SERVER_PORT']); // with a filter that 
 if ($_GET['how'] == 'look') {
     fclose($kept);
     echo ini_get('precision'), ' ', basename(getcwd()), ' ', var_export(getenv('DIRT'), true), ' ', umask(), ' ', http_response_code(), ' ', (int)class_exists('Dirt'), ob_get_level(),
-        ' ', var_export(error_get_last(), true);
+        ' ', var_export(error_get_last(), true), ' ', var_export(openssl_error_string(), true);
     syslog(LOG_INFO, 'not for the first request');
     exit;
 }
@@ -44,6 +44,7 @@ openlog('first request', LOG_PERROR, LOG_USER);
 stream_filter_append($kept, 'string.rot13'); ini_set('precision', '5'); ini_set('display_errors', '0'); chdir('/'); putenv('DIRT=1'); umask(0); http_response_code(418); if (true) { class Dirt {} } ob_start();
 pcntl_signal(SIGTERM, fn() => 1); pcntl_alarm(1);
 register_shutdown_function(function () { chdir('/'); });
+openssl_pkey_get_private('none');
 if ($_GET['how'] == 'fatal') undefined();
 if ($_GET['how'] == 'memory') { ini_set('memory_limit', '8M'); str_repeat('x', 100000000); }
 if ($_GET['how'] == 'fork' && !pcntl_fork()) { ob_end_clean(); exit; }
