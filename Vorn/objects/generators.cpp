@@ -12,6 +12,7 @@
 #include "Vorn/objects/closures.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/gc.h"
+#include "Vorn/objects/handlers.h"
 #include "Vorn/objects/interfaces.h"
 #include "Vorn/objects/observer.h"
 #include "Vorn/objects/store.h"
@@ -602,6 +603,7 @@ void vorn_register_generator_ce()
     generator_handlers.dtor_obj = destroy_generator;
     generator_handlers.clone_obj = nullptr;
     generator_handlers.get_gc = get_gc;
+    generator_handlers.compare = vorn_compare_object_identity;
     generator_handlers.get_constructor = get_constructor;
     vorn_ce_generator = register_class(generator_class);
     vorn_ce_ClosedGeneratorException = register_class({ .name = "ClosedGeneratorException", .parent = &vorn_ce_exception });

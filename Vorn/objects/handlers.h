@@ -19,6 +19,8 @@ VORN_API void vorn_std_unset_dimension(vorn_object* object, qval* offset);
 
 VORN_API int vorn_std_compare_objects(qval* first, qval* second);
 VORN_API int vorn_objects_not_comparable(qval* first, qval* second);
+/* For classes whose state no property shows: an object equals itself alone. Other values are compared with it as usual. */
+VORN_API int vorn_compare_object_identity(qval* first, qval* second);
 VORN_API vorn_array* vorn_std_get_debug_info(vorn_object* object, int* is_temp);
 VORN_API int vorn_std_get_closure(
     vorn_object* object, vorn_class_entry** scope, vorn_function** function, vorn_object** this_object, bool check_only);

@@ -325,6 +325,12 @@ int vorn_std_compare_objects(qval* first, qval* second)
 
 int vorn_objects_not_comparable(qval*, qval*) { return 1; }
 
+int vorn_compare_object_identity(qval* first, qval* second)
+{
+    if (first->type == QVAL_TYPE_OBJECT && second->type == QVAL_TYPE_OBJECT) return first->obj != second->obj;
+    return vorn_std_compare_objects(first, second);
+}
+
 vorn_array* vorn_std_get_debug_info(vorn_object* object, int* is_temp)
 {
     vorn_class_entry* ce = object->ce;

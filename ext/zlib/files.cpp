@@ -105,7 +105,7 @@ std::pair<int, gzFile> open_descriptor(int descriptor, std::string mode)
 {
     for (char& letter : mode)
         if (letter == 'x' || letter == 'c') letter = 'w'; // the file is open: how that came about does not matter any more
-    const int copy = dup(descriptor);
+    const int copy = fcntl(descriptor, F_DUPFD_CLOEXEC, 0);
     gzFile file = copy < 0 ? nullptr : gzdopen(copy, mode.c_str());
     if (!file && copy >= 0) ::close(copy);
     return { copy, file };

@@ -1,5 +1,6 @@
 /* "qel://": the process's own streams and descriptors, the request's body, the output, memory, and filters in front of another URL. */
 #include <errno.h>
+#include <fcntl.h>
 #include <stdlib.h>
 #include <string.h>
 #include <strings.h>
@@ -134,7 +135,7 @@ qel_stream* open_standard_stream(int descriptor, const char* mode)
         taken[descriptor] = true;
         return stream_of(descriptor, mode);
     }
-    const int copy = dup(descriptor);
+    const int copy = fcntl(descriptor, F_DUPFD_CLOEXEC, 0);
     return copy >= 0 ? stream_of(copy, mode) : nullptr;
 }
 
@@ -157,7 +158,7 @@ qel_stream* open_descriptor(qel_stream_wrapper* wrapper, const char* number, con
         qel_stream_wrapper_log_error(wrapper, options, "The file descriptors must be non-negative numbers smaller than %d", limit);
         return nullptr;
     }
-    const int copy = dup(int(descriptor));
+    const int copy = fcntl(int(descriptor), F_DUPFD_CLOEXEC, 0);
     if (copy >= 0) return stream_of(copy, mode);
     qel_stream_wrapper_log_error(
         wrapper, options, "Error duping file descriptor %ld; possibly it doesn't exist: [%d]: %s", descriptor, errno, strerror(errno));
