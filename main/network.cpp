@@ -97,7 +97,7 @@ bool bind_local_address(int socket, int family, const char* name, uint16_t port)
 /// A socket for the address, set up as the options say; or -1 with errno.
 int socket_for(const sockaddr* address, int socktype, long options)
 {
-    const int socket = ::socket(address->sa_family, socktype, 0);
+    const int socket = ::socket(address->sa_family, socktype | SOCK_CLOEXEC, 0);
     if (socket < 0) return -1;
     if (options & STREAM_SOCKOP_SO_BROADCAST) switch_on(socket, SOL_SOCKET, SO_BROADCAST);
     if (options & STREAM_SOCKOP_TCP_NODELAY) switch_on(socket, IPPROTO_TCP, TCP_NODELAY);
@@ -150,12 +150,19 @@ network::time_limit::time_limit(const timeval* timeout)
     end = monotonic_time() + seconds * second + timeout->tv_usec * 1000;
 }
 
+int64_t network::time_limit::left() const
+{
+    if (end < 0) return INT64_MAX;
+    const int64_t time = end - monotonic_time();
+    return time > 0 ? time : 0;
+}
+
 int network::time_limit::wait(int descriptor, short events) const
 {
     pollfd entry = { descriptor, events, 0 };
     for (;;) {
-        const int64_t left = end < 0 ? 0 : end - monotonic_time();
-        const timespec time = { left > 0 ? left / second : 0, left > 0 ? left % second : 0 };
+        const int64_t time_left = left();
+        const timespec time = { time_left / second, time_left % second };
         const int ready = ppoll(&entry, 1, end < 0 ? nullptr : &time, nullptr);
         if (ready > 0) return entry.revents;
         if (ready == 0) return 0;
@@ -257,7 +264,7 @@ int qel_network_accept_incoming(int listener, vorn_string** text, sockaddr** add
         peer_length = sizeof peer;
         socket = -1;
         events = limit.wait(listener, POLLIN);
-        if (events > 0) socket = accept(listener, reinterpret_cast<sockaddr*>(&peer), &peer_length);
+        if (events > 0) socket = accept4(listener, reinterpret_cast<sockaddr*>(&peer), &peer_length, SOCK_CLOEXEC);
     } while (events > 0 && socket < 0 && (errno == EAGAIN || errno == EINTR || errno == ECONNABORTED));
     if (socket < 0) {
         set_error(events == 0 ? ETIMEDOUT : errno, error_text, error_code);

@@ -65,6 +65,8 @@ public:
     explicit time_limit(const timeval* timeout);
     /// The events of poll() that have come; 0 when the time is over, -1 with errno. Signals do not end the wait.
     int wait(int descriptor, short events) const;
+    /// In nanoseconds; 0 when the time is over, INT64_MAX without a limit.
+    int64_t left() const;
 
 private:
     int64_t end; // on the monotonic clock, in nanoseconds; -1: no limit

@@ -19,6 +19,8 @@ VORN_API void vorn_std_unset_dimension(vorn_object* object, qval* offset);
 
 VORN_API int vorn_std_compare_objects(qval* first, qval* second);
 VORN_API int vorn_objects_not_comparable(qval* first, qval* second);
+/* For classes whose state no property shows: an object equals itself alone. Other values are compared with it as usual. */
+VORN_API int vorn_compare_object_identity(qval* first, qval* second);
 VORN_API vorn_array* vorn_std_get_debug_info(vorn_object* object, int* is_temp);
 VORN_API int vorn_std_get_closure(
     vorn_object* object, vorn_class_entry** scope, vorn_function** function, vorn_object** this_object, bool check_only);
@@ -33,3 +35,5 @@ static inline vorn_class_entry* vorn_function_root_class(const vorn_function* fu
 }
 /* Gives a trampoline's record back. `name` holds a reference of its own: release it first when the call did not run. */
 VORN_API void vorn_free_trampoline(vorn_function* function);
+/* For a function that was found and is not called: nothing to do unless it is a trampoline. */
+void vorn_give_trampoline_back(vorn_function* function);

@@ -13,6 +13,7 @@
 #include "Vorn/base/operators.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/gc.h"
+#include "Vorn/objects/handlers.h"
 #include "Vorn/objects/store.h"
 
 vorn_class_entry* vorn_ce_traversable;
@@ -183,6 +184,14 @@ void free_internal_iterator(vorn_object* object)
     vorn_object_std_dtor(object);
 }
 
+vorn_array* internal_iterator_gc(vorn_object* object, qval** slots, int* count)
+{
+    vorn_get_gc_buffer* buffer = vorn_get_gc_buffer_create();
+    if (vorn_object_iterator* iterator = internal_iterator::from(object)->iterator) vorn_get_gc_buffer_add_object(buffer, &iterator->std);
+    vorn_get_gc_buffer_use(buffer, slots, count);
+    return object->properties;
+}
+
 /// The iterator, at its start if nobody moved it yet; null after an error.
 vorn_object_iterator* ready(internal_iterator* self, bool rewinds = true)
 {
@@ -198,15 +207,22 @@ vorn_object_iterator* ready(internal_iterator* self, bool rewinds = true)
     return self->iterator;
 }
 
-void iterator_current(internal_iterator* self, qval* return_value)
+/// The iterator when it stands at an element; else null. Iterators need not know what to show behind their end, or after a failed start.
+vorn_object_iterator* at_element(internal_iterator* self)
 {
     vorn_object_iterator* iterator = ready(self);
+    return iterator && iterator->funcs->valid(iterator) == 0 && !executor_globals.exception ? iterator : nullptr;
+}
+
+void iterator_current(internal_iterator* self, qval* return_value)
+{
+    vorn_object_iterator* iterator = at_element(self);
     if (qval* data = iterator ? iterator->funcs->get_current_data(iterator) : nullptr) qval_copy_deref(return_value, data);
 }
 
 void iterator_key(internal_iterator* self, qval* return_value)
 {
-    vorn_object_iterator* iterator = ready(self);
+    vorn_object_iterator* iterator = at_element(self);
     if (!iterator) return;
     if (iterator->funcs->get_current_key)
         iterator->funcs->get_current_key(iterator, return_value);
@@ -327,6 +343,8 @@ void vorn_register_interfaces()
     internal_iterator_handlers.offset = offsetof(internal_iterator, std);
     internal_iterator_handlers.free_obj = free_internal_iterator;
     internal_iterator_handlers.clone_obj = nullptr;
+    internal_iterator_handlers.get_gc = internal_iterator_gc;
+    internal_iterator_handlers.compare = vorn_compare_object_identity;
 }
 
 void vorn_register_iterator_wrapper()

@@ -492,12 +492,14 @@ void vorn_register_weakref_ce()
     weak_reference_handlers.offset = offsetof(weak_reference, std);
     weak_reference_handlers.free_obj = free_reference;
     weak_reference_handlers.clone_obj = nullptr;
+    weak_reference_handlers.compare = vorn_compare_object_identity;
     vorn_ce_weakref = register_class(weak_reference_class);
 
     weak_map_handlers = std_object_handlers;
     weak_map_handlers.offset = offsetof(weak_map, std);
     weak_map_handlers.free_obj = free_map;
     weak_map_handlers.clone_obj = clone_map;
+    weak_map_handlers.compare = vorn_compare_object_identity;
     weak_map_handlers.read_dimension = read_dimension;
     weak_map_handlers.write_dimension = write_dimension;
     weak_map_handlers.has_dimension = has_dimension;

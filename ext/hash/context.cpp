@@ -303,6 +303,7 @@ void hashing::register_context_class()
     handlers.offset = offsetof(hash_context_state, std);
     handlers.free_obj = free;
     handlers.clone_obj = clone;
+    handlers.compare = vorn_compare_object_identity;
     qel_hashcontext_ce = register_class(context_class);
 }
 

@@ -61,7 +61,7 @@ struct operation {
     bool encrypts;
     int64_t options;
     std::string_view password, iv, aad;
-    const char* tag = nullptr; // when decrypting
+    const char* tag = nullptr; // when decrypting; null: none at all, which is something else than an empty one
     int64_t tag_length;
 };
 
@@ -89,6 +89,7 @@ bool set_up(EVP_CIPHER_CTX* context, const mode& mode, const operation& o)
     if ((mode.sets_tag_length || (o.encrypts && mode.sets_tag_length_when_encrypting))
         && EVP_CIPHER_CTX_ctrl(context, EVP_CTRL_AEAD_SET_TAG, int(o.tag_length), nullptr) <= 0)
         return failed("Setting tag length for AEAD cipher failed");
+    if (!o.encrypts && o.tag && !o.tag_length && mode.is_aead) return false; // whoever sent it wants nothing checked
     if (!o.encrypts && o.tag && o.tag_length > 0) {
         if (!mode.is_aead)
             warn("The tag cannot be used because the cipher algorithm does not support AEAD");
@@ -221,12 +222,13 @@ vorn_string* openssl_encrypt(std::string_view data, vorn_string* cipher_algo, st
         iv.size(), tag.variable, tag_length, aad.data(), aad.size());
 }
 
-vorn_string* openssl_decrypt(std::string_view data, vorn_string* cipher_algo, std::string_view passphrase, int64_t options, std::string_view iv,
-    std::string_view tag, std::string_view aad)
+vorn_string* openssl_decrypt(vorn_execute_data* frame, std::string_view data, vorn_string* cipher_algo, std::string_view passphrase, int64_t options,
+    std::string_view iv, std::string_view tag, std::string_view aad)
 {
     if (!cipher_algo->len) return vorn_argument_value_error(2, "cannot be empty"), nullptr;
+    const bool has_tag = vorn_frame_num_args(frame) > 5;
     return qel_openssl_decrypt(data.data(), data.size(), cipher_algo->val, cipher_algo->len, passphrase.data(), passphrase.size(), options, iv.data(),
-        iv.size(), tag.data(), tag.size(), aad.data(), aad.size());
+        iv.size(), has_tag ? tag.data() : nullptr, tag.size(), aad.data(), aad.size());
 }
 
 std::optional<int64_t> openssl_cipher_iv_length(vorn_string* cipher_algo)

@@ -2,7 +2,9 @@
 
    A value is an object of the module, PEM text, or "file://" and a name. Every path goes through resolve_path(), which keeps to the folders
    that scripts may use. The library asks at the terminal for a passphrase that nobody gives it, so it always gets a callback. */
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include "Vorn/api/class_builder.h"
 #include "Vorn/api/classes.h"
@@ -293,6 +295,16 @@ bio open_file(std::string_view name, uint32_t argument, const char* mode)
     bio file = BIO_new_file(path, mode);
     if (!file) drain_errors();
     return file;
+}
+
+bio create_private_file(const char* path)
+{
+    const int fd = open(path, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
+    FILE* file = fd >= 0 ? fdopen(fd, "w") : nullptr;
+    if (file) return BIO_new_fp(file, BIO_CLOSE);
+    ERR_raise(ERR_LIB_SYS, errno);
+    if (fd >= 0) close(fd);
+    return {};
 }
 
 bio read_from(std::string_view bytes)

@@ -111,6 +111,8 @@ struct held_value {
 
 /// Moves the library's errors to where openssl_error_string() finds them.
 void drain_errors();
+/// All of them, those still in the library as well: the next request is somebody else's.
+void forget_errors();
 /// False, after drain_errors().
 inline bool failed()
 {
@@ -179,6 +181,8 @@ bio new_memory();
 vorn_string* content_of(BIO* memory);
 /// The same, or null when `is_written` is false, after drain_errors().
 vorn_string* written(BIO* memory, bool is_written);
+/// A file to write private keys to: a new one is for its owner alone. Null with an error in the library's queue.
+bio create_private_file(const char* path);
 /// Writes out what is buffered; false when the disk is full, and the like.
 inline bool is_complete(BIO* file) { return BIO_flush(file) == 1; }
 

@@ -217,7 +217,7 @@ bool openssl_pkey_export_to_file(qval* value, path output_filename, vorn_string*
     path_buffer name;
     request_config config;
     if (!handle || !resolve_path({ output_filename.string->val, output_filename.string->len }, name, { 2 }) || !config.read(options)) return false;
-    const bio file = BIO_new_file(name, "w");
+    const bio file = create_private_file(name);
     if (!file) return failed();
     return write_key(file, handle, passphrase, config) && (is_complete(file) || failed());
 }

@@ -34,6 +34,7 @@ struct {
     unsigned long codes[16];
     uint32_t top, bottom; // empty when they are equal; the slot behind `bottom` is the oldest
 } errors;
+bool library_may_have_errors; // asking it would open it, and most scripts never do
 
 char configuration_path[VORN_MAX_PATH];
 
@@ -41,6 +42,7 @@ char configuration_path[VORN_MAX_PATH];
 
 uint32_t remember(void* handle, void (*release)(void*))
 {
+    library_may_have_errors = true;
     handles.push_back({ handle, release });
     return uint32_t(handles.size() - 1);
 }
@@ -59,11 +61,18 @@ void release_left_over()
 
 void drain_errors()
 {
+    library_may_have_errors = true;
     while (const unsigned long code = ERR_get_error()) {
         errors.top = (errors.top + 1) % std::size(errors.codes);
         if (errors.top == errors.bottom) errors.bottom = (errors.bottom + 1) % std::size(errors.codes);
         errors.codes[errors.top] = code;
     }
+}
+
+void forget_errors()
+{
+    errors = {};
+    if (std::exchange(library_may_have_errors, false)) ERR_clear_error();
 }
 
 bool warn(const char* format, ...)
@@ -249,6 +258,7 @@ int stop(int, int module_number)
 int end_request()
 {
     release_left_over();
+    forget_errors();
     return 0;
 }
 

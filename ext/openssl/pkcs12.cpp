@@ -85,7 +85,7 @@ bool openssl_pkcs12_export_to_file(qval* certificate, path output_filename, qval
     const bundle contents = make_bundle(certificate, private_key, passphrase, options);
     path_buffer name;
     if (!contents || !resolve_path({ output_filename.string->val, output_filename.string->len }, name, { 2 })) return false;
-    const bio file = BIO_new_file(name, "w");
+    const bio file = create_private_file(name);
     if (!file) return failed("Error opening file %s", name);
     return (i2d_PKCS12_bio(file, contents) && is_complete(file)) || failed();
 }

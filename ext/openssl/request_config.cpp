@@ -22,12 +22,34 @@ qval* option(vorn_array* options, const char* name, int type)
     return value && (!type || value->type == type) ? value : nullptr;
 }
 
+/// Names a kind of object by its number, like "1.2.3.4". One that has a name already, in the library or from another file, gets a further one.
+bool name_object(const char* number, const char* short_name, const char* long_name)
+{
+    if (OBJ_sn2nid(short_name) != NID_undef || OBJ_ln2nid(short_name) != NID_undef) return true;
+    if (OBJ_ln2nid(long_name) != NID_undef) long_name = short_name;
+    using object = owned<ASN1_OBJECT, ASN1_OBJECT_free>;
+    const object numbered = OBJ_txt2obj(number, 1);
+    const int known = numbered ? OBJ_obj2nid(numbered) : NID_undef;
+    if (known == NID_undef) return OBJ_create(number, short_name, long_name) != NID_undef;
+    const object named = ASN1_OBJECT_create(known, const_cast<uint8_t*>(OBJ_get0_data(numbered)), int(OBJ_length(numbered)), short_name, long_name);
+    return named && OBJ_add_object(named) != NID_undef;
+}
+
+/// The lines of an "oid_file": number, short name, long name.
+void name_objects(BIO* file)
+{
+    char line[512], number[sizeof line], short_name[sizeof line], long_name[sizeof line];
+    while (BIO_gets(file, line, sizeof line) > 0)
+        if (const int fields = sscanf(line, "%[0-9.] %s %[^\r\n]", number, short_name, long_name); fields > 1)
+            name_object(number, short_name, fields > 2 ? long_name : short_name);
+}
+
 /// Kinds of objects that the file defines beside the library's own. They stay known to the process.
 bool define_objects(const request_config& config)
 {
     path_buffer path;
     if (const char* name = config.value(nullptr, "oid_file"); name && resolve_path(name, path, { 0, "oid_file" })) {
-        if (const bio file = BIO_new_file(path, "r")) OBJ_create_objects(file);
+        if (const bio file = BIO_new_file(path, "r")) name_objects(file);
         drain_errors();
     }
     const char* section = config.value(nullptr, "oid_section");
@@ -36,9 +58,7 @@ bool define_objects(const request_config& config)
     if (!lines) return failed("Problem loading oid section %s", section);
     for (int i = 0; i < sk_CONF_VALUE_num(lines); i++) {
         const CONF_VALUE* line = sk_CONF_VALUE_value(lines, i);
-        if (OBJ_sn2nid(line->name) == NID_undef && OBJ_ln2nid(line->name) == NID_undef
-            && OBJ_create(line->value, line->name, line->name) == NID_undef)
-            return failed("Problem creating object %s=%s", line->name, line->value);
+        if (!name_object(line->value, line->name, line->name)) return failed("Problem creating object %s=%s", line->name, line->value);
     }
     return true;
 }

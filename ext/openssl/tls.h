@@ -101,7 +101,7 @@ struct options {
 bool set_up(qel_stream* stream, int method, qel_stream* session);
 void release_set_up(connection* connection, bool persistent);
 
-/// Hands the peer's certificates to the script if the context asks for them.
+/// Hands the peer's certificates to the script if the context asks for them; null when there is no `peer`, or that of an earlier one would stay.
 void capture_certificates(qel_stream* stream, X509* peer);
 /// Whether the peer is who it should be: trusted, of the name, with the fingerprint. `peer` may be null. False after a warning.
 bool verify_peer(qel_stream* stream, X509* peer);

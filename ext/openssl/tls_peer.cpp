@@ -72,10 +72,13 @@ void store(qel_stream_context* context, const char* name, qval value)
     qval_release(&value);
 }
 
+/// Null for none.
 qval as_object(X509* certificate)
 {
-    X509_up_ref(certificate);
     qval value;
+    qval_set_null(&value);
+    if (!certificate) return value;
+    X509_up_ref(certificate);
     qval_set_object(&value, crypto::make_object(crypto::certificate(certificate)));
     return value;
 }

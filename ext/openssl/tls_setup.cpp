@@ -365,7 +365,7 @@ bool set_up(qel_stream* stream, int method, qel_stream* session)
     connection* connection = connection_of(stream);
     if (connection->ssl) return !connection->socket.is_blocked || warn("SSL/TLS already set-up for this stream");
     release_set_up(connection, stream->is_persistent); // of an attempt that failed
-    ERR_clear_error();
+    crypto::drain_errors();
     connection->is_client = method & CLIENT;
     const options options(stream);
     string_ref passphrase = options.text("passphrase");

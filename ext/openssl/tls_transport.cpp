@@ -121,7 +121,8 @@ int shake_hands(qel_stream* stream)
 
     socket_mode mode(data, false);
     SSL_set_mode(data->ssl, SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER);
-    const network::time_limit limit = limit_of(data->is_client ? data->handshake_timeout : data->socket.timeout, mode.was_blocking());
+    const bool has_own_limit = data->is_client || data->starts_at_once;
+    const network::time_limit limit = limit_of(has_own_limit ? data->handshake_timeout : data->socket.timeout, mode.was_blocking());
     int result, error;
     for (;;) {
         ERR_clear_error();
@@ -131,6 +132,7 @@ int shake_hands(qel_stream* stream)
         if (!is_waiting(error) || !mode.was_blocking()) break;
         if (limit.wait(data->socket.socket, events_for(error)) == 0) {
             mode.keep();
+            tls::capture_certificates(stream, nullptr);
             warn("SSL: Handshake timed out");
             return -1;
         }
@@ -138,7 +140,7 @@ int shake_hands(qel_stream* stream)
     if (result <= 0 && is_waiting(error)) return 0;
     if (result <= 0) report(error, result);
     const crypto::certificate peer = SSL_get1_peer_certificate(data->ssl);
-    if (peer) tls::capture_certificates(stream, peer);
+    tls::capture_certificates(stream, peer);
     if (result <= 0) return -1;
     if (tls::verify_peer(stream, peer)) {
         data->is_active = true;
@@ -305,8 +307,20 @@ connection* new_connection(bool persistent)
     return data;
 }
 
+/// For the handshake with a client who has just come: what is `left` of the time that was `given` for both, in nanoseconds. One who comes at
+/// the last moment, or to a server that does not wait for anybody, gets up to a second all the same.
+timeval time_for_handshake(int64_t given, int64_t left, const timeval& usual)
+{
+    constexpr int64_t second = 1000000000;
+    const int64_t least = given > 0 && given < second ? given : second;
+    const int64_t time = std::min(std::max(left, least), limit_of(usual, true).left());
+    return { time / second, time % second / 1000 };
+}
+
 void accept(qel_stream* stream, qel_stream_xport_param* operation)
 {
+    const network::time_limit limit(operation->inputs.timeout);
+    const int64_t given = limit.left();
     connection* listener = connection_of(stream);
     auto& outputs = operation->outputs;
     outputs.client = nullptr;
@@ -324,6 +338,8 @@ void accept(qel_stream* stream, qel_stream_xport_param* operation)
     qel_stream* client = _qel_stream_alloc(stream->ops, data, nullptr, "r+");
     qel_stream_context_set(client, context);
     if (listener->starts_at_once) {
+        data->starts_at_once = true;
+        data->handshake_timeout = time_for_handshake(given, limit.left(), data->socket.timeout);
         data->method = listener->method &= ~tls::CLIENT;
         if (!start(client, data->method)) {
             _qel_stream_free(client, QEL_STREAM_FREE_CLOSE);

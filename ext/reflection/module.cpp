@@ -1,7 +1,10 @@
 /* The module's record and start-up, the class Reflection, and what all reflection objects share: creation, release, protected names. */
 #include "Vorn/api/modules.h"
 #include "Vorn/api/print.h"
+#include "Vorn/base/owned.h"
+#include "Vorn/compiler/types.h"
 #include "Vorn/objects/gc.h"
+#include "Vorn/objects/handlers.h"
 #include "Vorn/objects/properties.h"
 #include "ext/reflection/records.h"
 #include "ext/standard/core/info.h"
@@ -21,9 +24,9 @@ void release_target(reflection_record* record)
     record->target = nullptr;
     if (!target) return;
     switch (record->kind) {
-    case REFLECTION_KIND_FUNCTION: reflection_free_trampoline(static_cast<vorn_function*>(target)); break;
+    case REFLECTION_KIND_FUNCTION: vorn_give_trampoline_back(static_cast<vorn_function*>(target)); break;
     case REFLECTION_KIND_PARAMETER:
-        reflection_free_trampoline(static_cast<reflected_parameter*>(target)->function);
+        vorn_give_trampoline_back(static_cast<reflected_parameter*>(target)->function);
         _efree(target);
         break;
     case REFLECTION_KIND_TYPE: {
@@ -70,6 +73,18 @@ qval* reflection_guard_write(vorn_object* object, vorn_string* name, qval* value
     return &executor_globals.error_qval;
 }
 
+/// Types are equal when they read the same; everything else goes by its properties.
+int compare(qval* first, qval* second)
+{
+    if (first->type != QVAL_TYPE_OBJECT || second->type != QVAL_TYPE_OBJECT || first->obj->ce != second->obj->ce)
+        return vorn_std_compare_objects(first, second);
+    const reflection_record *a = reflection_record::from(first->obj), *b = reflection_record::from(second->obj);
+    if (!a->target || !b->target || a->kind != REFLECTION_KIND_TYPE) return vorn_std_compare_objects(first, second);
+    const string_ref left(vorn_type_to_string(static_cast<reflected_type*>(a->target)->type));
+    const string_ref right(vorn_type_to_string(static_cast<reflected_type*>(b->target)->type));
+    return left.view().compare(right.view());
+}
+
 vorn_array* get_modifier_names(int64_t modifiers)
 {
     qval names;
@@ -96,6 +111,7 @@ int reflection_startup(int, int)
     reflection_handlers.clone_obj = nullptr;
     reflection_handlers.write_property = reflection_guard_write;
     reflection_handlers.get_gc = reflection_gc_table;
+    reflection_handlers.compare = compare;
 
     reflection_exception_ptr = register_class(exception_class);
     reflection_ptr = register_class(plain_class);

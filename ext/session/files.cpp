@@ -1,6 +1,7 @@
 /* The save handler "files": each session is a file "sess_ID" with the session's text and nothing else.
 
-   "session.save_path" is a folder, or "DEPTH;FOLDER" or "DEPTH;MODE;FOLDER": files are spread over sub-folders named after the id's first
+   Unless "session.save_path" was changed, each user of the machine has a folder of their own: names of files are ids, which let whoever sees them
+   into the sessions. Otherwise it is a folder, or "DEPTH;FOLDER" or "DEPTH;MODE;FOLDER": files are spread over sub-folders named after the id's first
    characters, which have to exist, and new files get the mode. From the first read or write to the close the file is locked, so the requests
    of one session come one after the other.
    A warning's handler may end the session, and this state with it: whoever warns returns at once. */
@@ -17,6 +18,8 @@
 #include <algorithm>
 
 #include "ext/session/running_session.h"
+#include "main/folders.h"
+#include "main/format.h"
 #include "main/paths.h"
 
 using namespace sessions;
@@ -60,9 +63,34 @@ int refuse_part(const char* which)
     return -1;
 }
 
+/// Makes a folder for the process's user alone unless it is there. False when it cannot be had, or somebody else has made it.
+bool make_own(const char* folder)
+{
+    struct stat status;
+    mkdir(folder, 0700);
+    return lstat(folder, &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid();
+}
+
+/// Where the user's sessions lie when no setting says so: in the folder that the installation has made, or before it among temporary files.
+bool find_own_folder(char (&folder)[VORN_MAX_PATH])
+{
+    ap_qel_snprintf(folder, sizeof folder, "%s/%u", QEL_SESSION_DIR, geteuid());
+    if (make_own(folder)) return true;
+    const char* temporary = qel_get_temporary_directory();
+    if (qel_check_open_basedir(temporary) != 0) return false;
+    ap_qel_snprintf(folder, sizeof folder, "%s/qel-sessions-%u", temporary, geteuid());
+    if (make_own(folder)) return true;
+    qel_error_docref(nullptr, E_WARNING, "The folder %s cannot be made, or belongs to somebody else", folder);
+    return false;
+}
+
 int files_open(void** data, const char* save_path, const char*)
 {
-    if (!*save_path) {
+    char own_folder[VORN_MAX_PATH];
+    if (strcmp(save_path, QEL_SESSION_DIR) == 0) {
+        if (!find_own_folder(own_folder)) return -1;
+        save_path = own_folder;
+    } else if (!*save_path) {
         save_path = qel_get_temporary_directory();
         if (qel_check_open_basedir(save_path) != 0) return -1;
     }

@@ -5,6 +5,7 @@
 #include "Vorn/api/ini.h"
 #include "Vorn/base/convert.h"
 #include "ext/session/running_session.h"
+#include "main/folders.h"
 #include "main/globals.h"
 #include "main/paths.h"
 #include "main/sapi.h"
@@ -140,7 +141,7 @@ constexpr uint8_t per_folder = VORN_INI_PERDIR | VORN_INI_SYSTEM;
 #define OWN(name, value, handler) VORN_INI_ROW("session." name, value, VORN_INI_ALL, handler, nullptr)
 
 const vorn_ini_entry_def sessions::settings[] = {
-    FIELD("save_path", "/var/lib/qel/sessions", VORN_INI_ALL, unless_locked<set_save_path>, save_path),
+    FIELD("save_path", QEL_SESSION_DIR, VORN_INI_ALL, unless_locked<set_save_path>, save_path),
     FIELD("name", "QELSESSID", VORN_INI_ALL, unless_locked<set_name>, name),
     OWN("save_handler", "files", unless_locked<set_save_handler>),
     SWITCH("auto_start", "0", per_folder, auto_start),

@@ -48,7 +48,7 @@ private:
         if (self->position != no_position) {
             if (has_moved) vorn_hash_iterator_pos(self->position, table);
         } else if (wrapped_object(owner)) {
-            self->position = vorn_hash_iterator_add(table, 0);
+            self->position = vorn_hash_iterator_add(table, vorn_hash_first_position(table));
         } else {
             read(self);
             return &self->place;
@@ -59,7 +59,7 @@ private:
     void read(array_object* self)
     {
         stop_reading(self);
-        self->place = 0;
+        self->place = vorn_hash_first_position(table);
         self->read_owner = owner;
         self->next_reader = owner->readers;
         self->reader_link = &owner->readers;
@@ -148,7 +148,7 @@ vorn_object_iterator* vix::iterate_array(vorn_class_entry* ce, qval* object, int
 void vix::rewind(array_object* self)
 {
     cursor at(self);
-    *at.position = 0;
+    *at.position = vorn_hash_first_position(at.table);
     at.settle();
 }
 

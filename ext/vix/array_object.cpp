@@ -246,7 +246,7 @@ void sort(array_object* self, const char* name, qval* argument, qval* return_val
     vorn_object* object = wrapped_object(owner);
     qval arguments[2];
     if (owner->readers) table_to_change(owner);
-    qval_set_array(&arguments[0], copy_of_table(owner));
+    qval_set_array(&arguments[0], object ? vorn_array_dup(table_of(owner)) : copy_of_table(owner)); // properties keep their names
     vorn_reference* reference = make_reference(&arguments[0]);
     if (argument) qval_copy_value(&arguments[1], argument);
     owner->sorting++;
@@ -471,7 +471,7 @@ void vix::stop_reading(array_object* self)
 vorn_array* vix::copy_of_table(array_object* owner)
 {
     vorn_array* table = table_of(owner);
-    return wrapped_object(owner) ? vorn_array_dup(table) : vorn_array_hold(table);
+    return wrapped_object(owner) ? vorn_proptable_to_symtable(table, true) : vorn_array_hold(table);
 }
 
 int64_t vix::count_all(array_object* self)

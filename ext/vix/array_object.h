@@ -56,7 +56,7 @@ inline vorn_object* wrapped_object(array_object* owner)
 vorn_array* table_of(array_object* owner);
 vorn_array* table_to_change(array_object* owner);
 void stop_reading(array_object* self);
-/// A copy that belongs to the caller.
+/// An array of the elements, which belongs to the caller.
 vorn_array* copy_of_table(array_object* owner);
 /// Whether an element is shown: not the hidden ones among an object's properties, nor those without a value.
 inline bool is_visible(const vorn_element& bucket)

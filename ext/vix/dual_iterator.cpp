@@ -373,6 +373,7 @@ int vix_register_dual_iterators()
     handlers.clone_obj = nullptr;
     handlers.get_method = get_method;
     handlers.get_gc = get_gc;
+    handlers.compare = vorn_compare_object_identity;
     vix_ce_IteratorIterator = register_class(plain_class);
     vix_ce_NoRewindIterator = register_class(no_rewind_class);
     vix_ce_InfiniteIterator = register_class(infinite_class);

@@ -6,6 +6,7 @@
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/classes.h"
 #include "Vorn/api/parse.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/properties.h"
 #include "ext/standard/files/files.h"
@@ -279,6 +280,20 @@ vorn_object* clone(vorn_object* object)
     return &copy->std;
 }
 
+/// By the paths, and then the properties. An open file equals itself alone.
+int compare(qval* first, qval* second)
+{
+    const bool are_alike = first->type == QVAL_TYPE_OBJECT && second->type == QVAL_TYPE_OBJECT && first->obj->ce == second->obj->ce;
+    if (!are_alike || first->obj == second->obj) return vorn_std_compare_objects(first, second);
+    file_object *a = file_object::from(first->obj), *b = file_object::from(second->obj);
+    if (a->kind == VIX_FILE || b->kind == VIX_FILE) return 1;
+    if (const int order = folder(a).compare(folder(b))) return order;
+    const string_ref left(path_name(a)), right(path_name(b)); // none behind a folder's last entry
+    if (!left || !right) return left || right ? 1 : vorn_std_compare_objects(first, second);
+    const int order = left.view().compare(right.view());
+    return order ? order : vorn_std_compare_objects(first, second);
+}
+
 int cast(vorn_object* object, qval* result, int type)
 {
     if (type == QVAL_TYPE_STRING) return vorn_std_cast_object_tostring(object, result, type);
@@ -451,6 +466,7 @@ int vix_register_file_info()
     plain_handlers.clone_obj = clone;
     plain_handlers.cast_object = cast;
     plain_handlers.get_gc = get_gc;
+    plain_handlers.compare = compare;
     guarded_handlers = plain_handlers;
     guarded_handlers.clone_obj = nullptr;
     guarded_handlers.get_method = get_method_when_open;

@@ -3,7 +3,7 @@
    Comparing runs script code, which may look at the heap but not change it. So elements change places one by one, and the heap holds each
    of them once at every moment. An exception in between leaves it without its order: it calls itself corrupted then. */
 #include "Vorn/api/argument_errors.h"
-#include "ext/vix/objects.h"
+#include "ext/vix/stored_text.h"
 
 using namespace vix;
 
@@ -218,6 +218,49 @@ vorn_array* get_debug_info(heap* self)
     return view.properties;
 }
 
+// --- The stored form: an array of flags, cells and properties
+
+constexpr int64_t STORED_AS_CORRUPTED = 4; // beside the extract flags
+
+vorn_array* to_stored_array(heap* self)
+{
+    qval parts, part;
+    qval_set_new_array(&parts, 3);
+    add_next_index_long(&parts, self->extract_flags | (self->is_corrupted ? STORED_AS_CORRUPTED : 0));
+    qval_set_array(&part, vorn_new_packed_array(uint32_t(self->value_count())));
+    for (int64_t cell = 0; cell < self->value_count(); cell++) qval_copy(vorn_packed_next(part.arr), self->cells + cell);
+    vorn_hash_next_index_insert(parts.arr, &part);
+    part = copy_of_properties(&self->std);
+    vorn_hash_next_index_insert(parts.arr, &part);
+    return parts.arr;
+}
+
+void release_cells(qval* cells, int64_t count)
+{
+    for (int64_t cell = 0; cell < count; cell++) qval_release(cells + cell);
+    if (cells) _efree(cells);
+}
+
+/// Compares nothing: the elements are in order, and may not be restored yet themselves.
+void from_stored_array(heap* self, vorn_array* data)
+{
+    const stored_parts parts(data);
+    const qval *flags = parts.get(0, QVAL_TYPE_LONG), *stored = parts.get(1, QVAL_TYPE_ARRAY), *properties = parts.get(2, QVAL_TYPE_ARRAY);
+    if (!flags || !stored || !properties || stored->arr->element_count % self->width) return refuse_stored_array();
+    if (!may_change(self)) return;
+    const uint32_t count = stored->arr->element_count;
+    auto* cells = count ? static_cast<qval*>(_safe_emalloc(count, sizeof(qval), 0)) : nullptr;
+    qval* cell = cells;
+    for (vorn_element element : elements(stored->arr)) qval_copy_deref(cell++, &element.val);
+    qval* old_cells = std::exchange(self->cells, cells);
+    const int64_t old_count = self->value_count();
+    self->count = self->capacity = count / self->width;
+    self->extract_flags = flags->lval & EXTR_BOTH;
+    self->is_corrupted = flags->lval & STORED_AS_CORRUPTED;
+    object_properties_load(&self->std, properties->arr);
+    release_cells(old_cells, old_count);
+}
+
 // --- Life
 
 const vorn_class_entry* built_in_class(const vorn_class_entry* ce)
@@ -247,8 +290,7 @@ void free(vorn_object* object)
     self->cells = nullptr;
     self->count = self->capacity = 0;
     vorn_object_std_dtor(object);
-    for (int64_t cell = 0; cell < count; cell++) qval_release(cells + cell);
-    if (cells) _efree(cells);
+    release_cells(cells, count);
 }
 
 vorn_object* clone(vorn_object* object)
@@ -295,6 +337,8 @@ constexpr vorn_function_entry common_methods[] = {
     method<"valid()", valid>,
     method<"recoverFromCorruption()", recover>,
     method<"isCorrupted()", is_corrupted>,
+    method<"__serialize()", to_stored_array>,
+    method<"__unserialize(array $data)", from_stored_array>,
     method<"__debugInfo()", get_debug_info>,
 };
 

@@ -1,6 +1,7 @@
 /* MultipleIterator: several iterators side by side. Its elements are arrays with one value of each. */
 #include "Vorn/base/operators.h"
 #include "ext/vix/object_storage.h"
+#include "ext/vix/stored_text.h"
 
 using namespace vix;
 
@@ -110,6 +111,24 @@ template <native::text Method> void collect(object_storage* self, qval* return_v
     });
 }
 
+/// As an object storage, with the flags behind.
+vorn_array* to_stored_array(object_storage* self)
+{
+    qval parts;
+    qval_set_array(&parts, store(self));
+    add_next_index_long(&parts, self->flags);
+    return parts.arr;
+}
+
+void from_stored_array(object_storage* self, vorn_array* data)
+{
+    stored_parts parts(data);
+    const qval* flags = parts.get(2, QVAL_TYPE_LONG);
+    if (!flags) return refuse_stored_array();
+    set_flags(self, flags->lval);
+    restore(self, data, vorn_ce_iterator);
+}
+
 constexpr vorn_function_entry methods[] = {
     method<"__construct(int $flags = MultipleIterator::MIT_NEED_ALL | MultipleIterator::MIT_KEYS_NUMERIC)", construct_with_flags>,
     method<"getFlags()", get_flags>,
@@ -123,6 +142,8 @@ constexpr vorn_function_entry methods[] = {
     method<"key()", collect<"key">>,
     method<"current()", collect<"current">>,
     method<"next()", step_all<"next">>,
+    method<"__serialize()", to_stored_array>,
+    method<"__unserialize(array $data)", from_stored_array>,
     method<"__debugInfo()", debug_object_storage>,
     {},
 };

@@ -234,44 +234,7 @@ void unserialize(object_storage* self, qval* data)
     if (!read(self, text)) text.refuse();
 }
 
-vorn_array* to_stored_array(object_storage* self)
-{
-    qval parts, part;
-    qval_set_new_array(&parts, 2);
-    vorn_array* list = qval_set_new_array(&part, 2 * self->table.element_count);
-    for (vorn_element bucket : elements(&self->table)) {
-        const auto* element = static_cast<const stored_object*>(bucket.val.ptr);
-        for (const qval* source : { &element->object, &element->info }) {
-            qval copy;
-            qval_copy(&copy, source);
-            vorn_hash_next_index_insert(list, &copy);
-        }
-    }
-    vorn_hash_next_index_insert(parts.arr, &part);
-    part = copy_of_properties(&self->std);
-    vorn_hash_next_index_insert(parts.arr, &part);
-    return parts.arr;
-}
-
-void from_stored_array(object_storage* self, vorn_array* data)
-{
-    const stored_parts parts(data);
-    const qval *stored = parts.get(0, QVAL_TYPE_ARRAY), *properties = parts.get(1, QVAL_TYPE_ARRAY);
-    if (!stored || !properties) return refuse_stored_array();
-    if (stored->arr->element_count % 2) return throw_exception(vix_ce_UnexpectedValueException, "Odd number of elements");
-    qval* object = nullptr;
-    for (auto [h, name, value] : followed_elements(stored->arr)) {
-        value = qval_deref(value);
-        if (!object) {
-            if (value->type != QVAL_TYPE_OBJECT) return throw_exception(vix_ce_UnexpectedValueException, "Non-object key");
-            object = value;
-            continue;
-        }
-        attach(self, object->obj, value);
-        object = nullptr;
-    }
-    object_properties_load(&self->std, properties->arr);
-}
+void restore_any(object_storage* self, vorn_array* data) { restore(self, data, nullptr); }
 
 // --- Life and handlers
 
@@ -384,8 +347,8 @@ constexpr vorn_function_entry storage_methods[] = {
     method<"offsetSet($object, mixed $info = null)", offset_set>,
     method<"offsetUnset($object)", offset_unset>,
     method<"getHash(object $object)", get_hash>,
-    method<"__serialize()", to_stored_array>,
-    method<"__unserialize(array $data)", from_stored_array>,
+    method<"__serialize()", store>,
+    method<"__unserialize(array $data)", restore_any>,
     method<"__debugInfo()", debug_object_storage>,
     {},
 };
@@ -416,6 +379,46 @@ void vix::attach(object_storage* self, vorn_object* object, qval* info)
     element->object = as_value(object);
     element->info = copy;
     key.store_in(&self->table, element);
+}
+
+vorn_array* vix::store(object_storage* self)
+{
+    qval parts, part;
+    qval_set_new_array(&parts, 2);
+    vorn_array* list = qval_set_new_array(&part, 2 * self->table.element_count);
+    for (vorn_element bucket : elements(&self->table)) {
+        const auto* element = static_cast<const stored_object*>(bucket.val.ptr);
+        for (const qval* source : { &element->object, &element->info }) {
+            qval copy;
+            qval_copy(&copy, source);
+            vorn_hash_next_index_insert(list, &copy);
+        }
+    }
+    vorn_hash_next_index_insert(parts.arr, &part);
+    part = copy_of_properties(&self->std);
+    vorn_hash_next_index_insert(parts.arr, &part);
+    return parts.arr;
+}
+
+void vix::restore(object_storage* self, vorn_array* data, const vorn_class_entry* kind)
+{
+    const stored_parts parts(data);
+    const qval *stored = parts.get(0, QVAL_TYPE_ARRAY), *properties = parts.get(1, QVAL_TYPE_ARRAY);
+    if (!stored || !properties) return refuse_stored_array();
+    if (stored->arr->element_count % 2) return throw_exception(vix_ce_UnexpectedValueException, "Odd number of elements");
+    qval* object = nullptr;
+    for (auto [h, name, value] : followed_elements(stored->arr)) {
+        value = qval_deref(value);
+        if (!object) {
+            if (value->type != QVAL_TYPE_OBJECT) return throw_exception(vix_ce_UnexpectedValueException, "Non-object key");
+            if (kind && !instanceof_function(value->obj->ce, kind)) return refuse_stored_array();
+            object = value;
+            continue;
+        }
+        attach(self, object->obj, value);
+        object = nullptr;
+    }
+    object_properties_load(&self->std, properties->arr);
 }
 
 void vix::detach(object_storage* self, vorn_object* object)

@@ -24,6 +24,10 @@ void attach(object_storage* self, vorn_object* object, qval* info);
 void detach(object_storage* self, vorn_object* object);
 bool contains(object_storage* self, vorn_object* object);
 vorn_array* debug_object_storage(object_storage* self);
+/// The stored form: an array of all objects with their data, and of the properties.
+vorn_array* store(object_storage* self);
+/// Adds what was stored. The objects must be of the class `kind` unless that is null. Runs script code.
+void restore(object_storage* self, vorn_array* data, const vorn_class_entry* kind);
 
 /// A copy of an element's values, held while this lives.
 struct held_element {

@@ -604,6 +604,7 @@ int vix_register_recursive_iterators()
     handlers.clone_obj = nullptr;
     handlers.get_method = get_method;
     handlers.get_gc = get_gc;
+    handlers.compare = vorn_compare_object_identity;
     vix_ce_RecursiveIteratorIterator = register_class(walk_class);
     vix_ce_RecursiveTreeIterator = register_class(tree_class);
     return 0;

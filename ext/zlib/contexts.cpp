@@ -20,8 +20,10 @@ namespace {
 
 struct qel_zlib_context {
     z_stream Z;
-    vorn_string* inflate_dict; // until the library asks for it
+    vorn_string* inflate_dict; // for every stream that this context reads; or null
     int status; // of the last call of inflate
+    bool starts_with_dictionary; // inflate: raw data never asks for it
+    bool holds_back; // deflate: some of the data has not been put out yet
     vorn_object std;
 
     static qel_zlib_context* from(vorn_object* object)
@@ -43,16 +45,10 @@ template <vorn_object_handlers& Handlers> vorn_object* create(vorn_class_entry* 
     return &context->std;
 }
 
-void drop_dictionary(qel_zlib_context* context)
-{
-    if (context->inflate_dict) vorn_string_release(context->inflate_dict);
-    context->inflate_dict = nullptr;
-}
-
 template <int (*End)(z_stream*)> void free(vorn_object* object)
 {
     qel_zlib_context* context = qel_zlib_context::from(object);
-    drop_dictionary(context);
+    if (context->inflate_dict) vorn_string_release(context->inflate_dict);
     End(&context->Z);
     vorn_object_std_dtor(object);
 }
@@ -165,6 +161,13 @@ vorn_object* start_deflating(int64_t encoding, const vorn_array* options)
     return context ? &context->std : nullptr;
 }
 
+/// False when the data was made with another one.
+bool install_dictionary(qel_zlib_context* context)
+{
+    const vorn_string* dictionary = context->inflate_dict;
+    return inflateSetDictionary(&context->Z, reinterpret_cast<const Bytef*>(dictionary->val), unsigned(dictionary->len)) == Z_OK;
+}
+
 vorn_object* start_inflating(int64_t encoding, const vorn_array* options)
 {
     qval* value = find_option(options, "window");
@@ -181,10 +184,8 @@ vorn_object* start_inflating(int64_t encoding, const vorn_array* options)
     qel_zlib_context* context = qel_zlib_context::from(create<inflate_handlers>(inflate_class));
     context->inflate_dict = dictionary;
     if (inflateInit2(&context->Z, window_bits(encoding, window)) != Z_OK) return fail(context, "Failed allocating zlib.inflate context");
-    if (encoding == raw_deflate && dictionary) { // which never asks for it
-        inflateSetDictionary(&context->Z, reinterpret_cast<Bytef*>(dictionary->val), unsigned(dictionary->len));
-        drop_dictionary(context);
-    }
+    context->starts_with_dictionary = encoding == raw_deflate && dictionary;
+    if (context->starts_with_dictionary) install_dictionary(context);
     return &context->std;
 }
 
@@ -213,11 +214,12 @@ vorn_string* deflate_add(vorn_object* object, std::string_view data, std::option
 {
     const int64_t flush = flush_mode.value_or(Z_SYNC_FLUSH);
     if (!is_flush_mode(flush)) return nullptr;
-    if (data.empty() && flush != Z_FINISH) return vorn_empty_string;
     qel_zlib_context* context = qel_zlib_context::from(object);
+    if (data.empty() && flush != Z_FINISH && !context->holds_back) return vorn_empty_string;
     smart_str output = {};
     smart_str_erealloc(&output, compressed_size_limit(data.size()));
     const int status = run(&context->Z, deflate, data, int(flush), &output);
+    context->holds_back = flush == Z_NO_FLUSH || flush == Z_BLOCK;
     if (status == Z_STREAM_END) deflateReset(&context->Z);
     if (status == Z_STREAM_END || can_go_on(status)) return smart_str_extract(&output);
     smart_str_free(&output);
@@ -228,11 +230,8 @@ vorn_string* deflate_add(vorn_object* object, std::string_view data, std::option
 /// Null, or why it could not be given to the library.
 const char* use_dictionary(qel_zlib_context* context)
 {
-    const vorn_string* dictionary = context->inflate_dict;
-    if (!dictionary) return "Inflating this data requires a preset dictionary, please specify it in the options array of inflate_init()";
-    const int status = inflateSetDictionary(&context->Z, reinterpret_cast<const Bytef*>(dictionary->val), unsigned(dictionary->len));
-    drop_dictionary(context);
-    return status == Z_OK ? nullptr : "Dictionary does not match expected dictionary (incorrect adler32 hash)";
+    if (!context->inflate_dict) return "Inflating this data requires a preset dictionary, please specify it in the options array of inflate_init()";
+    return install_dictionary(context) ? nullptr : "Dictionary does not match expected dictionary (incorrect adler32 hash)";
 }
 
 vorn_string* inflate_add(vorn_object* object, std::string_view data, std::optional<int64_t> flush_mode)
@@ -243,6 +242,7 @@ vorn_string* inflate_add(vorn_object* object, std::string_view data, std::option
     if (context->status == Z_STREAM_END) {
         context->status = Z_OK;
         inflateReset(&context->Z);
+        if (context->starts_with_dictionary) install_dictionary(context);
     }
     if (data.empty() && flush != Z_FINISH) return vorn_empty_string;
     smart_str output = {};

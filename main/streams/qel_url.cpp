@@ -1,5 +1,6 @@
 /* "qel://": the process's own streams and descriptors, the request's body, the output, memory, and filters in front of another URL. */
 #include <errno.h>
+#include <fcntl.h>
 #include <stdlib.h>
 #include <string.h>
 #include <strings.h>
@@ -65,15 +66,13 @@ request_input* input_of(qel_stream* stream) { return static_cast<request_input*>
 ssize_t read_input(qel_stream* stream, char* buffer, size_t count)
 {
     request_input* input = input_of(stream);
-    if (!sapi_globals.post_read && sapi_globals.read_post_bytes < input->position + int64_t(count)) {
+    if (!sapi_globals.post_read && !sapi_globals.post_lost && sapi_globals.read_post_bytes < input->position + int64_t(count)) {
         const size_t received = sapi_read_post_block(buffer, count);
-        if (received > 0) {
-            _qel_stream_seek(input->body, 0, SEEK_END);
-            _qel_stream_write(input->body, buffer, received);
-        }
+        _qel_stream_seek(input->body, 0, SEEK_END);
+        sapi_store_post_block(buffer, received);
     }
     if (!input->body->readfilters.head) _qel_stream_seek(input->body, input->position, SEEK_SET);
-    const ssize_t got = _qel_stream_read(input->body, buffer, count);
+    const ssize_t got = sapi_globals.post_lost ? -1 : _qel_stream_read(input->body, buffer, count);
     if (got > 0)
         input->position += got;
     else
@@ -136,7 +135,7 @@ qel_stream* open_standard_stream(int descriptor, const char* mode)
         taken[descriptor] = true;
         return stream_of(descriptor, mode);
     }
-    const int copy = dup(descriptor);
+    const int copy = fcntl(descriptor, F_DUPFD_CLOEXEC, 0);
     return copy >= 0 ? stream_of(copy, mode) : nullptr;
 }
 
@@ -159,7 +158,7 @@ qel_stream* open_descriptor(qel_stream_wrapper* wrapper, const char* number, con
         qel_stream_wrapper_log_error(wrapper, options, "The file descriptors must be non-negative numbers smaller than %d", limit);
         return nullptr;
     }
-    const int copy = dup(int(descriptor));
+    const int copy = fcntl(int(descriptor), F_DUPFD_CLOEXEC, 0);
     if (copy >= 0) return stream_of(copy, mode);
     qel_stream_wrapper_log_error(
         wrapper, options, "Error duping file descriptor %ld; possibly it doesn't exist: [%d]: %s", descriptor, errno, strerror(errno));

@@ -102,7 +102,7 @@ socklen_t local_address(const qel_stream_xport_param* operation, sockaddr_un* ad
 
 void bind_local(qel_stream* stream, qel_stream_socket_data* data, qel_stream_xport_param* operation)
 {
-    data->socket = socket(AF_UNIX, is_datagram(stream) ? SOCK_DGRAM : SOCK_STREAM, 0);
+    data->socket = socket(AF_UNIX, (is_datagram(stream) ? SOCK_DGRAM : SOCK_STREAM) | SOCK_CLOEXEC, 0);
     if (data->socket < 0) {
         operation->outputs.error_code = errno;
         fail(operation, vorn_strpprintf(0, "Failed to create unix%s socket %s", is_datagram(stream) ? "datagram" : "", strerror(errno)));
@@ -130,7 +130,7 @@ void bind_host(qel_stream* stream, qel_stream_socket_data* data, qel_stream_xpor
 
 void connect_local(qel_stream* stream, qel_stream_socket_data* data, qel_stream_xport_param* operation)
 {
-    data->socket = socket(AF_UNIX, is_datagram(stream) ? SOCK_DGRAM : SOCK_STREAM, 0);
+    data->socket = socket(AF_UNIX, (is_datagram(stream) ? SOCK_DGRAM : SOCK_STREAM) | SOCK_CLOEXEC, 0);
     if (data->socket < 0) {
         operation->outputs.error_code = errno;
         fail(operation, vorn_string_from_text("Failed to create unix socket"));

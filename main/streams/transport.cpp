@@ -12,7 +12,7 @@
 #include "main/errors.h"
 #include "main/path_text.h"
 #include "main/streams/globals.h"
-#include "main/streams/stream.h"
+#include "main/streams/internal.h"
 
 namespace {
 
@@ -283,6 +283,12 @@ int qel_stream_xport_crypto_setup(qel_stream* stream, int method, qel_stream* se
 
 int qel_stream_xport_crypto_enable(qel_stream* stream, int activate)
 {
+    const stream_hold hold(stream);
     qel_stream_xport_crypto_param operation = { .activate = activate, .op = STREAM_XPORT_CRYPTO_OP_ENABLE };
-    return perform_crypto(stream, &operation);
+    const int status = perform_crypto(stream, &operation);
+    if (activate && status > 0) { // what has been read ahead came in the clear, from anybody on the way
+        stream->readpos = stream->writepos = 0;
+        streams::restart_filters(&stream->readfilters);
+    }
+    return status;
 }

@@ -25,6 +25,8 @@ case 'line': header('HTTP/1.1 299 My Own'); break;
 case 'redirect': header('Location: /'); break;
 case 'unchanged': http_response_code(304); exit;
 case 'exit': echo 'left'; exit(3);
+case 'callback': header_register_callback(function () { header('X-Late: 1'); exit; }); header('Location: /'); break;
+case 'callback, text': ini_set('display_errors', 0); ob_start(); header_register_callback(function () { header('X-Late: 1'); throw new Exception('late'); }); echo 'text'; break;
 case 'headers': echo implode('|', apache_response_headers()); break;
 }
 END
@@ -34,7 +36,7 @@ $kept = pfsockopen('127.0.0.1', $_SERVER['SERVER_PORT']); // with a filter that 
 if ($_GET['how'] == 'look') {
     fclose($kept);
     echo ini_get('precision'), ' ', basename(getcwd()), ' ', var_export(getenv('DIRT'), true), ' ', umask(), ' ', http_response_code(), ' ', (int)class_exists('Dirt'), ob_get_level(),
-        ' ', var_export(error_get_last(), true);
+        ' ', var_export(error_get_last(), true), ' ', var_export(openssl_error_string(), true);
     syslog(LOG_INFO, 'not for the first request');
     exit;
 }
@@ -42,6 +44,7 @@ openlog('first request', LOG_PERROR, LOG_USER);
 stream_filter_append($kept, 'string.rot13'); ini_set('precision', '5'); ini_set('display_errors', '0'); chdir('/'); putenv('DIRT=1'); umask(0); http_response_code(418); if (true) { class Dirt {} } ob_start();
 pcntl_signal(SIGTERM, fn() => 1); pcntl_alarm(1);
 register_shutdown_function(function () { chdir('/'); });
+openssl_pkey_get_private('none');
 if ($_GET['how'] == 'fatal') undefined();
 if ($_GET['how'] == 'memory') { ini_set('memory_limit', '8M'); str_repeat('x', 100000000); }
 if ($_GET['how'] == 'fork' && !pcntl_fork()) { ob_end_clean(); exit; }
@@ -64,7 +67,7 @@ echo 'big: ', strlen(talk("GET /big.bin HTTP/1.0\r\n\r\n")) > 3000000 ? 'all of 
 
 echo "--- scripts\n";
 foreach (['/', '/news/today?a', '/index.qel/x/y.z?', '/answer.qel?how=status', '/answer.qel?how=line', '/answer.qel?how=redirect', '/answer.qel?how=unchanged', '/answer.qel?how=exit',
-    '/answer.qel?how=headers'] as $path) get($path);
+    '/answer.qel?how=headers', '/answer.qel?how=callback', '/answer.qel?how=callback,+text'] as $path) get($path);
 get('/', '', 'HEAD');
 
 echo "--- requests\n";

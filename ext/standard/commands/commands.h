@@ -17,7 +17,7 @@ enum {
 VORN_API int qel_exec(int mode, const char* command, qval* array, qval* result);
 
 /* popen() for a command that ends when its reader goes away, like any other: this process ignores the signal for that, and a child inherits
-   it. */
+   it. Other commands do not get the pipe, or the end of the data would wait for their end. */
 VORN_API FILE* qel_popen(const char* command, const char* mode);
 
 /* Text for a command line: a whole command without characters that mean something to the shell or bytes that form no character of the

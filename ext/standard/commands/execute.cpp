@@ -67,8 +67,9 @@ int qel_exec_module_startup(int, int)
 
 FILE* qel_popen(const char* command, const char* mode)
 {
+    const char private_mode[] = { *mode, 'e', '\0' };
     void (*before)(int) = signal(SIGPIPE, SIG_DFL);
-    FILE* pipe = popen(command, mode);
+    FILE* pipe = popen(command, private_mode);
     const int error = errno;
     signal(SIGPIPE, before);
     errno = error;

@@ -174,13 +174,11 @@ bool read_environment(text_list& environment, vorn_array* variables)
 
 bool duplicate(int source, descriptor& target)
 {
-    target.child_end = dup(source);
+    target.child_end = fcntl(source, F_DUPFD_CLOEXEC, 0);
     if (target.child_end != -1) return true;
     qel_error_docref(nullptr, E_WARNING, "Failed to dup() for descriptor %ld: %s", long(target.index), strerror(errno));
     return false;
 }
-
-void keep_from_children(int descriptor) { fcntl(descriptor, F_SETFD, FD_CLOEXEC); }
 
 /// An element of a specification as text; null after throwing.
 vorn_string* part_of(vorn_array* specification, uint64_t position, const char* name)
@@ -198,21 +196,20 @@ bool open_pipe(descriptor& target, vorn_array* specification)
     const bool child_writes = mode->val[0] == 'w';
     vorn_string_release(mode);
     int ends[2];
-    if (pipe(ends) != 0) {
+    if (pipe2(ends, O_CLOEXEC) != 0) {
         qel_error_docref(nullptr, E_WARNING, "Unable to create pipe %s", strerror(errno));
         return false;
     }
     target.child_end = ends[child_writes];
     target.parent_end = ends[!child_writes];
     target.mode = child_writes ? "r" : "w";
-    keep_from_children(target.parent_end);
     return true;
 }
 
 bool open_socket(descriptor& target)
 {
     int ends[2];
-    if (socketpair(AF_UNIX, SOCK_STREAM, 0, ends) != 0) {
+    if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) {
         vorn_string* error = qel_socket_error_str(errno);
         qel_error_docref(nullptr, E_WARNING, "Unable to create socket pair: %s", error->val);
         vorn_string_release(error);
@@ -220,7 +217,6 @@ bool open_socket(descriptor& target)
     }
     target.parent_end = ends[0];
     target.child_end = ends[1];
-    keep_from_children(target.parent_end);
     return true;
 }
 
@@ -232,8 +228,7 @@ bool open_terminal(process* process, descriptor& target)
             qel_error_docref(nullptr, E_WARNING, "Could not open PTY (pseudoterminal): %s", strerror(errno));
             return false;
         }
-        keep_from_children(process->terminal);
-        keep_from_children(process->terminal_slave);
+        for (const int end : { process->terminal, process->terminal_slave }) fcntl(end, F_SETFD, FD_CLOEXEC);
     }
     if (!duplicate(process->terminal_slave, target)) return false;
     target.parent_end = fcntl(process->terminal, F_DUPFD_CLOEXEC, 0);
@@ -263,7 +258,7 @@ bool open_file(descriptor& target, vorn_array* specification)
 
 bool open_null_device(descriptor& target)
 {
-    target.child_end = open("/dev/null", O_RDWR);
+    target.child_end = open("/dev/null", O_RDWR | O_CLOEXEC);
     if (target.child_end != -1) return true;
     qel_error_docref(nullptr, E_WARNING, "Failed to open /dev/null: %s", strerror(errno));
     return false;

@@ -7,11 +7,14 @@
 #include <unistd.h>
 
 #include "Vorn/api/argument_errors.h"
+#include "Vorn/api/ini.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/owned.h"
+#include "ext/standard/digests/digests.h"
 #include "ext/standard/files/files.h"
 #include "ext/standard/strings/strings.h"
+#include "ext/standard/variables/variables.h"
 #include "main/errors.h"
 #include "main/network.h"
 #include "main/streams/globals.h"
@@ -72,6 +75,34 @@ struct peer {
     }
 };
 
+/// Under which a persistent connection is found again: by those who ask for the same encryption, too. The peer has been checked as its first
+/// user wanted.
+string_ref persistent_id(const char* function, std::string_view address, const qel_stream_context* context)
+{
+    smart_str asked = {};
+    smart_str_appendl(&asked, address.data(), address.size()); // of a local socket it can have NULs
+    for (const char* name : { "openssl.cafile", "openssl.capath" }) {
+        const char* value = vorn_ini_string(name, strlen(name), 0);
+        smart_str_append_printf(&asked, "\n%s", value ? value : "");
+    }
+    if (qval* options = context ? vorn_hash_str_find(context->options.arr, VORN_LITERAL("ssl")) : nullptr) {
+        qval copy;
+        qval_copy(&copy, qval_deref(options));
+        for (const char* captured : { "peer_certificate", "peer_certificate_chain" })
+            vorn_hash_str_del(vorn_array_separate(&copy), captured, strlen(captured));
+        qel_var_export_ex(&copy, 1, &asked);
+        qval_release(&copy);
+    }
+    uint8_t digest[32];
+    QEL_SHA256Context hash;
+    QEL_SHA256Init(&hash);
+    QEL_SHA256Update(&hash, asked.s->val, smart_str_length(&asked));
+    QEL_SHA256Final(digest, &hash);
+    smart_str_free(&asked);
+    const string_ref text(digest_result(digest, sizeof digest, false));
+    return string_ref(vorn_strpprintf(0, "%s__%s", function, text.c_str()));
+}
+
 vorn_resource* connect_client(vorn_string* address, reference error_code, reference error_message, std::optional<double> timeout,
     std::optional<int64_t> given_flags, vorn_resource* given_context)
 {
@@ -81,11 +112,10 @@ vorn_resource* connect_client(vorn_string* address, reference error_code, refere
     failure error{ error_code, error_message };
     if (!error.clear()) return nullptr;
 
-    vorn_string* id = flags & client_persistent ? vorn_strpprintf(0, "stream_socket_client__%s", address->val) : nullptr;
+    const string_ref id = flags & client_persistent ? persistent_id("stream_socket_client", { address->val, address->len }, context) : string_ref();
     timeval limit = time_limit(timeout);
     const int transport_flags = (flags & client_connect ? STREAM_XPORT_CONNECT : 0) | (flags & client_connect_async ? STREAM_XPORT_CONNECT_ASYNC : 0);
-    qel_stream* stream = peer{ address->val, address->len, transport_flags, id ? id->val : nullptr, &limit, context }.open(error);
-    vorn_string_release_if_any(id);
+    qel_stream* stream = peer{ address->val, address->len, transport_flags, id.c_str(), &limit, context }.open(error);
     if (stream) return files::hand_out(stream);
 
     vorn_string* shown = qel_addslashes(address);
@@ -116,13 +146,13 @@ vorn_resource* open_socket(vorn_string* host, int64_t port, reference error_code
 {
     failure error{ error_code, error_message };
     if (!error.clear()) return nullptr;
-    const string_ref id(IsPersistent ? vorn_strpprintf(0, "pfsockopen__%s:%ld", host->val, long(port)) : nullptr);
     string_ref target(vorn_string_hold(host));
     if (port > 0) {
         char digits[24];
         const int length = snprintf(digits, sizeof digits, ":%ld", long(port));
         target = string_ref(vorn_string_concat2(host->val, host->len, digits, size_t(length)));
     }
+    const string_ref id = IsPersistent ? persistent_id("pfsockopen", target.view(), nullptr) : string_ref();
     timeval limit = time_limit(timeout);
     qel_stream* stream = peer{ target->val, target->len, STREAM_XPORT_CONNECT, id.c_str(), &limit }.open(error);
     if (stream) return files::hand_out(stream);
@@ -166,7 +196,7 @@ vorn_string* socket_name(vorn_resource* handle, bool remote)
 vorn_array* socket_pair(int64_t domain, int64_t type, int64_t protocol)
 {
     int sockets[2];
-    if (socketpair(int(domain), int(type), int(protocol), sockets) != 0) {
+    if (socketpair(int(domain), int(type) | SOCK_CLOEXEC, int(protocol), sockets) != 0) {
         const int error = errno;
         qel_error_docref(nullptr, E_WARNING, "Failed to create sockets: [%d]: %s", error, strerror(error));
         return nullptr;

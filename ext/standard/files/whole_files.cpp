@@ -1,4 +1,5 @@
 /* Whole files in one call, from and to anything that a stream can reach. */
+#include <errno.h>
 #include <string.h>
 #include <strings.h>
 #include <sys/file.h>
@@ -132,8 +133,11 @@ qel_stream* open_for_writing(vorn_string* filename, int64_t flags, qel_stream_co
         qel_error_docref(nullptr, E_WARNING, "Exclusive locks are not supported for this stream");
         return nullptr;
     }
-    if (*mode == 'c') _qel_stream_truncate_set_size(stream, 0);
-    return stream;
+    if (*mode != 'c' || _qel_stream_truncate_set_size(stream, 0) == 0 || errno == EINVAL) return stream; // pipes and devices keep nothing
+    const int error = errno;
+    files::close(stream);
+    qel_error_docref(nullptr, E_WARNING, "Cannot empty the file: %s", strerror(error));
+    return nullptr;
 }
 
 std::optional<int64_t> file_put_contents(path filename, qval* data, int64_t flags, vorn_resource* given_context)
@@ -151,7 +155,7 @@ std::optional<int64_t> file_put_contents(path filename, qval* data, int64_t flag
     int64_t written = -1;
     if (qel_stream* stream = open_for_writing(filename, flags, context)) {
         written = texts ? write_texts(stream, texts, filename) : text ? write_text(stream, text) : write_stream(stream, source);
-        files::close(stream);
+        if (!files::close(stream)) written = -1;
     }
     if (texts) vorn_array_release(texts);
     if (text) vorn_string_release(text);
@@ -212,7 +216,7 @@ std::optional<int64_t> readfile(path filename, bool search, vorn_resource* given
     if (!stream) return {};
     const ssize_t sent = _qel_stream_passthru(stream);
     files::close(stream);
-    return sent;
+    return sent < 0 ? std::nullopt : std::optional<int64_t>(sent);
 }
 
 } // namespace
