@@ -180,13 +180,6 @@ vorn_array* gzfile(path filename, int64_t use_include_path)
     return lines;
 }
 
-/// The end of the data is only written now.
-bool close_resource(vorn_resource* handle)
-{
-    const std::optional<int> result = script::close_for_result(handle);
-    return result && *result == 0;
-}
-
 } // namespace
 
 void zlib::register_wrapper() { qel_register_url_stream_wrapper("compress.zlib", &wrapper); }
@@ -196,7 +189,7 @@ extern constexpr vorn_function_entry zlib_file_functions[] = {
     fn<"gzopen(string $filename, string $mode, int $use_include_path = 0)", open_resource>,
     fn<"readgzfile(string $filename, int $use_include_path = 0): int|false", readgzfile>,
     fn<"gzfile(string $filename, int $use_include_path = 0): array|false", gzfile>,
-    fn<"gzclose($stream): bool", close_resource>,
+    fn<"gzclose($stream): bool", script::fclose>,
     fn<"gzeof($stream): bool", script::feof>,
     fn<"gzgetc($stream): string|false", script::fgetc>,
     fn<"gzgets($stream, ?int $length = null): string|false", script::fgets>,

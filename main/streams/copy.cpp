@@ -60,7 +60,7 @@ ssize_t _qel_stream_passthru(qel_stream* stream)
     stream_hold hold(stream);
     if (goes_in_one_piece(stream)) {
         vorn_string* bytes = _qel_stream_copy_to_mem(stream, QEL_STREAM_COPY_ALL, 0);
-        if (!bytes) return 0;
+        if (!bytes) return qel_stream_read_failed(stream) ? -1 : 0;
         const auto length = ssize_t(bytes->len);
         qel_output_write(bytes->val, bytes->len);
         vorn_string_release(bytes);
@@ -85,10 +85,9 @@ int _qel_stream_copy_to_stream_ex(qel_stream* source, qel_stream* destination, s
     stream_hold hold(source), hold_too(destination);
     if (goes_in_one_piece(source)) {
         vorn_string* bytes = _qel_stream_copy_to_mem(source, maximum, 0);
-        if (!bytes) return 0;
-        const bool written = write_all(destination, bytes->val, bytes->len, copied);
-        vorn_string_release(bytes);
-        return written ? 0 : -1;
+        const bool written = !bytes || write_all(destination, bytes->val, bytes->len, copied);
+        if (bytes) vorn_string_release(bytes);
+        return written && (*copied == maximum || !qel_stream_read_failed(source)) ? 0 : -1;
     }
     const size_t piece_size = destination->ops == &qel_stream_stdio_ops && streams::fills_requests(source) ? big_piece : small_piece;
     auto* piece = static_cast<char*>((_emalloc)(piece_size));
@@ -96,11 +95,9 @@ int _qel_stream_copy_to_stream_ex(qel_stream* source, qel_stream* destination, s
     while (status == 0 && *copied < maximum) {
         const size_t wanted = maximum - *copied < piece_size ? maximum - *copied : piece_size;
         const ssize_t got = _qel_stream_read(source, piece, wanted);
-        if (got <= 0) {
-            status = int(got);
-            break;
-        }
-        if (!write_all(destination, piece, size_t(got), copied)) status = -1;
+        const bool written = got <= 0 || write_all(destination, piece, size_t(got), copied);
+        if (!written || got < 0 || (size_t(got) < wanted && qel_stream_read_failed(source))) status = -1;
+        if (got <= 0) break;
     }
     _efree(piece);
     return status;

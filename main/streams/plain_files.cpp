@@ -117,24 +117,36 @@ int close_process(FILE* pipe)
     return status >= 0 && WIFEXITED(status) ? WEXITSTATUS(status) : status;
 }
 
+/// Disks of other machines, and quotas, may report only now that they are full.
+int close_file(const qel_stdio_stream_data* data)
+{
+    if ((data->file ? fclose(data->file) : close(data->fd)) == 0) return 0;
+    return errno == EBADF || data->temp_name ? 0 : -1; // nothing was open, or the file goes anyway
+}
+
 int stdio_close(qel_stream* stream, int close_handle)
 {
     qel_stdio_stream_data* data = data_of(stream);
     int result = 0;
+    bool is_lost = false;
     unmap(data);
     if (close_handle) {
         if (data->fd == STDOUT_FILENO) fflush(stdout); // it holds what is printed when there is no request
-        if (data->file)
-            result = data->is_process_pipe ? close_process(data->file) : fclose(data->file);
-        else if (data->fd >= 0)
-            result = close(data->fd);
+        if (data->file && data->is_process_pipe)
+            result = close_process(data->file);
+        else if (data->file || data->fd >= 0)
+            is_lost = close_file(data) != 0;
     }
+    const int error = errno;
     if (data->temp_name) {
         if (data->temp_owner == getpid()) unlink(data->temp_name->val);
         vorn_string_release(data->temp_name);
     }
     vorn_pefree(data, stream->is_persistent);
-    return result;
+    if (!is_lost) return result;
+    if (!(stream->flags & QEL_STREAM_FLAG_SUPPRESS_ERRORS))
+        qel_error_docref(nullptr, E_NOTICE, "Closing the file failed with errno=%d %s", error, strerror(error));
+    return -1;
 }
 
 int stdio_flush(qel_stream* stream)

@@ -98,35 +98,39 @@ int close_later(qel_stream* stream, int options)
     return 0;
 }
 
-/// A connection that does not block still gets the time to take what has been reported as written.
-void send_rest(qel_stream* stream)
+/// A connection that does not block still gets the time to take what has been reported as written. False when it does not take all.
+bool send_rest(qel_stream* stream)
 {
+    if (compiler_globals.unclean_shutdown) return false;
     const bool is_scripted = stream->wrapperdata.type == QVAL_TYPE_OBJECT; // nothing there to wait for
-    int descriptor;
-    if (is_scripted || compiler_globals.unclean_shutdown || !stream->ops->cast) return;
-    if (stream->ops->cast(stream, QEL_STREAM_AS_FD_FOR_SELECT, reinterpret_cast<void**>(&descriptor)) != 0) return;
+    int descriptor = -1;
+    const bool can_wait
+        = !is_scripted && stream->ops->cast && stream->ops->cast(stream, QEL_STREAM_AS_FD_FOR_SELECT, reinterpret_cast<void**>(&descriptor)) == 0;
     const timeval timeout = { file_globals.default_socket_timeout, 0 };
     const network::time_limit limit(&timeout);
     const stream_record* record = record_of(stream);
-    for (bool moves = true; moves && limit.wait(descriptor, POLLOUT) > 0;) {
+    for (bool moves = can_wait; moves && limit.wait(descriptor, POLLOUT) > 0;) {
         const stream_record before = *record;
-        if (streams::send(stream, nullptr) != streams::sending::would_block) return;
+        const streams::sending status = streams::send(stream, nullptr);
+        if (status != streams::sending::would_block) return status == streams::sending::done;
         moves = record->sent != before.sent || record->unsent.head != before.unsent.head;
     }
     qel_error_docref(nullptr, E_NOTICE, "The connection has not taken all that was written to it");
+    return false;
 }
 
-/// A script's filter may still want to hold the stream while it gives out what it has kept back.
-void flush_at_end(qel_stream* stream)
+/// False when something is lost. A script's filter may still want to hold the stream while it gives out what it has kept back.
+bool flush_at_end(qel_stream* stream)
 {
     vorn_resource* resource = stream->writefilters.head && !stream->res ? vorn_register_resource(stream, stream_type) : nullptr;
     if (resource) stream->res = resource;
-    _qel_stream_flush(stream, 1);
-    if (!resource) return;
+    const bool done = _qel_stream_flush(stream, 1) >= 0;
+    if (!resource) return done;
     stream->res = nullptr;
     resource->type = -1;
     resource->ptr = nullptr;
     vorn_list_delete(resource);
+    return done;
 }
 
 void drop_handle(vorn_resource** handle)
@@ -144,15 +148,17 @@ void remove_filters(qel_stream_filter_chain& chain)
     }
 }
 
-void release_record(qel_stream* stream, int options)
+/// False when the wrapper hears only now that something has been lost.
+bool release_record(qel_stream* stream, int options)
 {
     streams::release_buckets(&record_of(stream)->unsent);
     stream->flags |= QEL_STREAM_FLAG_FILTERING; // nobody who hears of the end flushes the others: there is nothing to write to
     remove_filters(stream->readfilters);
     remove_filters(stream->writefilters);
+    bool done = true;
     if (qel_stream_wrapper* wrapper = stream->wrapper; wrapper && wrapper->wops->stream_closer) {
         stream->wrapper = nullptr;
-        wrapper->wops->stream_closer(wrapper, stream);
+        done = wrapper->wops->stream_closer(wrapper, stream) >= 0;
     }
     qval_clear(&stream->wrapperdata);
     const bool persistent = stream->is_persistent;
@@ -163,9 +169,21 @@ void release_record(qel_stream* stream, int options)
             [](qval* entry, void* freed) -> int { return entry->res->ptr == freed ? VORN_HASH_APPLY_REMOVE : VORN_HASH_APPLY_KEEP; }, stream);
     if (stream->orig_path) vorn_pefree(stream->orig_path, persistent);
     vorn_pefree(stream, persistent);
+    return done;
 }
 
 // --- Reading
+
+/// Remembers an error for those who have already got what came before it.
+ssize_t read_underneath(qel_stream* stream, char* buffer, size_t count)
+{
+    const ssize_t got = stream->ops->read(stream, buffer, count);
+    if (got < 0)
+        stream->flags |= QEL_STREAM_FLAG_READ_FAILED;
+    else if (got > 0)
+        stream->flags &= ~uint32_t(QEL_STREAM_FLAG_READ_FAILED);
+    return got;
+}
 
 /// One read of the kind into the free end of the buffer. Script code in it can read from this very stream, so the buffer is not on the
 /// stream meanwhile.
@@ -187,7 +205,7 @@ int fill_unfiltered(qel_stream* stream, size_t size)
     stream->readbuf = nullptr;
     stream->readbuflen = 0;
     drop_read_buffer(stream);
-    const ssize_t got = stream->ops->read(stream, buffer + end, chunk);
+    const ssize_t got = read_underneath(stream, buffer + end, chunk);
 
     char* others = stream->readbuf;
     const size_t others_start = size_t(stream->readpos), others_length = buffered(stream);
@@ -211,7 +229,7 @@ int fill_filtered(qel_stream* stream, size_t size)
     auto* chunk = static_cast<char*>((_emalloc)(chunk_size));
     int status = 0;
     while (buffered(stream) < wanted) {
-        const ssize_t got = stream->eof ? 0 : stream->ops->read(stream, chunk, chunk_size);
+        const ssize_t got = stream->eof ? 0 : read_underneath(stream, chunk, chunk_size);
         if (got < 0 && !buffered(stream)) {
             status = -1;
             break;
@@ -226,7 +244,7 @@ int fill_filtered(qel_stream* stream, size_t size)
         const int flags = stream->eof ? PSFS_FLAG_FLUSH_CLOSE : got > 0 ? PSFS_FLAG_NORMAL : PSFS_FLAG_FLUSH_INC;
         if (streams::run_filters(stream, stream->readfilters.head, &data, nullptr, flags) == PSFS_ERR_FATAL) {
             stream->eof = 1;
-            stream->flags |= QEL_STREAM_FLAG_FILTERS_CLOSED;
+            stream->flags |= QEL_STREAM_FLAG_FILTERS_CLOSED | QEL_STREAM_FLAG_READ_FAILED;
             status = buffered(stream) ? 0 : -1;
             break;
         }
@@ -522,7 +540,8 @@ int _qel_stream_free(qel_stream* stream, int options)
         return 0;
     }
 
-    if (stream->flags & QEL_STREAM_FLAG_WAS_WRITTEN || stream->writefilters.head || has_unsent(stream)) flush_at_end(stream);
+    const bool must_flush = stream->flags & QEL_STREAM_FLAG_WAS_WRITTEN || stream->writefilters.head || has_unsent(stream);
+    bool is_complete = !must_flush || flush_at_end(stream);
 
     if (vorn_resource* resource = stream->res) {
         vorn_list_close(resource);
@@ -536,21 +555,22 @@ int _qel_stream_free(qel_stream* stream, int options)
     if (options & QEL_STREAM_FREE_CALL_DTOR) {
         if (stream->fclose_stdiocast == QEL_STREAM_FCLOSE_FOPENCOOKIE) {
             stream->in_free = 0;
-            return fclose(stream->stdiocast); // comes back here without the FILE*
+            const int status = fclose(stream->stdiocast); // comes back here without the FILE*
+            return is_complete || status ? status : -1;
         }
         FILE* file = stream->fclose_stdiocast == QEL_STREAM_FCLOSE_FDOPEN && !keep_handle ? stream->stdiocast : nullptr;
         stream->stdiocast = nullptr;
         result = stream->ops->close(stream, !keep_handle && !file);
         stream->abstract = nullptr;
-        if (file) fclose(file); // closes the descriptor, too
+        if (file && fclose(file) != 0) is_complete = false; // closes the descriptor, too
     }
     vorn_resource* context = stream->ctx;
-    if (options & QEL_STREAM_FREE_RELEASE_STREAM)
-        release_record(stream, options);
-    else
+    if (!(options & QEL_STREAM_FREE_RELEASE_STREAM))
         stream->ctx = nullptr;
+    else if (!release_record(stream, options))
+        is_complete = false;
     if (context) vorn_list_delete(context);
-    return result;
+    return is_complete || result ? result : -1;
 }
 
 int _qel_stream_free_enclosed(qel_stream* stream, int options) { return _qel_stream_free(stream, options | QEL_STREAM_FREE_IGNORE_ENCLOSING); }
@@ -573,7 +593,7 @@ ssize_t _qel_stream_read(qel_stream* stream, char* buffer, size_t size)
         ssize_t piece;
         // A file's big pieces need no detour.
         if (reads_directly(stream) || (until_full && !stream->readfilters.head && size - done >= stream->chunk_size && !buffered(stream))) {
-            piece = stream->ops->read(stream, buffer + done, size - done);
+            piece = read_underneath(stream, buffer + done, size - done);
         } else {
             piece = _qel_stream_fill_read_buffer(stream, size - done);
             if (piece == 0) piece = ssize_t(take_buffered(stream, buffer + done, size - done));
@@ -783,9 +803,9 @@ ssize_t _qel_stream_printf(qel_stream* stream, const char* format, ...)
 int _qel_stream_flush(qel_stream* stream, int closing)
 {
     stream_hold hold(stream);
-    const auto rest = stream->writefilters.head ? write_filtered(stream, nullptr, 0, nullptr, closing ? PSFS_FLAG_FLUSH_CLOSE : PSFS_FLAG_FLUSH_INC)
-                                                : streams::send(stream, nullptr);
-    if (closing && rest == streams::sending::would_block) send_rest(stream);
+    auto rest = stream->writefilters.head ? write_filtered(stream, nullptr, 0, nullptr, closing ? PSFS_FLAG_FLUSH_CLOSE : PSFS_FLAG_FLUSH_INC)
+                                          : streams::send(stream, nullptr);
+    if (closing && rest == streams::sending::would_block && send_rest(stream)) rest = streams::sending::done;
     stream->flags &= ~QEL_STREAM_FLAG_WAS_WRITTEN;
     const int status = stream->ops->flush ? stream->ops->flush(stream) : 0;
     return rest == streams::sending::done ? status : -1;
@@ -803,7 +823,7 @@ int _qel_stream_seek(qel_stream* stream, int64_t offset, int whence)
         if (status == 0) {
             drop_read_buffer(stream);
             stream->eof = 0;
-            stream->flags &= ~uint32_t(QEL_STREAM_FLAG_FILTERS_CLOSED);
+            stream->flags &= ~uint32_t(QEL_STREAM_FLAG_FILTERS_CLOSED | QEL_STREAM_FLAG_READ_FAILED);
             streams::restart_filters(&stream->readfilters);
         }
         // Some kinds find out only here that they cannot.

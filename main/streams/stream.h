@@ -62,6 +62,7 @@ enum {
     QEL_STREAM_FLAG_FILTERS_CLOSED = 0x2000, /* the read filters have heard that the data has ended */
     QEL_STREAM_FLAG_SENDING = 0x4000, /* what the write filters have given out is being written */
     QEL_STREAM_FLAG_PROGRESS = 0x8000, /* it carries the content that a notifier follows */
+    QEL_STREAM_FLAG_READ_FAILED = 0x10000, /* reading has ended with an error: what has come is not the whole */
 };
 #define QEL_STREAM_FLAG_WAS_WRITTEN 0x80000000u /* since the last flush */
 
@@ -101,6 +102,8 @@ VORN_ASSERT_LAYOUT(offsetof(qel_stream, flags) == 116);
 VORN_ASSERT_LAYOUT(offsetof(qel_stream, position) == 152);
 
 static inline bool qel_stream_has_buffered(const qel_stream* stream) { return stream->writepos > stream->readpos; }
+/* To be asked when nothing more comes: whether that is the end. */
+static inline bool qel_stream_read_failed(const qel_stream* stream) { return stream->flags & QEL_STREAM_FLAG_READ_FAILED; }
 static inline bool qel_stream_is_filtered(const qel_stream* stream) { return stream->readfilters.head || stream->writefilters.head; }
 
 /* Resource type numbers. */
@@ -129,7 +132,7 @@ enum {
     QEL_STREAM_FREE_CLOSE_CASTED = 7,
     QEL_STREAM_FREE_CLOSE_PERSISTENT = 19,
 };
-/* The result of closing: for a process its exit status. */
+/* The result of closing: for a process its exit status; negative when something that was written has been lost. */
 VORN_API int _qel_stream_free(qel_stream* stream, int close_options);
 VORN_API int _qel_stream_free_enclosed(qel_stream* stream, int close_options);
 

@@ -155,13 +155,15 @@ ssize_t write_stream(qel_stream* stream, const char* buffer, size_t count)
     return written;
 }
 
+/// 1: it has not said whether all is stored, which is no failure when the stream is closed.
 int flush_stream(qel_stream* stream)
 {
     qval result;
     const outcome how = script::call(object_of(stream), "stream_flush", &result, {});
+    const bool is_silent = how == outcome::done && result.type == QVAL_TYPE_NULL;
     const bool flushed = how == outcome::missing || (how == outcome::done && vorn_is_true(&result));
     qval_release(&result);
-    return flushed ? 0 : -1;
+    return flushed ? 0 : is_silent ? 1 : -1;
 }
 
 int close_stream(qel_stream* stream, int)

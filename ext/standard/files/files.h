@@ -95,9 +95,10 @@ inline bool find_context(vorn_resource* given, qel_stream_context** context, boo
     return *context != nullptr;
 }
 
-inline int close(qel_stream* stream)
+/// False when something that was written has been lost: disks and servers may say so only now.
+inline bool close(qel_stream* stream, int options = 0)
 {
-    return _qel_stream_free(stream, stream->is_persistent ? QEL_STREAM_FREE_CLOSE_PERSISTENT : QEL_STREAM_FREE_CLOSE);
+    return _qel_stream_free(stream, (stream->is_persistent ? QEL_STREAM_FREE_CLOSE_PERSISTENT : QEL_STREAM_FREE_CLOSE) | options) >= 0;
 }
 
 } // namespace files
@@ -106,7 +107,6 @@ inline int close(qel_stream* stream)
 namespace script {
 
 bool fclose(vorn_resource* handle);
-std::optional<int> close_for_result(vorn_resource* handle); // the same with the result of closing; empty when the script may not
 bool feof(vorn_resource* handle);
 vorn_string* fgets(vorn_resource* handle, std::optional<int64_t> length);
 vorn_string* fgetc(vorn_resource* handle);

@@ -157,10 +157,10 @@ int qel_copy_file_ctx(const char* source, const char* destination, int source_op
     qel_stream* from = _qel_stream_open_wrapper_ex(source, "rb", source_open_options | QEL_OPEN_REPORT_ERRORS, nullptr, context);
     if (!from) return -1;
     qel_stream* to = _qel_stream_open_wrapper_ex(destination, "wb", QEL_OPEN_REPORT_ERRORS, nullptr, context);
-    const int result = to ? _qel_stream_copy_to_stream_ex(from, to, QEL_STREAM_COPY_ALL, nullptr) : -1;
-    files::close(from);
-    if (to) files::close(to);
-    return result;
+    bool copied = to && _qel_stream_copy_to_stream_ex(from, to, QEL_STREAM_COPY_ALL, nullptr) == 0;
+    for (qel_stream* stream : { from, to })
+        if (stream && !files::close(stream)) copied = false;
+    return copied ? 0 : -1;
 }
 
 int qel_copy_file_ex(const char* source, const char* destination, int source_open_options)

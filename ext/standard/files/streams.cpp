@@ -29,14 +29,11 @@ vorn_resource* fopen(path filename, vorn_string* mode, bool use_include_path, vo
     return files::hand_out(_qel_stream_open_wrapper_ex(filename, mode->val, options, nullptr, context));
 }
 
-std::optional<int> close_for_result(vorn_resource* handle)
+bool fclose(vorn_resource* handle)
 {
     qel_stream* stream = stream_of(handle);
-    if (!stream || !files::may_close(stream, handle)) return {};
-    const int kind = stream->is_persistent ? QEL_STREAM_FREE_CLOSE_PERSISTENT : QEL_STREAM_FREE_CLOSE;
-    return _qel_stream_free(stream, kind | QEL_STREAM_FREE_KEEP_RSRC);
+    return stream && files::may_close(stream, handle) && files::close(stream, QEL_STREAM_FREE_KEEP_RSRC);
 }
-bool fclose(vorn_resource* handle) { return close_for_result(handle).has_value(); }
 
 vorn_resource* popen(path command, vorn_string* mode)
 {

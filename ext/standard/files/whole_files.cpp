@@ -151,7 +151,7 @@ std::optional<int64_t> file_put_contents(path filename, qval* data, int64_t flag
     int64_t written = -1;
     if (qel_stream* stream = open_for_writing(filename, flags, context)) {
         written = texts ? write_texts(stream, texts, filename) : text ? write_text(stream, text) : write_stream(stream, source);
-        files::close(stream);
+        if (!files::close(stream)) written = -1;
     }
     if (texts) vorn_array_release(texts);
     if (text) vorn_string_release(text);
@@ -212,7 +212,7 @@ std::optional<int64_t> readfile(path filename, bool search, vorn_resource* given
     if (!stream) return {};
     const ssize_t sent = _qel_stream_passthru(stream);
     files::close(stream);
-    return sent;
+    return sent < 0 ? std::nullopt : std::optional<int64_t>(sent);
 }
 
 } // namespace
