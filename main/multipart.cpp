@@ -110,10 +110,12 @@ struct part_headers {
 int open_file = -1;
 pid_t received_by; // a child of this process ends its own copy of the request, and must leave the files alone
 
-void close_open_file()
+/// False when the disk takes back what it has accepted.
+bool close_open_file()
 {
-    if (open_file >= 0) close(open_file);
+    const bool closed = open_file < 0 || close(open_file) == 0;
     open_file = -1;
+    return closed;
 }
 
 struct upload {
@@ -364,7 +366,7 @@ void read_file(upload& upload, const char* field, char* filename, const smart_st
     if (path) vorn_hash_add_empty_element(sapi_globals.rfc1867_uploaded_files, path); // a fatal error must not leave it behind
     int64_t size;
     error = copy_to_file(upload, error, &size);
-    close_open_file();
+    if (!close_open_file() && !error) error = UPLOAD_ERR_CANT_WRITE;
     if (refused(upload, RFC1867_FILE_END, rfc1867_file_end_event{ bytes_read(), path ? path->val : nullptr, error })) error = UPLOAD_ERR_EXTENSION;
     if (error && path) {
         unlink(path->val);
