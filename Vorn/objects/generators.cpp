@@ -290,14 +290,7 @@ void add_frame(vorn_get_gc_buffer* buffer, vorn_generator* generator)
         for (vorn_element variable : elements(frame->symbol_table))
             if (variable.val.type != QVAL_TYPE_INDIRECT) vorn_get_gc_buffer_add(buffer, &variable.val);
 
-    for (int32_t i = 0; i < code.last_live_range; i++) {
-        const vorn_live_range& range = code.live_range[i];
-        const uint32_t kind = range.var & VORN_LIVE_KIND;
-        if (range.start > op_num) break;
-        if (op_num < range.end && kind != VORN_LIVE_SILENCE && kind != VORN_LIVE_ROPE)
-            vorn_get_gc_buffer_add(buffer, vorn_frame_slot(frame, range.var & ~uint32_t{ VORN_LIVE_KIND }));
-    }
-    if (generator->frozen_call_stack) vorn_unfinished_calls_gc(frame, generator->frozen_call_stack, op_num, buffer);
+    vorn_unfinished_execution_gc(frame, generator->frozen_call_stack, op_num, buffer);
 }
 
 vorn_array* get_gc(vorn_object* object, qval** slots, int* count)
