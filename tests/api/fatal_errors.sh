@@ -25,7 +25,7 @@ try 'ArrayObject' '$s = new ArrayObject([2, 1]); then(function () use ($s) { $s[
 try 'heap' 'class H extends VixMinHeap { function compare($a, $b): int { if ($b == 0) stop(); return $b <=> $a; } }
     $s = new H; $s->insert(2); $s->insert(1); then(function () use ($s) { $s->recoverFromCorruption(); echo count($s), $s->extract(); }); $s->insert(0);'
 try 'autoloading' 'vix_autoload_register(function ($class) { if (!@$GLOBALS["n"]++) stop(); eval("class $class { }"); }); then(function () { echo get_class(new Logger); }); new Logger;'
-try 'class constant' 'class C { const A = [Missing::A ?? 0]; } vix_autoload_register("stop"); then(function () { try { C::A; } catch (Error $e) { echo $e->getMessage(); } vix_autoload_unregister("stop"); }); C::A;'
+try 'class constant' 'class C { const A = Missing::A; } vix_autoload_register("stop"); then(function () { vix_autoload_unregister("stop"); try { C::A; } catch (Error $e) { echo $e->getMessage(); } }); C::A;'
 try 'magic method' 'class M { public $fails = true; function __get($name) { if ($this->fails) stop(); return "asked for $name"; } }
     $s = new M; then(function () use ($s) { $s->fails = false; echo $s->missing; }); $s->missing;'
 try 'error handler' 'set_error_handler(function ($type, $text) { echo "handler: $text"; if ($text == "first") stop(); }); then(function () { trigger_error("second"); }); trigger_error("first");'
