@@ -117,9 +117,12 @@ int serve(fastcgi_request* request, int max_requests)
         apply_settings(get_parameter(request, "QEL_VALUE"), RUK_SETTING_USER);
         apply_settings(get_parameter(request, "QEL_ADMIN_VALUE"), RUK_SETTING_SYSTEM);
         ruk_request_info();
-        const bool is_ready = qel_request_startup() == 0; // else its input took too much memory, which the client has been told
+        if (qel_request_startup() != 0) {
+            fastcgi_finish(request, true);
+            return 70;
+        }
         if (count == max_requests) fastcgi_stop_accepting();
-        if (is_ready) guarded(answer);
+        guarded(answer);
         end_request();
     }
     return 0;

@@ -69,11 +69,6 @@ with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel
     visitor.socket.close()
     show('the visitor leaves', manager.request('body.qel', b'another')[0] + ' ' + open('result').read())
 
-    pid = manager.request('pid.qel')[0]
-    show('more than there is room for', manager.request('pid.qel', b'a=' + b'x' * 5000000, REQUEST_METHOD='POST',
-        CONTENT_TYPE='application/x-www-form-urlencoded', QEL_ADMIN_VALUE='memory_limit=4M')[0].split(' bytes')[0])
-    print('the same worker:', manager.request('pid.qel')[0] == pid)
-
     print('--- answers')
     print('big:', len(manager.request('big.qel')[0].split('\r\n\r\n')[1]))
     for query in ['how=code&code=404', 'how=code&code=299', 'how=code&code=304', 'how=status', 'how=line', 'how=fatal']:
@@ -139,6 +134,14 @@ with Manager('pm = static\npm.max_children = 1\nlisten.allowed_clients = 10.9.8.
     kept.send(request[3:])
     print('a request that comes slowly while others wait:', len(kept.answer()[0]) > 20000)
     waiting.socket.close()
+    kept.socket.close()
+
+    write('ruk.conf', open('ruk.conf').read().replace('listen = 127.0.0.1:', 'listen = '))
+    starts = open('error.log').read().count('ready to handle')
+    manager.process.send_signal(signal.SIGUSR2)
+    while manager.process.poll() is None and open('error.log').read().count('ready to handle') == starts:
+        time.sleep(0.05)
+    print('reloaded to another address with the same port:', len(manager.request('middle.qel')[0]) > 20000)
 
 write('qel.ini', f'[PATH={here}/site]\nserialize_precision = 5\n[HOST=example]\nuser_agent = of the host')
 options = ['-c', 'qel.ini', '-d', 'fastcgi.error_header=HTTP/1.1 550 Broken', '-d', 'display_errors=0']
