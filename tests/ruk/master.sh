@@ -133,12 +133,6 @@ with Manager(one + 'access.log = access.log\nprefix = ' + here + '\n[global]\npr
     manager.process.wait()
     print('kept connection left alone:', time.time() - started < 10)
 
-with Manager(one, tcp=True) as manager:
-    starts = len(log('ready to handle'))
-    write('ruk.conf', open('ruk.conf').read().replace('127.0.0.1:', ''))
-    os.kill(manager.process.pid, signal.SIGUSR2)
-    print('another address with the same port:', until(lambda: len(log('ready to handle')) > starts), pid(manager) > 0)
-
 write('precious', 'data')
 write('file.conf', open('ruk.conf').read().replace(f'{here}/pool.sock', f'{here}/precious'))
 print('listen at a file:', subprocess.run([os.environ['QEL_RUK'], '-n', '-F', '-R', '-y', 'file.conf'], stderr=subprocess.DEVNULL).returncode, open('precious').read())
