@@ -42,7 +42,8 @@ struct {
     siginfo_t ring[ring_size];
     volatile uint32_t written; // by the native handler only
     volatile uint32_t taken; // by run_handlers only
-    bool async, running, mask_changed;
+    bool running, mask_changed;
+    bool& async = vorn_signals_end_waits;
     sigset_t mask_before;
     int last_error;
 } state;
