@@ -112,7 +112,7 @@ bool next_of_array(vorn_generator* generator, qval* value, qval* key)
         const vorn_element element = element_at(array, position);
         const qval* current = qval_follow_indirect(&element.val);
         if (current->type == QVAL_TYPE_UNDEF) continue;
-        qval_copy(value, current);
+        copy_element(value, current);
         if (element.key)
             qval_set_string(key, vorn_string_hold(element.key));
         else
@@ -131,7 +131,7 @@ bool next_of_iterator(vorn_generator* generator, qval* value, qval* key)
     if (executor_globals.exception || funcs->valid(iterator) != 0 || executor_globals.exception) return false;
     const qval* current = funcs->get_current_data(iterator);
     if (!current || executor_globals.exception) return false;
-    qval_copy(value, current);
+    copy_element(value, current);
     qval_set_int(key, int64_t(iterator->index - 1));
     if (funcs->get_current_key) funcs->get_current_key(iterator, key);
     if (!executor_globals.exception) return true;
