@@ -9,6 +9,8 @@
 #include <string_view>
 #include <unistd.h>
 
+#include <algorithm>
+
 #include "Vorn/api/constants.h"
 #include "Vorn/api/ini.h"
 #include "Vorn/api/print.h"
@@ -23,7 +25,7 @@ int (*qel_rfc1867_callback)(unsigned event, void* event_data, void** extra);
 
 namespace {
 
-/// The body behind a buffer that is always longer than the delimiter.
+/// The body behind a buffer of at least twice the delimiter's length: what stays in it, because it may begin the delimiter, is the smaller part.
 struct body_reader {
     char* buffer;
     size_t size;
@@ -39,7 +41,7 @@ struct body_reader {
         memcpy(delimiter, "\n--", 3);
         memcpy(delimiter + 3, boundary.data(), boundary.size());
         delimiter[delimiter_length] = 0;
-        size = boundary.size() + 6 > 5120 ? boundary.size() + 6 : 5120;
+        size = std::max<size_t>(5120, 2 * delimiter_length);
         at = buffer = static_cast<char*>(_emalloc(size + 1));
         available = 0;
     }

@@ -12,6 +12,7 @@
 #include "Vorn/base/alloc.h"
 #include "Vorn/base/decimal.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/heap.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/compiler/compile_source.h"
 #include "Vorn/compiler/extensions.h"
@@ -155,6 +156,7 @@ void cut_off_request_entries()
 
 void vorn_activate()
 {
+    heap::count_allocations();
     gc_reset();
     vorn_compiler_activate();
     vorn_executor_activate();

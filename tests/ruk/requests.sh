@@ -54,6 +54,8 @@ with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel
     }.items():
         show(label, manager.request('paths.qel', **parameters)[0])
 
+    show('log', manager.request('paths.qel', SCRIPT_FILENAME='/www/nothing/here')[1])
+
     print('--- bodies')
     show('long', manager.request('body.qel', b'0123456789' * 20000, HTTP_X_A='a')[0])
     write('body.txt', 'from a file')
@@ -117,7 +119,7 @@ with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel
     print('values:', connection.record(), connection.record())
 
 write('middle.qel', '<?qel echo str_repeat("x", 20000);')
-with Manager('pm = static\npm.max_children = 1', tcp=True) as manager:
+with Manager('pm = static\npm.max_children = 1\nlisten.allowed_clients = 10.9.8.7, 127.0.0.1', tcp=True) as manager:
     kept, times = Connection(manager.address), []
     parameters = dict(REQUEST_METHOD='GET', SCRIPT_FILENAME=f'{here}/middle.qel')
     for _ in range(20):
@@ -132,6 +134,14 @@ with Manager('pm = static\npm.max_children = 1', tcp=True) as manager:
     kept.send(request[3:])
     print('a request that comes slowly while others wait:', len(kept.answer()[0]) > 20000)
     waiting.socket.close()
+    kept.socket.close()
+
+    write('ruk.conf', open('ruk.conf').read().replace('listen = 127.0.0.1:', 'listen = '))
+    starts = open('error.log').read().count('ready to handle')
+    manager.process.send_signal(signal.SIGUSR2)
+    while manager.process.poll() is None and open('error.log').read().count('ready to handle') == starts:
+        time.sleep(0.05)
+    print('reloaded to another address with the same port:', len(manager.request('middle.qel')[0]) > 20000)
 
 write('qel.ini', f'[PATH={here}/site]\nserialize_precision = 5\n[HOST=example]\nuser_agent = of the host')
 options = ['-c', 'qel.ini', '-d', 'fastcgi.error_header=HTTP/1.1 550 Broken', '-d', 'display_errors=0']
