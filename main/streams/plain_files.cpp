@@ -17,6 +17,7 @@
 #include "Vorn/api/engine.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/errors.h"
+#include "main/basedir.h"
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/network.h"
@@ -440,7 +441,11 @@ qel_stream* _qel_stream_fopen(const char* path, const char* mode, vorn_string** 
         }
     }
     // By the name as it is: the system knows names that have no other form, such as /dev/stdin for a pipe.
-    const int descriptor = open(path, flags, 0666);
+    const bool anywhere = options & QEL_OPEN_DISABLE_OPEN_BASEDIR;
+    int descriptor;
+    do {
+        descriptor = anywhere ? open(path, flags, 0666) : basedir::open(path, flags, 0666);
+    } while (descriptor < 0 && errno == EINTR && processes::may_wait_on()); // a pipe that nobody has opened at the other end
     if (descriptor >= 0) {
         stream = stream_over(nullptr, descriptor, mode, persistent_id);
         if (!stream) close(descriptor);

@@ -15,6 +15,7 @@
 #include "Vorn/api/function.h"
 #include "Vorn/base/errors.h"
 #include "ext/standard/network/network.h"
+#include "main/basedir.h"
 #include "main/errors.h"
 #include "main/paths.h"
 
@@ -102,7 +103,10 @@ int64_t key_of_file(path filename, std::string_view project_id)
         return -1;
     }
     if (qel_check_open_basedir(filename) != 0) return -1;
-    const key_t key = ftok(filename, project_id[0]);
+    struct stat status;
+    // As ftok() makes it, which would follow the path by itself.
+    const auto mix = [&] { return uint32_t(status.st_ino & 0xffff) | uint32_t(status.st_dev & 0xff) << 16 | uint32_t(uint8_t(project_id[0])) << 24; };
+    const key_t key = basedir::stat(filename, &status) == 0 ? key_t(mix()) : -1;
     if (key == -1) qel_error_docref(nullptr, E_WARNING, "ftok() failed - %s", strerror(errno));
     return key;
 }
