@@ -66,7 +66,10 @@ int inflate_buckets(
         data->finished = true;
         return true;
     });
-    return !done ? PSFS_ERR_FATAL : out->head ? PSFS_PASS_ON : PSFS_FEED_ME;
+    if (!done) return PSFS_ERR_FATAL;
+    const bool is_cut = flags & PSFS_FLAG_FLUSH_CLOSE && !data->finished && data->strm.total_in;
+    if (is_cut) qel_error_docref(nullptr, E_NOTICE, "zlib: unexpected end of the data");
+    return out->head ? PSFS_PASS_ON : is_cut ? PSFS_ERR_FATAL : PSFS_FEED_ME;
 }
 
 int deflate_buckets(
