@@ -53,20 +53,21 @@ network::time_limit limit_of(const timeval& timeout, bool waits)
 bool is_waiting(int error) { return error == SSL_ERROR_WANT_READ || error == SSL_ERROR_WANT_WRITE; }
 short events_for(int error) { return error == SSL_ERROR_WANT_WRITE ? POLLOUT : POLLIN | POLLPRI; }
 
-/// Warns about a call that has failed for good; nothing when the peer has just gone.
-void report(int error, int result)
+/// Warns about a call that has failed for good. False when the peer has just gone.
+bool report(int error, int result)
 {
-    if (error == SSL_ERROR_ZERO_RETURN) return;
+    if (error == SSL_ERROR_ZERO_RETURN) return false;
     if (error == SSL_ERROR_SYSCALL && !ERR_peek_error()) {
         const int code = errno;
-        if (result && code) warn("SSL: %s", strerror(code));
-        return;
+        if (!result || !code) return false;
+        warn("SSL: %s", strerror(code));
+        return true;
     }
     if (ERR_GET_REASON(ERR_peek_error()) == SSL_R_NO_SHARED_CIPHER) {
         ERR_clear_error();
         warn("SSL_R_NO_SHARED_CIPHER: no suitable shared cipher could be used.  This could be because the server is missing an SSL certificate "
              "(local_cert context option)");
-        return;
+        return true;
     }
     smart_str messages = {};
     while (const unsigned long code = ERR_get_error()) {
@@ -78,6 +79,7 @@ void report(int error, int result)
     vorn_string* all = smart_str_extract(&messages);
     warn("SSL operation failed with code %d. %s", error, all->val);
     vorn_string_release(all);
+    return true;
 }
 
 /// Asks the script, or warns, when a client has started the handshake too often. Runs script code.
@@ -194,8 +196,9 @@ template <typename Bytes, int Transfer(SSL*, Bytes, int)> ssize_t transfer(qel_s
         }
         if (!is_waiting(error)) {
             if (is_reading) stream->eof = SSL_pending(data->ssl) == 0;
-            report(error, moved);
-            return 0;
+            const bool matters = !is_reading || !(stream->flags & QEL_STREAM_FLAG_SUPPRESS_ERRORS);
+            const bool has_failed = matters && report(error, moved);
+            return is_reading && has_failed ? -1 : 0;
         }
         if (is_reading) stream->eof = 0;
         if (!mode.was_blocking()) return 0;
