@@ -99,11 +99,11 @@ ssize_t read(qel_stream* stream, char* buffer, size_t count)
         memcpy(buffer, data->rest->val + start, size_t(got));
     }
     if (got > 0) data->position += got;
-    const bool has_failed = status < 0 && got <= 0;
+    const bool has_failed = got < 0 || (got == 0 && status < 0);
     stream->eof = has_failed || (status >= 0 && gzeof(data->gz_file));
     if (!has_failed) return got;
-    const char* words = strstr(message, ": "); // behind the file's name, which is only a number here
-    report_damage(stream, words ? words + 2 : message);
+    // Behind the file's name, which is only a number here. A file that is open for writing has no words.
+    if (const char* words = strstr(message, ": ")) report_damage(stream, words + 2);
     return -1;
 }
 
@@ -139,7 +139,7 @@ int close(qel_stream* stream, int)
     qel_gz_stream_data* data = data_of(stream);
     const bool is_written = is_for_writing(stream->mode);
     const auto length = size_t(gztell(data->gz_file));
-    const bool is_reported = qel_stream_read_failed(stream), is_incomplete = gzclose(data->gz_file) != Z_OK;
+    const bool is_reported = !is_written && qel_stream_read_failed(stream), is_incomplete = gzclose(data->gz_file) != Z_OK;
     if (is_incomplete && is_written)
         report_lost(stream, length);
     else if (is_incomplete && !is_reported)
