@@ -197,8 +197,8 @@ template <typename Bytes, int Transfer(SSL*, Bytes, int)> ssize_t transfer(qel_s
         if (!is_waiting(error)) {
             if (is_reading) stream->eof = SSL_pending(data->ssl) == 0;
             const bool matters = !is_reading || !(stream->flags & QEL_STREAM_FLAG_SUPPRESS_ERRORS);
-            const bool has_failed = matters && report(error, moved);
-            return is_reading && has_failed ? -1 : 0;
+            if (matters && report(error, moved) && is_reading) streams::break_off(stream);
+            return 0;
         }
         if (is_reading) stream->eof = 0;
         if (!mode.was_blocking()) return 0;
