@@ -41,9 +41,9 @@ vorn_class_entry* load(vorn_string* name, vorn_string* key)
     if (!vorn_hash_add_empty_element(executor_globals.in_autoload, key)) return nullptr; // it is being loaded already
 
     vorn_string* plain_name = without_backslash(name) ? vorn_string_hold(name) : vorn_string_init(name->val + 1, name->len - 1, false);
-    vorn_exception_save();
+    const vorn_exception_aside pending = vorn_exception_put_aside();
     vorn_class_entry* ce = vorn_autoload(plain_name, key);
-    vorn_exception_restore();
+    vorn_exception_bring_back(pending);
     vorn_string_release(plain_name);
     vorn_hash_del(executor_globals.in_autoload, key);
     return ce;

@@ -226,6 +226,8 @@ inline uint32_t next_number() { return compiler_globals.active_op_array->last; }
 inline vorn_op* at(uint32_t number) { return &compiler_globals.active_op_array->opcodes[number]; }
 inline qval* literal(uint32_t index) { return &compiler_globals.active_op_array->literals[index]; }
 inline uint32_t new_temporary() { return compiler_globals.active_op_array->T++; }
+/* What a string under construction takes: the addresses of its parts lie side by side. */
+constexpr uint32_t rope_slots(uint32_t parts) { return (parts * sizeof(vorn_string*) + sizeof(qval) - 1) / sizeof(qval); }
 
 /* The byte offset of the first of `count` new words in the run-time cache. */
 inline uint32_t cache_slots(uint32_t count)

@@ -1,6 +1,6 @@
 /* Emitting instructions: operands, literals, compiled variables, delayed instructions, and the clean-up on the way out of loops.
 
-   Temporaries are numbered from 0 and never reused; the final pass turns the numbers into frame offsets. An instruction pointer
+   Temporaries are numbered from 0 and never reused; the final pass lets them share slots and turns the numbers into frame offsets. An instruction pointer
    returned from here dies with the next emit. */
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"

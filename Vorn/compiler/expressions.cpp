@@ -466,12 +466,12 @@ void compile_array(znode* result, vorn_ast* ast)
     if (has_string_keys) emit::at(init)->extended_value |= array_not_packed;
 }
 
-/// The parts of a string under construction lie in consecutive temporaries, eight bytes each. The temporaries can only be taken
-/// when the number of parts is known: until then the instructions name slot -1.
+/// The parts of a string under construction lie in consecutive temporaries. The temporaries can only be taken when the number of parts
+/// is known: until then the instructions name slot -1.
 void finish_rope(znode* result, uint32_t first, uint32_t count)
 {
     uint32_t rope = compiler_globals.active_op_array->T;
-    compiler_globals.active_op_array->T += (count * sizeof(vorn_string*) + sizeof(qval) - 1) / sizeof(qval);
+    compiler_globals.active_op_array->T += emit::rope_slots(count);
     uint32_t last = emit::next_number() - 1;
     for (uint32_t i = first; i <= last; i++) {
         vorn_op* opline = emit::at(i);

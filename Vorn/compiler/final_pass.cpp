@@ -203,6 +203,7 @@ void pass_two(vorn_op_array* op_array)
     if (options & VORN_COMPILE_EXTENDED_STMT) thin_out_statement_markers(op_array);
     if (options & VORN_COMPILE_HANDLE_OP_ARRAY && vorn_extension_flags & VORN_EXTENSION_HAS_OP_ARRAY_HANDLER) call_extension_handlers(op_array);
 
+    vorn_share_temporaries(op_array);
     join_literals(op_array);
     op_array->fn_flags |= VORN_FN_DONE;
     finisher finisher(op_array);

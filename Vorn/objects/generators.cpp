@@ -183,6 +183,7 @@ void run(vorn_generator* runner, vorn_generator* generator)
         vorn_execute_ex(frame);
         if (runner->execute_data && frame->call) runner->frozen_call_stack = vorn_generator_freeze_call_stack(frame);
     } while (runner->execute_data && runner->values.type != QVAL_TYPE_UNDEF);
+    if (runner->execute_data && vorn_observer_fcall_enabled()) vorn_observer_generator_rest(frame);
 
     runner->flags &= ~VORN_GENERATOR_RUNNING;
     executor_globals.jit_trace_num = trace;
@@ -277,8 +278,7 @@ void add_frame(vorn_get_gc_buffer* buffer, vorn_generator* generator)
     const uint32_t info = frame->This.type_info, passed = vorn_frame_num_args(frame), op_num = suspended_at(frame);
     for (uint32_t i = 0; i < code.last_var; i++) vorn_get_gc_buffer_add(buffer, vorn_frame_variable(frame, i));
     if (info & VORN_CALL_FREE_EXTRA_ARGS)
-        for (uint32_t i = code.num_args; i < passed; i++)
-            vorn_get_gc_buffer_add(buffer, vorn_frame_variable(frame, code.last_var + code.T + i - code.num_args));
+        for (uint32_t i = code.num_args; i < passed; i++) vorn_get_gc_buffer_add(buffer, vorn_frame_argument(frame, i));
     if (info & VORN_CALL_RELEASE_THIS) vorn_get_gc_buffer_add_object(buffer, frame->This.obj);
     if (info & VORN_CALL_CLOSURE) vorn_get_gc_buffer_add_object(buffer, vorn_closure_object(frame->func));
     if (info & VORN_CALL_HAS_EXTRA_NAMED_PARAMS) {

@@ -207,15 +207,22 @@ vorn_object_iterator* ready(internal_iterator* self, bool rewinds = true)
     return self->iterator;
 }
 
-void iterator_current(internal_iterator* self, qval* return_value)
+/// The iterator when it stands at an element; else null. Iterators need not know what to show behind their end, or after a failed start.
+vorn_object_iterator* at_element(internal_iterator* self)
 {
     vorn_object_iterator* iterator = ready(self);
+    return iterator && iterator->funcs->valid(iterator) == 0 && !executor_globals.exception ? iterator : nullptr;
+}
+
+void iterator_current(internal_iterator* self, qval* return_value)
+{
+    vorn_object_iterator* iterator = at_element(self);
     if (qval* data = iterator ? iterator->funcs->get_current_data(iterator) : nullptr) qval_copy_deref(return_value, data);
 }
 
 void iterator_key(internal_iterator* self, qval* return_value)
 {
-    vorn_object_iterator* iterator = ready(self);
+    vorn_object_iterator* iterator = at_element(self);
     if (!iterator) return;
     if (iterator->funcs->get_current_key)
         iterator->funcs->get_current_key(iterator, return_value);

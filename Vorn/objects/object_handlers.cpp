@@ -226,6 +226,14 @@ void vorn_free_trampoline(vorn_function* function)
         _efree(function);
 }
 
+void vorn_give_trampoline_back(vorn_function* function)
+{
+    const bool waits = function->common.fn_flags & VORN_FN_CALL_VIA_TRAMPOLINE && function->common.function_name;
+    if (!waits) return;
+    vorn_string_release(function->common.function_name);
+    vorn_free_trampoline(function);
+}
+
 vorn_string* vorn_std_get_class_name(const vorn_object* object) { return vorn_string_hold(object->ce->name); }
 
 qval* vorn_std_read_dimension(vorn_object* object, qval* offset, int mode, qval* buffer)

@@ -128,6 +128,8 @@ VORN_API const vorn_internal_function vorn_pass_function;
 VORN_API void vorn_cleanup_unfinished_execution(vorn_execute_data* frame, uint32_t op_num, uint32_t catch_op_num);
 VORN_API void vorn_cleanup_live_vars(vorn_execute_data* frame, uint32_t op_num, uint32_t catch_op_num);
 VORN_API void vorn_cleanup_unfinished_calls(vorn_execute_data* frame, uint32_t op_num);
+/* Takes back the innermost call being prepared, of which the first `sent` arguments are in place. Runs script code. */
+void vorn_withdraw_call(vorn_execute_data* frame, uint32_t sent);
 /* For a frame that is given up at `op_num`: the finally block around, made ready to run as if nothing waited for its end; or null. */
 const vorn_op* vorn_finally_of_abandoned_frame(vorn_execute_data* frame, uint32_t op_num);
 /* The end of an @ expression: gives the error mask saved at its begin back. */

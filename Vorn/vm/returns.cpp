@@ -8,6 +8,7 @@
 #include "Vorn/base/errors.h"
 #include "Vorn/objects/closures.h"
 #include "Vorn/objects/exceptions.h"
+#include "Vorn/objects/handlers.h"
 #include "Vorn/objects/observer.h"
 #include "Vorn/objects/store.h"
 #include "Vorn/vm/joined.h"
@@ -95,9 +96,10 @@ vm_step go_on_in_caller(vorn_execute_data* caller, const vorn_op*)
 
 void free_extra_arguments(vorn_execute_data* frame)
 {
-    const vorn_op_array& code = frame->func->op_array;
-    qval* argument = vorn_frame_variable(frame, code.last_var + code.T);
-    for (uint32_t left = vorn_frame_num_args(frame) - code.num_args; left; left--, argument++) qval_release_plain(argument);
+    const uint32_t declared = frame->func->op_array.num_args;
+    qval* argument = vorn_frame_argument(frame, declared);
+    for (uint32_t left = vorn_frame_num_args(frame) - declared; left; left--) qval_release(argument++);
+    vorn_give_trampoline_back(frame->func); // only one that an exception kept from running is still there
 }
 
 } // namespace

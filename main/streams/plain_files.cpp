@@ -54,6 +54,14 @@ int refresh_status(qel_stdio_stream_data* data, bool force)
 
 // --- The operations
 
+bool is_terminal(int descriptor)
+{
+    const int error = errno;
+    const bool is_one = isatty(descriptor);
+    errno = error;
+    return is_one;
+}
+
 ssize_t stdio_read(qel_stream* stream, char* buffer, size_t count)
 {
     qel_stdio_stream_data* data = data_of(stream);
@@ -68,6 +76,10 @@ ssize_t stdio_read(qel_stream* stream, char* buffer, size_t count)
     if (got > 0) return got;
     if (got < 0) {
         if (errno == EAGAIN) return 0;
+        if (errno == EIO && is_terminal(data->fd)) { // whoever was at the other end has left
+            stream->eof = 1;
+            return 0;
+        }
         streams::report_failure(stream, "Read", count < stream->chunk_size ? count : stream->chunk_size);
         if (errno != EBADF) stream->eof = 1;
         return -1;

@@ -1,9 +1,16 @@
-/* A module that watches script functions begin and end, with what they return. */
+/* A module that watches script functions begin and end, with what they return, and refuses one. */
 #include "qel_module.h"
 
-static const char* name_of(const vorn_execute_data* frame) { return frame->func->common.function_name ? frame->func->common.function_name->val : "file"; }
+static const char* name_of(const vorn_execute_data* frame)
+{
+    return frame->func->common.function_name ? frame->func->common.function_name->val : "file";
+}
 
-static void begin(vorn_execute_data* frame) { vorn_printf("<%s ", name_of(frame)); }
+static void begin(vorn_execute_data* frame)
+{
+    vorn_printf("<%s ", name_of(frame));
+    if (!strcmp(name_of(frame), "refused")) vorn_throw_error(NULL, "not allowed");
+}
 
 static void end(vorn_execute_data* frame, qval* value)
 {

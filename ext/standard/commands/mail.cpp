@@ -144,7 +144,7 @@ void log_message(const char* to, const char* headers, const char* subject)
         constexpr char format[] = "d-M-Y H:i:s e";
         vorn_string* stamp = qel_format_date(format, sizeof format - 1, time(nullptr), true);
         vorn_string* entry = vorn_strpprintf(0, "[%s] %s\n", stamp->val, line->val);
-        _qel_stream_write(log, entry->val, entry->len);
+        (void)_qel_stream_write(log, entry->val, entry->len); // the message goes out all the same
         _qel_stream_free(log, QEL_STREAM_FREE_CLOSE);
         vorn_string_release(entry);
         vorn_string_release(stamp);
