@@ -184,8 +184,6 @@ VORN_API void vorn_hash_bucket_swap(vorn_bucket* a, vorn_bucket* b);
 VORN_API void vorn_hash_bucket_packed_swap(vorn_bucket* a, vorn_bucket* b);
 VORN_API void vorn_hash_bucket_renum_swap(vorn_bucket* a, vorn_bucket* b);
 VORN_API int vorn_hash_compare(vorn_array* first, vorn_array* second, vorn_value_compare compare, bool ordered);
-/* For the bailout: the comparisons it jumps out of leave no marks on their tables. */
-void vorn_hash_abandon_comparisons(void);
 VORN_API qval* vorn_hash_minmax(const vorn_array* table, vorn_bucket_compare compare, uint32_t maximum);
 static inline void vorn_hash_sort(vorn_array* table, vorn_bucket_compare compare, bool renumber)
 {
@@ -436,6 +434,14 @@ inline vorn_element element_at(const vorn_array* table, uint32_t position)
 {
     const auto [h, key] = vorn_hash_key_at(table, position);
     return { *vorn_hash_value_at(table, position), h, key };
+}
+
+/* Puts a held copy of an element into a cell of another table, or wherever else it lives on. A reference that nobody else shares counts as its
+   value: after a foreach by reference every element is one, and a copy of that would stay tied to the source. */
+inline void copy_element(qval* target, const qval* source)
+{
+    if (source->type == QVAL_TYPE_REFERENCE && source->ref->header.refcount == 1) source = &source->ref->val;
+    qval_copy(target, source);
 }
 
 /* for (vorn_element element : elements(array)) visits the live elements in order. The position is an index that is looked up afresh at each

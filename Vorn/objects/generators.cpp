@@ -112,7 +112,7 @@ bool next_of_array(vorn_generator* generator, qval* value, qval* key)
         const vorn_element element = element_at(array, position);
         const qval* current = qval_follow_indirect(&element.val);
         if (current->type == QVAL_TYPE_UNDEF) continue;
-        qval_copy(value, current);
+        copy_element(value, current);
         if (element.key)
             qval_set_string(key, vorn_string_hold(element.key));
         else
@@ -131,7 +131,7 @@ bool next_of_iterator(vorn_generator* generator, qval* value, qval* key)
     if (executor_globals.exception || funcs->valid(iterator) != 0 || executor_globals.exception) return false;
     const qval* current = funcs->get_current_data(iterator);
     if (!current || executor_globals.exception) return false;
-    qval_copy(value, current);
+    copy_element(value, current);
     qval_set_int(key, int64_t(iterator->index - 1));
     if (funcs->get_current_key) funcs->get_current_key(iterator, key);
     if (!executor_globals.exception) return true;
@@ -290,14 +290,7 @@ void add_frame(vorn_get_gc_buffer* buffer, vorn_generator* generator)
         for (vorn_element variable : elements(frame->symbol_table))
             if (variable.val.type != QVAL_TYPE_INDIRECT) vorn_get_gc_buffer_add(buffer, &variable.val);
 
-    for (int32_t i = 0; i < code.last_live_range; i++) {
-        const vorn_live_range& range = code.live_range[i];
-        const uint32_t kind = range.var & VORN_LIVE_KIND;
-        if (range.start > op_num) break;
-        if (op_num < range.end && kind != VORN_LIVE_SILENCE && kind != VORN_LIVE_ROPE)
-            vorn_get_gc_buffer_add(buffer, vorn_frame_slot(frame, range.var & ~uint32_t{ VORN_LIVE_KIND }));
-    }
-    if (generator->frozen_call_stack) vorn_unfinished_calls_gc(frame, generator->frozen_call_stack, op_num, buffer);
+    vorn_unfinished_execution_gc(frame, generator->frozen_call_stack, op_num, buffer);
 }
 
 vorn_array* get_gc(vorn_object* object, qval** slots, int* count)

@@ -165,5 +165,10 @@ VORN_API void vorn_deprecated_function(const vorn_function* func);
 /* Whether the constant exists: 0 and its address in the cache word, or -1. */
 VORN_API int vorn_quick_check_constant(const qval* name, void** cache);
 
-/* --- Calls being prepared, for the cycle collector: the values that they hold, for a frame that stopped at `op_num`. */
+/* --- For the cycle collector: the values that a frame holds in the middle of its work. */
+
+/* Of the calls being prepared, and with the temporaries alive, in a frame that stopped at `op_num`. */
 VORN_API void vorn_unfinished_calls_gc(vorn_execute_data* frame, vorn_execute_data* call, uint32_t op_num, vorn_get_gc_buffer* buffer);
+void vorn_unfinished_execution_gc(vorn_execute_data* frame, vorn_execute_data* call, uint32_t op_num, vorn_get_gc_buffer* buffer);
+/* Of the running functions: arguments of native ones, and whatever waits for a call to return. */
+void vorn_running_calls_gc(vorn_get_gc_buffer* buffer);

@@ -170,6 +170,30 @@ void vorn_unfinished_calls_gc(vorn_execute_data* frame, vorn_execute_data* call,
     }
 }
 
+void vorn_unfinished_execution_gc(vorn_execute_data* frame, vorn_execute_data* call, uint32_t op_num, vorn_get_gc_buffer* buffer)
+{
+    const vorn_op_array& code = frame->func->op_array;
+    for (int32_t index = 0; index < code.last_live_range && code.live_range[index].start <= op_num; index++) {
+        const vorn_live_range& range = code.live_range[index];
+        const uint32_t kind = range.var & VORN_LIVE_KIND;
+        if (op_num < range.end && kind != VORN_LIVE_SILENCE && kind != VORN_LIVE_ROPE)
+            vorn_get_gc_buffer_add(buffer, vorn_frame_slot(frame, range.var & ~uint32_t{ VORN_LIVE_KIND }));
+    }
+    if (call) vorn_unfinished_calls_gc(frame, call, op_num, buffer);
+}
+
+void vorn_running_calls_gc(vorn_get_gc_buffer* buffer)
+{
+    vorn_execute_data* callee = nullptr;
+    for (vorn_execute_data* frame = executor_globals.current_execute_data; frame; callee = frame, frame = frame->prev_execute_data) {
+        if (!frame->func) continue;
+        if (!vorn_frame_runs_user_code(frame))
+            for (uint32_t index = 0; index < vorn_frame_num_args(frame); index++) vorn_get_gc_buffer_add(buffer, vorn_frame_variable(frame, index));
+        else if (callee && vorn_runs_call(frame->opline->opcode)) // in the middle of other instructions it is less clear what the frame holds
+            vorn_unfinished_execution_gc(frame, frame->call, number_of(frame->func->op_array, frame->opline), buffer);
+    }
+}
+
 void vorn_cleanup_live_vars(vorn_execute_data* frame, uint32_t op_num, uint32_t catch_op_num)
 {
     const vorn_op_array& code = frame->func->op_array;

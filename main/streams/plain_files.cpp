@@ -4,6 +4,8 @@
    descriptor all the same. errno is that of the failed call when a function returns. */
 #include <errno.h>
 #include <fcntl.h>
+#include <limits.h>
+#include <poll.h>
 #include <string.h>
 #include <sys/file.h>
 #include <sys/mman.h>
@@ -12,12 +14,17 @@
 
 #include "Vorn/api/builders.h"
 #include "Vorn/api/classes.h"
+#include "Vorn/api/engine.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/errors.h"
+#include "main/basedir.h"
 #include "main/errors.h"
 #include "main/format.h"
+#include "main/network.h"
 #include "main/path_text.h"
 #include "main/paths.h"
+#include "main/processes.h"
+#include "main/streams/globals.h"
 #include "main/streams/internal.h"
 
 namespace {
@@ -33,6 +40,7 @@ struct qel_stdio_stream_data {
     bool is_pipe_blocking : 1;
     bool no_forced_fstat : 1; // the stat of the time of opening is good enough
     bool is_seekable : 1;
+    bool is_given_up : 1; // a signal's handler has thrown while the script was waiting for the process
     int lock_flag;
     int64_t appended_to; // where the last write to the end of the file has ended
     vorn_string* temp_name; // to be deleted with the stream, …
@@ -54,6 +62,29 @@ int refresh_status(qel_stdio_stream_data* data, bool force)
 
 // --- The operations
 
+/// False when a signal's handler has thrown. The system starts most calls again that a signal has ended, so the wait comes before them.
+bool wait_for(int descriptor, short events)
+{
+    return fcntl(descriptor, F_GETFL) & O_NONBLOCK || network::time_limit(nullptr).wait(descriptor, events) >= 0 || errno != EINTR;
+}
+
+/// Reads or writes; a script's signal handlers run meanwhile. Fails with EINTR when one of them has thrown.
+template <typename Call> ssize_t despite_signals(qel_stream* stream, short events, Call call)
+{
+    qel_stdio_stream_data* data = data_of(stream);
+    const bool can_wait = stream->flags & QEL_STREAM_FLAG_IS_PIPE;
+    data->is_given_up = false;
+    for (;;) {
+        data->is_given_up = can_wait && vorn_signals_end_waits && !wait_for(data->fd, events);
+        const ssize_t moved = data->is_given_up ? -1 : call();
+        if (moved >= 0 || errno != EINTR) return moved;
+        if (!data->is_given_up) data->is_given_up = !processes::may_wait_on();
+        if (!data->is_given_up) continue;
+        errno = EINTR;
+        return -1;
+    }
+}
+
 bool is_terminal(int descriptor)
 {
     const int error = errno;
@@ -70,12 +101,11 @@ ssize_t stdio_read(qel_stream* stream, char* buffer, size_t count)
         stream->eof = !data->file || feof(data->file);
         return ssize_t(got);
     }
-    ssize_t got;
-    while ((got = read(data->fd, buffer, count)) < 0 && errno == EINTR)
-        if (executor_globals.vm_interrupt) return 0; // the engine has something to do first
+    const ssize_t got = despite_signals(stream, POLLIN, [=] { return read(data->fd, buffer, count); });
     if (got > 0) return got;
     if (got < 0) {
         if (errno == EAGAIN) return 0;
+        if (errno == EINTR) return -1; // the exception says why
         if (errno == EIO && is_terminal(data->fd)) { // whoever was at the other end has left
             stream->eof = 1;
             return 0;
@@ -92,10 +122,9 @@ ssize_t stdio_write(qel_stream* stream, const char* buffer, size_t count)
 {
     qel_stdio_stream_data* data = data_of(stream);
     if (data->fd < 0) return data->file ? ssize_t(fwrite(buffer, 1, count, data->file)) : -1;
-    ssize_t written;
-    do {
-        written = write(data->fd, buffer, count);
-    } while (written < 0 && errno == EINTR);
+    const bool gives_way = stream->flags & QEL_STREAM_FLAG_IS_PIPE && vorn_signals_end_waits; // what is larger waits within the system
+    const size_t piece = gives_way && count > PIPE_BUF ? PIPE_BUF : count;
+    const ssize_t written = despite_signals(stream, POLLOUT, [=] { return write(data->fd, buffer, piece); });
     if (written >= 0) {
         if (*stream->mode == 'a' && data->is_seekable) { // the file's end, wherever the stream was
             if (stream->position != data->appended_to) stream->position = lseek(data->fd, 0, SEEK_CUR) - written;
@@ -104,6 +133,7 @@ ssize_t stdio_write(qel_stream* stream, const char* buffer, size_t count)
         return written;
     }
     if (errno == EAGAIN) return 0;
+    if (errno == EINTR) return -1;
     streams::report_failure(stream, "Write", count);
     return -1;
 }
@@ -114,9 +144,9 @@ void unmap(qel_stdio_stream_data* data)
     data->mapped_address = nullptr;
 }
 
-int close_process(FILE* pipe)
+int close_process(const qel_stdio_stream_data* data)
 {
-    const int status = pclose(pipe);
+    const int status = qel_pclose(data->file, file_globals.pclose_wait || !data->is_given_up);
     return status >= 0 && WIFEXITED(status) ? WEXITSTATUS(status) : status;
 }
 
@@ -136,7 +166,7 @@ int stdio_close(qel_stream* stream, int close_handle)
     if (close_handle) {
         if (data->fd == STDOUT_FILENO) fflush(stdout); // it holds what is printed when there is no request
         if (data->file && data->is_process_pipe)
-            result = close_process(data->file);
+            result = close_process(data);
         else if (data->file || data->fd >= 0)
             is_lost = close_file(data) != 0;
     }
@@ -283,9 +313,10 @@ int stdio_set_option(qel_stream* stream, int option, int value, void* parameter)
 
 // --- Making streams
 
-/// Takes nothing over when it fails.
+/// Takes nothing over when it fails; only when the request's memory is used up, nobody is left who could close the file.
 qel_stream* stream_over(FILE* file, int descriptor, const char* mode, const char* persistent_id)
 {
+    on_bailout close_it([=] { file ? fclose(file) : close(descriptor); });
     auto* data = static_cast<qel_stdio_stream_data*>(vorn_pecalloc(1, sizeof(qel_stdio_stream_data), persistent_id));
     data->file = file;
     data->fd = descriptor;
@@ -409,7 +440,11 @@ qel_stream* _qel_stream_fopen(const char* path, const char* mode, vorn_string** 
         }
     }
     // By the name as it is: the system knows names that have no other form, such as /dev/stdin for a pipe.
-    const int descriptor = open(path, flags, 0666);
+    const bool anywhere = options & QEL_OPEN_DISABLE_OPEN_BASEDIR;
+    int descriptor;
+    do {
+        descriptor = anywhere ? open(path, flags, 0666) : basedir::open(path, flags, 0666);
+    } while (descriptor < 0 && errno == EINTR && processes::may_wait_on()); // a pipe that nobody has opened at the other end
     if (descriptor >= 0) {
         stream = stream_over(nullptr, descriptor, mode, persistent_id);
         if (!stream) close(descriptor);
@@ -487,11 +522,15 @@ qel_stream* _qel_stream_fopen_temporary_file(const char* directory, const char* 
     vorn_string* path = nullptr;
     const int descriptor = qel_open_temporary_fd(directory, prefix, &path);
     if (descriptor < 0) return nullptr;
-    qel_stream* stream = _qel_stream_fopen_from_fd(descriptor, "r+b", nullptr);
-    stream->wrapper = &qel_plain_files_wrapper;
-    stream->orig_path = _estrndup(path->val, path->len);
+    qel_stream* stream;
+    {
+        on_bailout remove([=] { unlink(path->val); });
+        stream = _qel_stream_fopen_from_fd(descriptor, "r+b", nullptr);
+    }
     data_of(stream)->temp_name = path;
     data_of(stream)->temp_owner = getpid();
+    stream->wrapper = &qel_plain_files_wrapper;
+    stream->orig_path = _estrndup(path->val, path->len);
     if (opened_path) *opened_path = vorn_string_hold(path);
     return stream;
 }

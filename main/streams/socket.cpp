@@ -12,6 +12,7 @@
 #include "Vorn/api/builders.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "main/errors.h"
 #include "main/network.h"
 #include "main/streams/globals.h"
@@ -24,16 +25,16 @@ qel_stream_socket_data* data_of(const qel_stream* stream) { return static_cast<q
 using streams::is_datagram;
 bool is_local(const qel_stream* stream) { return stream->ops == &qel_stream_unix_socket_ops || stream->ops == &qel_stream_unixdg_socket_ops; }
 
-/// In these, receiving and sending take what can be had at once, because the waiting has been done.
-int message_flags(const qel_stream_socket_data* data) { return data->is_blocked && data->timeout.tv_sec >= 0 ? MSG_DONTWAIT : 0; }
+/// Receiving and sending take what can be had at once, because the waiting has been done.
+int message_flags(const qel_stream_socket_data* data) { return data->is_blocked ? MSG_DONTWAIT : 0; }
 
-/// False when the time is over, which the stream remembers.
+/// False when the time is over, which the stream remembers, or when a signal's handler has thrown.
 bool wait_for(qel_stream_socket_data* data, short events)
 {
     data->timeout_event = 0;
-    const bool ready = network::time_limit(&data->timeout).wait(data->socket, events) != 0;
-    data->timeout_event = !ready;
-    return ready;
+    const int ready = network::time_limit(&data->timeout).wait(data->socket, events);
+    data->timeout_event = ready == 0;
+    return ready > 0 || (ready < 0 && errno != EINTR);
 }
 
 qval* socket_option(const qel_stream* stream, const char* name)
@@ -176,11 +177,14 @@ void accept_client(qel_stream* stream, qel_stream_socket_data* data, qel_stream_
         operation->want_addr ? &outputs.addr : nullptr, operation->want_addr ? &outputs.addrlen : nullptr, operation->inputs.timeout,
         operation->want_errortext ? &outputs.error_text : nullptr, &outputs.error_code, wants(stream, "tcp_nodelay"));
     if (socket < 0) return;
-    qel_stream_socket_data* client = new_data(false);
-    *client = *data;
-    client->socket = socket;
-    client->is_blocked = 1;
-    outputs.client = _qel_stream_alloc(stream->ops, client, nullptr, "r+");
+    {
+        on_bailout close_it([=] { close(socket); });
+        qel_stream_socket_data* client = new_data(false);
+        *client = *data;
+        client->socket = socket;
+        client->is_blocked = 1;
+        outputs.client = _qel_stream_alloc(stream->ops, client, nullptr, "r+");
+    }
     qel_stream_context_set(outputs.client, qel_stream_get_context(stream));
     outputs.returncode = 0;
 }
@@ -275,11 +279,11 @@ ssize_t qel_stream_socket_read(qel_stream* stream, char* buffer, size_t count)
 {
     qel_stream_socket_data* data = data_of(stream);
     if (!data || data->socket < 0) return -1;
-    if (data->is_blocked && !wait_for(data, POLLIN)) return 0;
     ssize_t got;
     do {
+        if (data->is_blocked && !wait_for(data, POLLIN)) return data->timeout_event ? 0 : -1;
         got = recv(data->socket, buffer, count, message_flags(data));
-    } while (got < 0 && errno == EINTR);
+    } while (got < 0 && (errno == EINTR || (errno == EAGAIN && data->is_blocked)));
     if (got < 0 && errno == EAGAIN) return 0;
     if (got < 0 || (got == 0 && !is_datagram(stream))) stream->eof = 1;
     if (got < 0) report_break(stream, count);
@@ -300,7 +304,7 @@ ssize_t qel_stream_socket_write(qel_stream* stream, const char* buffer, size_t c
         streams::add_progress(stream, size_t(sent));
         return sent;
     }
-    streams::report_failure(stream, "Send", count);
+    if (errno != EINTR) streams::report_failure(stream, "Send", count);
     return sent;
 }
 
@@ -416,6 +420,7 @@ qel_stream* qel_stream_generic_socket_factory(
 
 qel_stream* _qel_stream_sock_open_from_socket(int socket, const char* persistent_id)
 {
+    on_bailout close_it([=] { close(socket); });
     qel_stream_socket_data* data = new_data(persistent_id);
     data->socket = socket;
     qel_stream* stream = _qel_stream_alloc(&qel_stream_generic_socket_ops, data, persistent_id, "r+");

@@ -192,11 +192,18 @@ int change_confinement(const ruk_pool_conf* conf)
 
 } // namespace
 
-int ruk_unix_init_main()
+int ruk_unix_set_limits()
 {
     const ruk_global_conf_record& conf = ruk_global_conf;
     if (!set_limit(RLIMIT_NOFILE, conf.rlimit_files)) return failed(as_system_error, files_failed, conf.rlimit_files);
     if (!set_limit(RLIMIT_CORE, conf.rlimit_core)) return failed(as_system_error, core_failed, conf.rlimit_core);
+    return 0;
+}
+
+int ruk_unix_init_main()
+{
+    const ruk_global_conf_record& conf = ruk_global_conf;
+    if (ruk_unix_set_limits()) return -1;
     if (conf.daemonize && ruk_sockets_are_inherited())
         ruk_msg_set_launched(); // a daemon that reloads is one already
     else if (conf.daemonize && become_daemon())

@@ -147,6 +147,7 @@ void ruk_qel_trace(ruk_child* child);
 int ruk_env_prepare();
 int ruk_env_apply(ruk_pool* pool);
 void ruk_set_title(const char* text);
+int ruk_unix_set_limits(); // the master's
 int ruk_unix_init_main();
 int ruk_unix_conf_wp(ruk_pool* pool);
 int ruk_unix_init_child(ruk_pool* pool);

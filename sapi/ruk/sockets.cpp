@@ -186,22 +186,23 @@ void update_inherited(ruk_pool* pool, const listening_socket& entry)
     listen(entry.descriptor, pool->config->listen_backlog);
 }
 
+/// What a pool's address is looked up for: to listen there, to find an inherited socket that it still needs, or to see whether a start would succeed.
+enum purpose { TO_LISTEN, TO_CLAIM, TO_TEST };
+
 /// The socket of this address: one that is there already, or a new one. -1 after logging.
-int get_socket(ruk_pool* pool, const char* key, const sockaddr* address, socklen_t size)
+int get_socket(ruk_pool* pool, const char* key, const sockaddr* address, socklen_t size, purpose purpose)
 {
     for (int i = 0; i < sockets.count; i++) {
         listening_socket& entry = sockets.entries[i];
         if (strcmp(entry.key, key)) continue;
-        if (!entry.users++) update_inherited(pool, entry);
+        if (!entry.users++ && purpose == TO_LISTEN) update_inherited(pool, entry);
         return entry.descriptor;
     }
+    if (purpose == TO_CLAIM) return -1;
     int descriptor = ruk_sockets_new_listening_socket(pool, address, size);
     if (descriptor >= 0) keep({ 1, descriptor, pool->listen_domain, strdup(key) });
     return descriptor;
 }
-
-/// How far to go: a test of the configuration changes nothing outside of its process.
-enum purpose { TO_LISTEN, TO_TEST };
 
 int cannot_bind(const ruk_pool* pool)
 {
@@ -211,7 +212,7 @@ int cannot_bind(const ruk_pool* pool)
 
 int unix_socket(ruk_pool* pool, purpose purpose)
 {
-    if (ruk_unix_resolve_socket_premissions(pool) < 0) return -1;
+    if (purpose != TO_CLAIM && ruk_unix_resolve_socket_premissions(pool) < 0) return -1;
     const char* path = pool->config->listen_address;
     sockaddr_un address = { AF_UNIX, {} };
     if (strlen(path) >= sizeof address.sun_path) {
@@ -219,7 +220,7 @@ int unix_socket(ruk_pool* pool, purpose purpose)
         return cannot_bind(pool);
     }
     strcpy(address.sun_path, path);
-    if (purpose == TO_LISTEN) return get_socket(pool, path, reinterpret_cast<sockaddr*>(&address), sizeof address);
+    if (purpose != TO_TEST) return get_socket(pool, path, reinterpret_cast<sockaddr*>(&address), sizeof address, purpose);
     *(strrchr(address.sun_path, '/') + 1) = 0;
     return access(address.sun_path, F_OK) ? cannot_bind(pool) : 0;
 }
@@ -257,7 +258,7 @@ int ruk_socket_af_inet_socket_by_addr(ruk_pool* pool, const char* host, const ch
             continue;
         }
         snprintf(key, sizeof key, "%s:%d", text, ntohs(is_inet6 ? inet6->sin6_port : inet->sin_port));
-        descriptor = purpose == TO_LISTEN ? get_socket(pool, key, result->ai_addr, result->ai_addrlen) : test_address(pool, *result);
+        descriptor = purpose == TO_TEST ? test_address(pool, *result) : get_socket(pool, key, result->ai_addr, result->ai_addrlen, purpose);
         if (descriptor >= 0 && purpose == TO_LISTEN) ruk_error_log(RUK_DEBUG, "Found address for %s, socket opened on %s", host, text);
     }
     freeaddrinfo(results);
@@ -305,6 +306,16 @@ int get_pool_socket(ruk_pool* pool, purpose purpose)
     return pool->listen_domain == RUK_UNIX ? unix_socket(pool, purpose) : ruk_socket_af_inet_listening_socket(pool, purpose);
 }
 
+/// Before any new one is opened: whoever narrows "9000" down to "127.0.0.1:9000" needs the old socket's port.
+void drop_unclaimed()
+{
+    if (!sockets.count) return;
+    const int level = ruk_msg_set_level(RUK_ALERT); // what is wrong will be said when the pools open their sockets
+    for (ruk_pool* pool = ruk_pools; pool; pool = pool->next) get_pool_socket(pool, TO_CLAIM);
+    ruk_msg_set_level(level);
+    drop_unused();
+}
+
 void ruk_sockets_cleanup(int kind, void*)
 {
     if (kind == RUK_END_REEXEC) export_all();
@@ -330,6 +341,7 @@ int ruk_sockets_init_main()
     // First of all, since what is open has to be closed when a later one fails.
     if (ruk_cleanup_register(RUK_END_ALL, ruk_sockets_cleanup, nullptr)) return -1;
     read_inherited();
+    drop_unclaimed();
     for (ruk_pool* pool = ruk_pools; pool; pool = pool->next) {
         pool->listening_socket = get_pool_socket(pool, TO_LISTEN);
         if (pool->listening_socket < 0) return -1;

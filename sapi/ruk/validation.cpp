@@ -312,14 +312,15 @@ bool ruk_conf_post_process(int force_daemon)
     return true;
 }
 
-/// Everything else that can end a start, and with it a server that reloads: names that nobody has, places that do not exist.
+/// Everything else that can end a start, and with it a server that reloads: names that nobody has, places that do not exist, more than the system
+/// gives.
 bool would_start()
 {
     const char* pid_file = ruk_global_conf.pid_file;
     if (pid_file && !has_folder(pid_file)) return refuse(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to create the PID file (%s).", pid_file);
     for (ruk_pool* pool = ruk_pools; pool; pool = pool->next)
         if (ruk_unix_conf_wp(pool) < 0 || ruk_sockets_test(pool) < 0) return false;
-    return true;
+    return !ruk_unix_set_limits() && !ruk_scoreboard_init_main();
 }
 
 // --- The dump of a configuration test

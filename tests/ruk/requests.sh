@@ -134,6 +134,14 @@ with Manager('pm = static\npm.max_children = 1\nlisten.allowed_clients = 10.9.8.
     kept.send(request[3:])
     print('a request that comes slowly while others wait:', len(kept.answer()[0]) > 20000)
     waiting.socket.close()
+    kept.socket.close()
+
+    write('ruk.conf', open('ruk.conf').read().replace('listen = 127.0.0.1:', 'listen = '))
+    starts = open('error.log').read().count('ready to handle')
+    manager.process.send_signal(signal.SIGUSR2)
+    while manager.process.poll() is None and open('error.log').read().count('ready to handle') == starts:
+        time.sleep(0.05)
+    print('reloaded to another address with the same port:', len(manager.request('middle.qel')[0]) > 20000)
 
 write('qel.ini', f'[PATH={here}/site]\nserialize_precision = 5\n[HOST=example]\nuser_agent = of the host')
 options = ['-c', 'qel.ini', '-d', 'fastcgi.error_header=HTTP/1.1 550 Broken', '-d', 'display_errors=0']

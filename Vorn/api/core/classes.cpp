@@ -13,6 +13,7 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/property_names.h"
+#include "Vorn/base/walk_mark.h"
 #include "Vorn/objects/closures.h"
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/properties.h"
@@ -78,7 +79,6 @@ bool add_class_variables(vorn_array* result, vorn_class_entry* ce, bool statics)
 }
 
 bool has_only_dynamic_properties(const vorn_object* object) { return !object->ce->default_properties_count; }
-bool is_being_walked(const vorn_array* table) { return table->header.type_info & VORN_PROTECTED; }
 
 bool is_closure_invoke(const vorn_class_entry* ce, const vorn_string* method)
 {
@@ -99,9 +99,10 @@ bool object_answers_to(vorn_object* object, vorn_string* method)
 
 vorn_class_entry* find_class(vorn_string* name, bool autoload) { return vorn_lookup_class_ex(name, nullptr, autoload ? 0 : VORN_LOOKUP_NO_AUTOLOAD); }
 
+/// Loaders ask this of the class that they have just loaded: nothing more is loaded for one that is nearly linked.
 bool class_like_exists(vorn_string* name, bool autoload, uint32_t wanted, uint32_t unwanted)
 {
-    const vorn_class_entry* ce = find_class(name, autoload);
+    const vorn_class_entry* ce = vorn_lookup_class_ex(name, nullptr, VORN_LOOKUP_ALLOW_NEARLY_LINKED | (autoload ? 0 : VORN_LOOKUP_NO_AUTOLOAD));
     return ce && (ce->ce_flags & wanted) == wanted && !(ce->ce_flags & unwanted);
 }
 
@@ -184,7 +185,7 @@ vorn_array* core::get_object_vars(vorn_object* object)
     vorn_array* properties = object->handlers->get_properties(object);
     if (!properties) return VORN_EMPTY_ARRAY;
     const bool is_standard = object->handlers == &std_object_handlers;
-    if (has_only_dynamic_properties(object) && properties == object->properties && !is_being_walked(properties))
+    if (has_only_dynamic_properties(object) && properties == object->properties && !is_being_walked(&properties->header))
         return vorn_proptable_to_symtable(properties, !is_standard);
 
     vorn_array* result = vorn_new_array(properties->element_count);
@@ -212,7 +213,7 @@ vorn_array* core::get_mangled_object_vars(vorn_object* object)
     vorn_array* properties = object->handlers->get_properties(object);
     if (!properties) return VORN_EMPTY_ARRAY;
     return vorn_proptable_to_symtable(
-        properties, !has_only_dynamic_properties(object) || object->handlers != &std_object_handlers || is_being_walked(properties));
+        properties, !has_only_dynamic_properties(object) || object->handlers != &std_object_handlers || is_being_walked(&properties->header));
 }
 
 vorn_array* core::get_class_methods(unchecked object_or_class)
@@ -253,11 +254,8 @@ bool core::property_exists(qval* object_or_class, vorn_string* property)
     return object->handlers->has_property(object, property, VORN_PROPERTY_EXISTS, nullptr);
 }
 
-bool core::class_exists(vorn_string* name, bool autoload) { return class_like_exists(name, autoload, VORN_CLASS_LINKED, interface_or_trait); }
-bool core::interface_exists(vorn_string* name, bool autoload)
-{
-    return class_like_exists(name, autoload, VORN_CLASS_LINKED | VORN_CLASS_INTERFACE, 0);
-}
+bool core::class_exists(vorn_string* name, bool autoload) { return class_like_exists(name, autoload, 0, interface_or_trait); }
+bool core::interface_exists(vorn_string* name, bool autoload) { return class_like_exists(name, autoload, VORN_CLASS_INTERFACE, 0); }
 bool core::trait_exists(vorn_string* name, bool autoload) { return class_like_exists(name, autoload, VORN_CLASS_TRAIT, 0); }
 
 bool core::class_alias(vorn_string* name, vorn_string* alias, bool autoload)

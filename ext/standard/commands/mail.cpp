@@ -25,6 +25,7 @@
 #include "ext/standard/strings/strings.h"
 #include "main/errors.h"
 #include "main/globals.h"
+#include "main/processes.h"
 #include "main/streams/stream.h"
 
 namespace {
@@ -172,7 +173,7 @@ int send(const char* command, const char* to, const char* subject, const char* h
     fprintf(pipe, "To: %s\r\nSubject: %s\r\n", to, subject);
     if (*headers) fprintf(pipe, "%s\r\n", headers);
     fprintf(pipe, "\r\n%s\r\n", message);
-    return pclose(pipe);
+    return qel_pclose(pipe, true);
 }
 
 int deliver(const char* to, const char* subject, const char* message, const char* headers, const char* extra_parameters)

@@ -10,6 +10,7 @@
 #include "Vorn/api/ini.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/owned.h"
 #include "ext/standard/digests/digests.h"
 #include "ext/standard/files/files.h"
@@ -119,7 +120,7 @@ vorn_resource* connect_client(vorn_string* address, reference error_code, refere
     if (stream) return files::hand_out(stream);
 
     vorn_string* shown = qel_addslashes(address);
-    qel_error_docref(nullptr, E_WARNING, "Unable to connect to %s (%s)", shown->val, text_or_unknown(error.text));
+    if (!executor_globals.exception) qel_error_docref(nullptr, E_WARNING, "Unable to connect to %s (%s)", shown->val, text_or_unknown(error.text));
     vorn_string_release(shown);
     error.report();
     return nullptr;
@@ -136,7 +137,7 @@ vorn_resource* open_server(
     qel_stream* stream
         = peer{ .address = address->val, .length = address->len, .flags = STREAM_XPORT_SERVER | int(flags), .context = context }.open(error);
     if (stream) return files::hand_out(stream);
-    qel_error_docref(nullptr, E_WARNING, "Unable to connect to %s (%s)", address->val, text_or_unknown(error.text));
+    if (!executor_globals.exception) qel_error_docref(nullptr, E_WARNING, "Unable to connect to %s (%s)", address->val, text_or_unknown(error.text));
     error.report();
     return nullptr;
 }
@@ -156,7 +157,8 @@ vorn_resource* open_socket(vorn_string* host, int64_t port, reference error_code
     timeval limit = time_limit(timeout);
     qel_stream* stream = peer{ target->val, target->len, STREAM_XPORT_CONNECT, id.c_str(), &limit }.open(error);
     if (stream) return files::hand_out(stream);
-    qel_error_docref(nullptr, E_WARNING, "Unable to connect to %s:%ld (%s)", host->val, long(port), text_or_unknown(error.text));
+    if (!executor_globals.exception)
+        qel_error_docref(nullptr, E_WARNING, "Unable to connect to %s:%ld (%s)", host->val, long(port), text_or_unknown(error.text));
     error.report();
     return nullptr;
 }
@@ -171,7 +173,7 @@ vorn_resource* accept_client(vorn_resource* handle, std::optional<double> timeou
     const int status = qel_stream_xport_accept(server, &client, peer_name ? &name : nullptr, nullptr, nullptr, &limit, &error);
     if (status != 0 || !client) {
         vorn_string_release_if_any(name);
-        qel_error_docref(nullptr, E_WARNING, "Accept failed: %s", text_or_unknown(error));
+        if (!executor_globals.exception) qel_error_docref(nullptr, E_WARNING, "Accept failed: %s", text_or_unknown(error));
         vorn_string_release_if_any(error);
         return nullptr;
     }
@@ -201,7 +203,11 @@ vorn_array* socket_pair(int64_t domain, int64_t type, int64_t protocol)
         qel_error_docref(nullptr, E_WARNING, "Failed to create sockets: [%d]: %s", error, strerror(error));
         return nullptr;
     }
-    qel_stream* first = _qel_stream_sock_open_from_socket(sockets[0], nullptr);
+    qel_stream* first;
+    {
+        on_bailout close_other([=] { close(sockets[1]); });
+        first = _qel_stream_sock_open_from_socket(sockets[0], nullptr);
+    }
     qel_stream* second = first ? _qel_stream_sock_open_from_socket(sockets[1], nullptr) : nullptr;
     if (!second) {
         if (first)
