@@ -24,11 +24,8 @@ namespace {
 /// Through all links, also where the path does not exist yet, and not from the cache: this decides about rights.
 bool resolve_for_check(const char* path, char* resolved)
 {
-    const int64_t cache_limit = virtual_cwd_globals.cache_limit;
-    virtual_cwd_globals.cache_limit = 0;
-    const bool done = expand_filepath_with_mode(path, resolved, nullptr, 0, PATH_MODE_LENIENT);
-    virtual_cwd_globals.cache_limit = cache_limit;
-    if (!done) return false;
+    temporarily without_cache(virtual_cwd_globals.cache_limit, 0);
+    if (!expand_filepath_with_mode(path, resolved, nullptr, 0, PATH_MODE_LENIENT)) return false;
     for (size_t length = strlen(resolved); length > 1 && resolved[length - 1] == '/';) resolved[--length] = 0;
     return true;
 }

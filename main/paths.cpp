@@ -14,6 +14,7 @@
 #include "Vorn/api/engine.h"
 #include "Vorn/api/ini.h"
 #include "Vorn/api/print.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/smart_str.h"
 #include "Vorn/language/source.h"
 #include "main/directives.h"

@@ -2,7 +2,7 @@
 #include <stdlib.h>
 #include <unistd.h>
 
-#include "Vorn/base/string.h"
+#include "Vorn/base/owned.h"
 #include "main/basedir.h"
 #include "main/errors.h"
 #include "main/format.h"
@@ -17,8 +17,10 @@ int create_in(const char* directory, const char* prefix, vorn_string** opened_pa
     char folder[VORN_MAX_PATH], path[VORN_MAX_PATH];
     if (!*directory || !expand_filepath_with_mode(directory, folder, nullptr, 0, PATH_MODE_STRICT)) return -1;
     const int length = ap_qel_snprintf(path, sizeof path, "%s%s%sXXXXXX", folder, slash_after(folder), prefix);
-    const int descriptor = size_t(length) >= sizeof path ? -1 : within_basedir ? basedir::mkstemp(path) : mkstemp(path);
-    if (descriptor >= 0 && opened_path) *opened_path = vorn_string_from_text(path);
+    if (size_t(length) >= sizeof path) return -1;
+    string_ref name(vorn_string_from_text(path));
+    const int descriptor = within_basedir ? basedir::mkstemp(name->val) : mkstemp(name->val);
+    if (descriptor >= 0 && opened_path) *opened_path = name.give_away();
     return descriptor;
 }
 

@@ -6,6 +6,7 @@
 
 #include <utility>
 
+#include "Vorn/base/errors.h"
 #include "main/basedir.h"
 #include "main/globals.h"
 #include "main/paths.h"
@@ -85,6 +86,7 @@ qel_stream* open_pattern(qel_stream_wrapper*, const char* url, const char* mode,
         _efree(data);
         return nullptr;
     }
+    on_bailout forget([=] { globfree(&data->matches); });
     data->count = anywhere ? data->matches.gl_pathc : put_allowed_first(data->matches, pattern);
     const char* slash = strrchr(pattern, '/');
     const char* name = slash ? slash + 1 : pattern;

@@ -57,10 +57,11 @@ int move_by_copy(const char* from, const char* to)
         warn();
         return 0;
     }
-    const mode_t mask = umask(077);
-    const bool copied = qel_copy_file(from, to) == 0;
-    umask(mask);
-    if (!copied) return 0;
+    {
+        const mode_t mask = umask(077);
+        at_scope_end restore_mask([=] { umask(mask); });
+        if (qel_copy_file(from, to) != 0) return 0;
+    }
     if (basedir::chown(to, status.st_uid, status.st_gid) != 0) {
         const bool forbidden = errno == EPERM;
         warn();
@@ -228,7 +229,9 @@ qel_stream* open_directory(
         return qel_glob_stream_wrapper.wops->dir_opener(&qel_glob_stream_wrapper, path, mode, options, opened_path, context);
     if (qel_check_open_basedir(path) != 0) return nullptr;
     DIR* directory = basedir::opendir(path);
-    return directory ? _qel_stream_alloc(&directory_ops, directory, nullptr, mode) : nullptr;
+    if (!directory) return nullptr;
+    on_bailout close_it([=] { closedir(directory); });
+    return _qel_stream_alloc(&directory_ops, directory, nullptr, mode);
 }
 
 constexpr qel_stream_wrapper_ops plain_files_ops = {

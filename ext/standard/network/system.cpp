@@ -13,6 +13,7 @@
 #include "Vorn/api/builders.h"
 #include "Vorn/api/constants.h"
 #include "Vorn/api/function.h"
+#include "Vorn/base/errors.h"
 #include "ext/standard/network/network.h"
 #include "main/basedir.h"
 #include "main/errors.h"
@@ -144,18 +145,15 @@ void add_interface(vorn_array* interfaces, const ifaddrs& source)
 
 vorn_array* network_interfaces()
 {
-    static ifaddrs* list; // one that a fatal error has left behind goes with the next call
-    if (list) freeifaddrs(list);
-    list = nullptr;
+    ifaddrs* list;
     if (getifaddrs(&list) != 0) {
         const int error = errno;
         vorn_error(E_WARNING, "getifaddrs() failed %d: %s", error, strerror(error));
         return nullptr;
     }
+    at_scope_end done([=] { freeifaddrs(list); });
     vorn_array* interfaces = vorn_new_array(0);
     for (const ifaddrs* source = list; source; source = source->ifa_next) add_interface(interfaces, *source);
-    freeifaddrs(list);
-    list = nullptr;
     return interfaces;
 }
 
