@@ -533,9 +533,13 @@ void join_constant(znode* pending, znode* part)
     qval_release_plain(&part->u.constant);
 }
 
-/// A text made of parts. Each is used at the moment when it is added.
+/// A text made of parts. Each is read at the moment when it is added; the first of two can wait for the other one, unless it is `read_at_once`.
 class text_of_parts {
 public:
+    explicit text_of_parts(bool read_at_once)
+        : read_at_once(read_at_once)
+    {
+    }
     void add(znode* part)
     {
         if (is_constant(part)) return join_constant(&pending, part);
@@ -551,13 +555,14 @@ public:
             return;
         }
         add_pending();
-        if (count > 2)
+        if (count > 2 || (read_at_once && emit::next_number() > first + count))
             finish_rope(result, first, count);
         else
             replace_short_rope(result, first, count);
     }
 
 private:
+    bool read_at_once;
     znode rope, pending = { VORN_OPERAND_UNUSED, 0, {} }; // constant parts wait for the next ones
     uint32_t first = 0, count = 0;
 
@@ -575,7 +580,7 @@ private:
 
 void compile_encaps_list(znode* result, vorn_ast* ast)
 {
-    text_of_parts text;
+    text_of_parts text(false);
     for (vorn_ast* child : vorn_ast_list_children(ast)) {
         znode part;
         vorn_compile_expr(&part, child);
@@ -749,7 +754,7 @@ bool compiling::extended_text(znode* result, vorn_ast* ast, vorn_ast* target)
 {
     const operator_chain chain(ast, [](const vorn_ast* node) { return node->kind == VORN_AST_BINARY_OP && node->attr == VORN_CONCAT; });
     if (chain.length < 2 || !may_be_same_place(chain.first_operand, target)) return false;
-    text_of_parts text;
+    text_of_parts text(true);
     znode first, part;
     vorn_compile_expr(&first, chain.first_operand);
     for (uint32_t i = chain.length; i-- > 0;) {
