@@ -25,6 +25,7 @@ typedef struct vorn_user_iterator {
     vorn_object_iterator it;
     vorn_class_entry* ce;
     qval value; /* what current() gave; undefined until fetched */
+    struct vorn_iterator_calls* calls; /* the methods that are called for each element, as soon as one has been */
 } vorn_user_iterator;
 
 VORN_API void vorn_user_it_dtor(vorn_object_iterator* iterator);
