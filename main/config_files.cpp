@@ -5,10 +5,12 @@
    read with the C library. */
 #include <ctype.h>
 #include <dirent.h>
+#include <errno.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <strings.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <initializer_list>
 
@@ -29,6 +31,7 @@
 #include "main/services.h"
 
 char *qel_ini_opened_path, *qel_ini_scanned_path, *qel_ini_scanned_files;
+bool qel_config_has_errors;
 
 namespace {
 
@@ -40,7 +43,6 @@ bool has_path_sections, has_host_sections;
 struct destination {
     vorn_array* table;
     vorn_array* section = nullptr; // of a PATH or HOST section
-    int lines_taken = 0;
 };
 
 bool is(const vorn_string* text, const char* word) { return strcasecmp(text->val, word) == 0 && text->len == strlen(word); }
@@ -108,7 +110,6 @@ void store_element(vorn_array* table, const vorn_string* name, qval* value, qval
 void take_entry(qval* key, qval* value, qval* offset, int type, void* argument)
 {
     auto& target = *static_cast<destination*>(argument);
-    target.lines_taken = vorn_ini_current_line() - 1;
     if (type == VORN_INI_PARSER_SECTION) {
         open_section(target, key->str);
         return;
@@ -136,6 +137,14 @@ bool parse(FILE* file, const char* path, vorn_array* table)
     vorn_file_handle handle;
     vorn_stream_init_fp(&handle, file, path);
     return vorn_parse_ini_file(&handle, true, VORN_INI_SCANNER_NORMAL, take_entry, &target) == 0;
+}
+
+/// What goes into the configuration itself.
+bool parse_configuration(FILE* file, const char* path)
+{
+    const bool parsed = parse(file, path, &configuration);
+    if (!parsed) qel_config_has_errors = true;
+    return parsed;
 }
 
 bool is_file(const char* path)
@@ -189,13 +198,28 @@ FILE* search(const char* folders, const char* filename, char* opened_path)
     return nullptr;
 }
 
+/// Nothing has to be there when it is only searched for, but somebody has named this.
+void complain_about(const char* named)
+{
+    const int error = errno;
+    for (path_list list(named); list.next();) {
+        char folder[VORN_MAX_PATH];
+        if (join_path(folder, list.entry, "") && access(folder, X_OK) == 0) return;
+    }
+    fprintf(stderr, "QEL:  Unable to read the configuration file %s: %s\n", named, strerror(error));
+    qel_config_has_errors = true;
+}
+
 FILE* open_main_file(char* opened_path)
 {
     const char* variable = getenv("QELRC");
     if (sapi_module.ini_ignore && !sapi_module.ini_path_override) return nullptr;
     const char* direct = sapi_module.ini_path_override ? sapi_module.ini_path_override : variable;
-    if (direct && *direct && exists_and_is_no_folder(direct))
-        if (FILE* file = open_for_reading(direct, opened_path)) return file;
+    if (direct && *direct) {
+        if (exists_and_is_no_folder(direct))
+            if (FILE* file = open_for_reading(direct, opened_path)) return file;
+        complain_about(direct);
+    }
     vorn_string* folders = search_path(variable);
     char filename[256];
     ap_qel_snprintf(filename, sizeof filename, "qel-%s.ini", sapi_module.name);
@@ -210,7 +234,7 @@ void read_main_file()
     char path[VORN_MAX_PATH];
     FILE* file = open_main_file(path);
     if (!file) return;
-    parse(file, path, &configuration);
+    parse_configuration(file, path);
     qval cell;
     qval_set_new_string(&cell, vorn_string_init(path, strlen(path), true));
     vorn_hash_str_update(&configuration, VORN_LITERAL("cfg_file_path"), &cell);
@@ -235,7 +259,7 @@ void read_folder(const char* folder, smart_str* parsed)
         const bool fits = join_path(path, folder, entries[i]->d_name);
         free(entries[i]);
         FILE* file = fits && is_file(path) ? fopen(path, "r") : nullptr;
-        if (!file || !parse(file, path, &configuration)) continue;
+        if (!file || !parse_configuration(file, path)) continue;
         if (smart_str_length(parsed)) smart_str_appends(parsed, ",\n");
         smart_str_appends(parsed, path);
     }
@@ -262,17 +286,11 @@ void read_scan_folders()
     smart_str_free(&parsed);
 }
 
-/// The front end's own settings, a line each. One that the syntax refuses does not take the others with it.
+/// The front end's own settings, a line each.
 void read_settings(const char* text)
 {
     destination target = { &configuration };
-    while (*text && vorn_parse_ini_string(text, true, VORN_INI_SCANNER_NORMAL, take_entry, &target) != 0) {
-        for (int line = 0; *text && line <= target.lines_taken; line++) {
-            text += strcspn(text, "\n");
-            text += *text == '\n';
-        }
-        target.lines_taken = 0;
-    }
+    if (vorn_parse_ini_string(text, true, VORN_INI_SCANNER_NORMAL, take_entry, &target) != 0) qel_config_has_errors = true;
 }
 
 // --- Engine extensions

@@ -8,6 +8,7 @@ VORN_API const char* qel_config_file_path;
 VORN_API char* qel_ini_opened_path;
 VORN_API char* qel_ini_scanned_path;
 VORN_API char* qel_ini_scanned_files;
+VORN_API bool qel_config_has_errors; /* which have been reported; what could be read holds */
 VORN_API int qel_init_config(void);
 VORN_API void qel_shutdown_config(void);
 VORN_API void qel_ini_register_extensions(void);

@@ -9,6 +9,8 @@
 #include <string_view>
 #include <unistd.h>
 
+#include <algorithm>
+
 #include "Vorn/api/constants.h"
 #include "Vorn/api/ini.h"
 #include "Vorn/api/print.h"
@@ -23,7 +25,7 @@ int (*qel_rfc1867_callback)(unsigned event, void* event_data, void** extra);
 
 namespace {
 
-/// The body behind a buffer that is always longer than the delimiter.
+/// The body behind a buffer of at least twice the delimiter's length: what stays in it, because it may begin the delimiter, is the smaller part.
 struct body_reader {
     char* buffer;
     size_t size;
@@ -39,7 +41,7 @@ struct body_reader {
         memcpy(delimiter, "\n--", 3);
         memcpy(delimiter + 3, boundary.data(), boundary.size());
         delimiter[delimiter_length] = 0;
-        size = boundary.size() + 6 > 5120 ? boundary.size() + 6 : 5120;
+        size = std::max<size_t>(5120, 2 * delimiter_length);
         at = buffer = static_cast<char*>(_emalloc(size + 1));
         available = 0;
     }
@@ -110,10 +112,12 @@ struct part_headers {
 int open_file = -1;
 pid_t received_by; // a child of this process ends its own copy of the request, and must leave the files alone
 
-void close_open_file()
+/// False when the disk takes back what it has accepted.
+bool close_open_file()
 {
-    if (open_file >= 0) close(open_file);
+    const bool closed = open_file < 0 || close(open_file) == 0;
     open_file = -1;
+    return closed;
 }
 
 struct upload {
@@ -364,7 +368,7 @@ void read_file(upload& upload, const char* field, char* filename, const smart_st
     if (path) vorn_hash_add_empty_element(sapi_globals.rfc1867_uploaded_files, path); // a fatal error must not leave it behind
     int64_t size;
     error = copy_to_file(upload, error, &size);
-    close_open_file();
+    if (!close_open_file() && !error) error = UPLOAD_ERR_CANT_WRITE;
     if (refused(upload, RFC1867_FILE_END, rfc1867_file_end_event{ bytes_read(), path ? path->val : nullptr, error })) error = UPLOAD_ERR_EXTENSION;
     if (error && path) {
         unlink(path->val);

@@ -1,6 +1,7 @@
 /* Sockets below the stream layer: looking up hosts, connecting and binding within a time limit, and addresses as text.
 
-   Nothing here warns while it holds a descriptor or an address list of the C library: script code could end the request in between. */
+   Script code can end the request: nothing here warns while it holds a descriptor or an address list of the C library, and a descriptor that waits
+   is guarded. */
 #include "main/network.h"
 
 #include <arpa/inet.h>
@@ -8,15 +9,20 @@
 #include <fcntl.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <signal.h>
 #include <string.h>
 #include <sys/un.h>
 #include <time.h>
 #include <unistd.h>
 
+#include "Vorn/api/engine.h"
 #include "Vorn/api/print.h"
+#include "Vorn/base/errors.h"
+#include "Vorn/base/executor_globals.h"
 #include "Vorn/base/string.h"
 #include "main/errors.h"
 #include "main/format.h"
+#include "main/processes.h"
 #include "main/streams/globals.h"
 
 namespace {
@@ -115,11 +121,16 @@ int first_socket(const char* host, uint16_t port, int socktype, long options, vo
     sockaddr** addresses;
     if (!qel_network_getaddresses(host, socktype, &addresses, error_text)) return -1;
     int socket = -1, error = 0;
-    for (sockaddr** address = addresses; *address && socket < 0; address++) {
+    for (sockaddr** address = addresses; *address && socket < 0 && error != EINTR; address++) {
         set_port(*address, port);
         socket = socket_for(*address, socktype, options);
-        error = socket < 0 ? errno : attempt(socket, *address);
-        if (socket < 0 || !error || error == EINPROGRESS) continue;
+        error = errno;
+        if (socket < 0) continue;
+        if (!guarded([&] { error = attempt(socket, *address); })) { // a signal's handler can end the request
+            close(socket);
+            vorn_bailout();
+        }
+        if (!error || error == EINPROGRESS) continue;
         close(socket);
         socket = -1;
     }
@@ -157,16 +168,38 @@ int64_t network::time_limit::left() const
     return time > 0 ? time : 0;
 }
 
+namespace {
+
+/// ppoll() that no signal escapes whose handler a script waits for: those that come before the wait has begun are held back until then.
+int poll_hearing_signals(pollfd* entry, const timespec* time)
+{
+    if (!vorn_signals_end_waits) return ppoll(entry, 1, time, nullptr);
+    sigset_t all, before;
+    sigfillset(&all);
+    sigprocmask(SIG_SETMASK, &all, &before);
+    errno = EINTR;
+    const int ready = executor_globals.vm_interrupt ? -1 : ppoll(entry, 1, time, &before);
+    const int error = errno;
+    sigprocmask(SIG_SETMASK, &before, nullptr);
+    errno = error;
+    return ready;
+}
+
+} // namespace
+
 int network::time_limit::wait(int descriptor, short events) const
 {
     pollfd entry = { descriptor, events, 0 };
     for (;;) {
         const int64_t time_left = left();
         const timespec time = { time_left / second, time_left % second };
-        const int ready = ppoll(&entry, 1, end < 0 ? nullptr : &time, nullptr);
+        const int ready = poll_hearing_signals(&entry, end < 0 ? nullptr : &time);
         if (ready > 0) return entry.revents;
         if (ready == 0) return 0;
         if (errno != EINTR) return -1;
+        if (processes::may_wait_on()) continue;
+        errno = EINTR;
+        return -1;
     }
 }
 

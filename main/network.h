@@ -63,7 +63,8 @@ namespace network {
 class time_limit {
 public:
     explicit time_limit(const timeval* timeout);
-    /// The events of poll() that have come; 0 when the time is over, -1 with errno. Signals do not end the wait.
+    /// The events of poll() that have come; 0 when the time is over, -1 with errno. Signals do not end the wait, but a script's handlers run
+    /// meanwhile: it fails with EINTR when they leave an exception behind.
     int wait(int descriptor, short events) const;
     /// In nanoseconds; 0 when the time is over, INT64_MAX without a limit.
     int64_t left() const;

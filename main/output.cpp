@@ -233,13 +233,19 @@ void qel_output_begin_sending()
 void send(qel_output_buffer& bytes)
 {
     if (!bytes.used) return;
-    if (sapi_globals.callback_func.type != QVAL_TYPE_UNDEF && !bytes.owned) // the callback may drop the variable that holds them
-        bytes = { _estrndup(bytes.data, bytes.used), bytes.used, bytes.used, 1 };
-    qel_output_begin_sending();
-    if (output_globals.flags & QEL_OUTPUT_DISABLED) return;
-    sapi_module.write_unbuffered(bytes.data, bytes.used);
-    if (output_globals.flags & QEL_OUTPUT_IMPLICIT_FLUSH) sapi_flush();
-    output_globals.flags |= QEL_OUTPUT_SENT;
+    bool goes_on = true;
+    if (sapi_globals.callback_func.type != QVAL_TYPE_UNDEF) {
+        // The header callback may drop the variable that holds them, and end the script.
+        if (!bytes.owned) bytes = { _estrndup(bytes.data, bytes.used), bytes.used, bytes.used, 1 };
+        goes_on = guarded(qel_output_begin_sending);
+    } else
+        qel_output_begin_sending();
+    if (!(output_globals.flags & QEL_OUTPUT_DISABLED)) {
+        sapi_module.write_unbuffered(bytes.data, bytes.used);
+        if (output_globals.flags & QEL_OUTPUT_IMPLICIT_FLUSH) sapi_flush();
+        output_globals.flags |= QEL_OUTPUT_SENT;
+    }
+    if (!goes_on) vorn_bailout();
 }
 
 /// A disabled handler holds bytes only when a fatal error ended its function: they go first.
@@ -250,6 +256,14 @@ void pass_disabled(qel_output_handler* handler, qel_output_context& context)
     drop(context.in);
     context.in = { handler->buffer.data, handler->buffer.size, handler->buffer.used, 1 };
     handler->buffer = {};
+}
+
+/// The handler's whole buffer, worked on, becomes the context's input.
+void empty(qel_output_handler* handler, qel_output_context& context)
+{
+    if (handler->flags & QEL_OUTPUT_HANDLER_DISABLED) return pass_disabled(handler, context);
+    run_handler(handler, context);
+    swap(context);
 }
 
 /// Takes the context's input from the handler at `level` down to the front end, and releases it.
@@ -284,14 +298,12 @@ bool qel_output_pop(int how)
         qel_error_docref(reference, E_NOTICE, "Failed to %s buffer of %s (%d)", word, handler->name->val, handler->level);
         return false;
     }
-    qel_output_context context = make_context(QEL_OUTPUT_HANDLER_FINAL);
-    if (handler->flags & QEL_OUTPUT_HANDLER_DISABLED)
-        pass_disabled(handler, context);
-    else {
-        if (discard) context.op |= QEL_OUTPUT_HANDLER_CLEAN;
-        run_handler(handler, context);
-        swap(context);
+    if (output_globals.running) { // it may be this one
+        qel_output_reentry_error();
+        return false;
     }
+    qel_output_context context = make_context(QEL_OUTPUT_HANDLER_FINAL | (discard ? QEL_OUTPUT_HANDLER_CLEAN : 0));
+    empty(handler, context);
     vorn_stack_del_top(&output_globals.handlers);
     set_active_to_top();
     if (!discard && context.in.used) {
@@ -527,9 +539,8 @@ int qel_output_flush()
     qel_output_handler* handler = output_globals.active;
     if (!handler || !(handler->flags & QEL_OUTPUT_HANDLER_FLUSHABLE)) return -1;
     qel_output_context context = make_context(QEL_OUTPUT_HANDLER_FLUSH);
-    run_handler(handler, context);
-    if (context.out.used) {
-        swap(context);
+    empty(handler, context);
+    if (context.in.used) {
         context.op = QEL_OUTPUT_HANDLER_WRITE;
         deliver(context, output_globals.handlers.top - 2);
     }
@@ -548,6 +559,7 @@ int qel_output_clean()
 {
     qel_output_handler* handler = output_globals.active;
     if (!handler || !(handler->flags & QEL_OUTPUT_HANDLER_CLEANABLE)) return -1;
+    if (handler->flags & QEL_OUTPUT_HANDLER_DISABLED) return 0;
     qel_output_context context = make_context(QEL_OUTPUT_HANDLER_CLEAN);
     run_handler(handler, context);
     release(context);
@@ -560,6 +572,7 @@ void qel_output_clean_all()
     for (int level = output_globals.handlers.top - 1; level >= 0; level--) {
         qel_output_context context = make_context(QEL_OUTPUT_HANDLER_CLEAN);
         qel_output_handler* handler = handler_at(level);
+        if (handler->flags & QEL_OUTPUT_HANDLER_DISABLED) continue;
         handler->buffer.used = 0;
         run_handler(handler, context);
         release(context);

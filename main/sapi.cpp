@@ -60,7 +60,7 @@ void begin_request()
         &sapi_globals.headers.headers, sizeof(sapi_header), [](void* header) { sapi_free_header(static_cast<sapi_header*>(header)); }, false);
     sapi_globals.headers.send_default_content_type = true;
     sapi_globals.headers.mime_type = sapi_globals.headers.http_status_line = nullptr;
-    sapi_globals.post_read = sapi_globals.headers_sent = false;
+    sapi_globals.post_read = sapi_globals.post_lost = sapi_globals.headers_sent = false;
     qval_set_undef(&sapi_globals.callback_func);
     request.request_body = nullptr;
     request.current_user = nullptr;
@@ -238,7 +238,6 @@ int store_header(int operation, sapi_header header, int64_t response_code)
 /// Runs once. It may set headers, and print: then the headers are sent before it returns.
 void call_header_callback()
 {
-    if (sapi_globals.callback_func.type == QVAL_TYPE_UNDEF) return;
     qval callback, result;
     qval_copy_value(&callback, &sapi_globals.callback_func);
     qval_set_undef(&sapi_globals.callback_func);
@@ -278,6 +277,22 @@ void send_one_by_one()
         sapi_free_header(&type);
     }
     sapi_module.send_header(nullptr, sapi_globals.server_context);
+}
+
+int send_headers()
+{
+    sapi_globals.headers_sent = true;
+    int result = -1;
+    switch (sapi_module.send_headers ? sapi_module.send_headers(&sapi_globals.headers) : SAPI_HEADER_DO_SEND) {
+    case SAPI_HEADER_SENT_SUCCESSFULLY: result = 0; break;
+    case SAPI_HEADER_DO_SEND:
+        send_one_by_one();
+        result = 0;
+        break;
+    case SAPI_HEADER_SEND_FAILED: sapi_globals.headers_sent = false; break;
+    }
+    release(sapi_globals.headers.http_status_line);
+    return result;
 }
 
 bool a_script_runs() { return sapi_globals.sapi_started && executor_globals.current_execute_data; }
@@ -415,20 +430,10 @@ int sapi_send_headers()
             _efree(type);
         sapi_globals.headers.send_default_content_type = false;
     }
-    call_header_callback();
-    if (sapi_globals.headers_sent) return 0;
-
-    sapi_globals.headers_sent = true;
-    int result = -1;
-    switch (sapi_module.send_headers ? sapi_module.send_headers(&sapi_globals.headers) : SAPI_HEADER_DO_SEND) {
-    case SAPI_HEADER_SENT_SUCCESSFULLY: result = 0; break;
-    case SAPI_HEADER_DO_SEND:
-        send_one_by_one();
-        result = 0;
-        break;
-    case SAPI_HEADER_SEND_FAILED: sapi_globals.headers_sent = false; break;
-    }
-    release(sapi_globals.headers.http_status_line);
+    // An exit or a fatal error in the callback ends the script once the response is on its way.
+    const bool goes_on = sapi_globals.callback_func.type == QVAL_TYPE_UNDEF || guarded(call_header_callback);
+    const int result = sapi_globals.headers_sent ? 0 : send_headers();
+    if (!goes_on) vorn_bailout();
     return result;
 }
 
@@ -525,6 +530,20 @@ size_t sapi_read_post_block(char* buffer, size_t count)
     return read;
 }
 
+void sapi_discard_post_data(const char* reason)
+{
+    sapi_globals.post_lost = true;
+    if (qel_stream* body = sapi_globals.request.request_body) (void)_qel_stream_truncate_set_size(body, 0); // nobody reads it any more
+    qel_error_docref(nullptr, E_WARNING, "%s; all data discarded", reason);
+}
+
+int sapi_store_post_block(const char* buffer, size_t count)
+{
+    if (!sapi_globals.post_lost && _qel_stream_write(sapi_globals.request.request_body, buffer, count) != ptrdiff_t(count))
+        sapi_discard_post_data("POST data can't be buffered");
+    return sapi_globals.post_lost ? -1 : 0;
+}
+
 void sapi_read_standard_form_data()
 {
     sapi_request_record& request = sapi_globals.request;
@@ -539,12 +558,7 @@ void sapi_read_standard_form_data()
     size_t read;
     do {
         read = sapi_read_post_block(block, post_block_size);
-        if (read > 0 && _qel_stream_write(request.request_body, block, read) != ptrdiff_t(read)) {
-            // What is there of it would pass for the whole body.
-            _qel_stream_truncate_set_size(request.request_body, 0);
-            qel_error_docref(nullptr, E_WARNING, "POST data can't be buffered; all data discarded");
-            break;
-        }
+        if (sapi_store_post_block(block, read) != 0) break;
         if (limit > 0 && sapi_globals.read_post_bytes > limit) {
             qel_error_docref(nullptr, E_WARNING, "Actual POST length does not match Content-Length, and exceeds %ld bytes", limit);
             break;

@@ -136,6 +136,7 @@ typedef struct sapi_globals_record {
     sapi_header_list headers;
     int64_t read_post_bytes;
     uint8_t post_read; /* to its end */
+    uint8_t post_lost; /* the body has not come, or could not be stored, as a whole */
     uint8_t headers_sent;
     struct stat script_stat;
     char* default_mimetype;
@@ -183,6 +184,10 @@ VORN_API int sapi_register_input_filter(sapi_input_filter filter, unsigned (*ini
 VORN_API void sapi_handle_post(qval* array);
 VORN_API size_t sapi_read_post_block(char* buffer, size_t count);
 VORN_API void sapi_read_standard_form_data(void);
+/* Forgets the body and warns: what is there of it would pass for the whole. */
+VORN_API void sapi_discard_post_data(const char* reason);
+/* Adds a block to the request's body. 0, or -1 when there is no body any more. */
+VORN_API int sapi_store_post_block(const char* buffer, size_t count);
 VORN_API void qel_default_post_reader(void);
 
 /* --- Services that the front end may or may not offer */

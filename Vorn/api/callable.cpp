@@ -375,8 +375,7 @@ void vorn_release_fcall_info_cache(vorn_fcall_info_cache* cache)
 {
     vorn_function* function = cache->function_handler;
     if (!function || !(function->common.fn_flags & VORN_FN_CALL_VIA_TRAMPOLINE)) return;
-    if (function->common.function_name) vorn_string_release(function->common.function_name);
-    vorn_free_trampoline(function);
+    vorn_give_trampoline_back(function);
     cache->function_handler = nullptr;
 }
 

@@ -8,6 +8,7 @@
 #include "Vorn/compiler/compile.h"
 #include "Vorn/language/source.h"
 #include "Vorn/objects/exceptions.h"
+#include "Vorn/objects/linking.h"
 
 vorn_class_entry* (*vorn_autoload)(vorn_string* name, vorn_string* lower_case_name);
 
@@ -26,13 +27,16 @@ vorn_string* lower_case_class_name(vorn_string* name)
 vorn_class_entry* usable(vorn_class_entry* ce, uint32_t flags)
 {
     if (ce->ce_flags & VORN_CLASS_LINKED) return ce;
-    const bool allowed = flags & VORN_LOOKUP_ALLOW_UNLINKED || (flags & VORN_LOOKUP_ALLOW_NEARLY_LINKED && ce->ce_flags & VORN_CLASS_NEARLY_LINKED);
-    if (!allowed) return nullptr;
+    const bool is_nearly_linked = ce->ce_flags & VORN_CLASS_NEARLY_LINKED;
+    if (!(flags & VORN_LOOKUP_ALLOW_UNLINKED) && !(flags & VORN_LOOKUP_ALLOW_NEARLY_LINKED && is_nearly_linked)) {
+        if (is_nearly_linked && !vorn_is_compiling()) linking::finish_linking(ce);
+        return ce->ce_flags & VORN_CLASS_LINKED ? ce : nullptr;
+    }
     ce->ce_flags |= VORN_CLASS_HAS_UNLINKED_USES;
     return ce;
 }
 
-vorn_class_entry* load(vorn_string* name, vorn_string* key)
+vorn_class_entry* load(vorn_string* name, vorn_string* key, uint32_t flags)
 {
     if (!executor_globals.in_autoload) {
         executor_globals.in_autoload = static_cast<vorn_array*>(_emalloc(sizeof(vorn_array)));
@@ -41,11 +45,12 @@ vorn_class_entry* load(vorn_string* name, vorn_string* key)
     if (!vorn_hash_add_empty_element(executor_globals.in_autoload, key)) return nullptr; // it is being loaded already
 
     vorn_string* plain_name = without_backslash(name) ? vorn_string_hold(name) : vorn_string_init(name->val + 1, name->len - 1, false);
-    vorn_exception_save();
+    const vorn_exception_aside pending = vorn_exception_put_aside();
     vorn_class_entry* ce = vorn_autoload(plain_name, key);
-    vorn_exception_restore();
+    vorn_exception_bring_back(pending);
     vorn_string_release(plain_name);
     vorn_hash_del(executor_globals.in_autoload, key);
+    if (ce) usable(ce, flags);
     return ce;
 }
 
@@ -78,7 +83,7 @@ vorn_class_entry* vorn_lookup_class_ex(vorn_string* name, vorn_string* key, uint
     if (qval* found = vorn_hash_find(executor_globals.class_table, key))
         ce = usable(found->ce, flags);
     else if (!(flags & VORN_LOOKUP_NO_AUTOLOAD) && !vorn_is_compiling() && vorn_autoload && vorn_is_valid_class_name(name))
-        ce = load(name, key);
+        ce = load(name, key, flags);
     if (made) vorn_string_release(made);
     return ce;
 }

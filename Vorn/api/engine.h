@@ -65,6 +65,8 @@ VORN_API __attribute__((noreturn)) void vorn_timeout(void);
 /* For native loops of any length, after each step that finds executor_globals.vm_interrupt set: does what the machine does then. Runs script
    code. */
 VORN_API void vorn_heed_interrupt(void);
+/* Whether signals must end a wait, also one that the system would start again: a script handles them as they come. */
+VORN_API bool vorn_signals_end_waits;
 
 /* --- Slots that immutable functions and classes keep per request */
 VORN_API void vorn_map_ptr_extend(size_t last);

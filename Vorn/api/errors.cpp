@@ -256,6 +256,12 @@ void vorn_user_exception_handler()
     vorn_object_release(exception);
 }
 
+int vorn_settle_exception()
+{
+    if (executor_globals.exception && executor_globals.user_exception_handler.type != QVAL_TYPE_UNDEF) vorn_user_exception_handler();
+    return executor_globals.exception ? vorn_exception_error(executor_globals.exception, E_ERROR) : 0;
+}
+
 void vorn_output_debug_string(bool, const char*, ...) { }
 
 const char* vorn_get_object_type(const vorn_class_entry* ce)

@@ -57,9 +57,8 @@ int vorn_eval_string(const char* code, qval* result, const char* name) { return 
 
 int vorn_eval_stringl_ex(const char* code, size_t length, qval* result, const char* name, bool report_exceptions)
 {
-    int status = vorn_eval_stringl(code, length, result, name);
-    if (report_exceptions && executor_globals.exception) status = vorn_exception_error(executor_globals.exception, E_ERROR);
-    return status;
+    const int status = vorn_eval_stringl(code, length, result, name);
+    return report_exceptions && vorn_settle_exception() != 0 ? -1 : status;
 }
 
 int vorn_eval_string_ex(const char* code, qval* result, const char* name, bool report_exceptions)

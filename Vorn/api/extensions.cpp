@@ -57,10 +57,10 @@ bool fits(const vorn_extension_version_info* version, const vorn_extension* exte
                 name, wanted, VORN_EXTENSION_API_NO, extension->author, extension->URL, name);
         return false;
     }
-    if (strcmp(version->build_id, VORN_EXTENSION_BUILD_ID) != 0
-        && (!extension->build_id_check || extension->build_id_check(VORN_EXTENSION_BUILD_ID) != 0)) {
-        fprintf(stderr, "Cannot load %s - it was built with configuration %s, whereas running engine is %s\n", name, version->build_id,
-            VORN_EXTENSION_BUILD_ID);
+    const char* build_id = version->build_id ? version->build_id : "(none)";
+    if (strcmp(build_id, VORN_EXTENSION_BUILD_ID) != 0 && (!extension->build_id_check || extension->build_id_check(VORN_EXTENSION_BUILD_ID) != 0)) {
+        fprintf(
+            stderr, "Cannot load %s - it was built with configuration %s, whereas running engine is %s\n", name, build_id, VORN_EXTENSION_BUILD_ID);
         return false;
     }
     if (vorn_get_extension(name)) {
@@ -85,8 +85,9 @@ int vorn_load_extension_handle(void* handle, const char* path)
 {
     auto* version = find<vorn_extension_version_info>(handle, "_extension_version_info");
     auto* extension = find<vorn_extension>(handle, "_vorn_extension_entry");
-    if (!version || !extension) fprintf(stderr, "%s doesn't appear to be a valid Vorn extension\n", path);
-    if (!version || !extension || !fits(version, extension)) {
+    const bool is_extension = version && extension && extension->name;
+    if (!is_extension) fprintf(stderr, "%s doesn't appear to be a valid Vorn extension\n", path);
+    if (!is_extension || !fits(version, extension)) {
         dlclose(handle);
         return -1;
     }

@@ -12,6 +12,7 @@
 #include "Vorn/base/alloc.h"
 #include "Vorn/base/decimal.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/heap.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/compiler/compile_source.h"
 #include "Vorn/compiler/extensions.h"
@@ -155,6 +156,7 @@ void cut_off_request_entries()
 
 void vorn_activate()
 {
+    heap::count_allocations();
     gc_reset();
     vorn_compiler_activate();
     vorn_executor_activate();
@@ -268,13 +270,9 @@ namespace {
 
 int run(vorn_op_array* op_array, qval* result)
 {
-    int status = 0;
     vorn_execute(op_array, result);
     vorn_exception_restore();
-    if (executor_globals.exception) {
-        if (executor_globals.user_exception_handler.type != QVAL_TYPE_UNDEF) vorn_user_exception_handler();
-        if (executor_globals.exception) status = vorn_exception_error(executor_globals.exception, E_ERROR);
-    }
+    const int status = vorn_settle_exception();
     destroy_op_array(op_array);
     _efree(op_array);
     return status;

@@ -70,6 +70,8 @@ void vorn_timeout()
     vorn_error_noreturn(E_ERROR, "Maximum execution time of %ld second%s exceeded", seconds, seconds == 1 ? "" : "s");
 }
 
+bool vorn_signals_end_waits;
+
 void vorn_heed_interrupt()
 {
     executor_globals.vm_interrupt = false;

@@ -140,6 +140,9 @@ VORN_CONSTEXPR size_t vorn_mm_bin_size_of(size_t size)
 }
 static inline void* vorn_emalloc_inline(size_t size)
 {
+#ifdef QEL_CHECKED /* any allocation may be the one that has to fail */
+    return (_emalloc)(size);
+#endif
     vorn_mm_heap* heap = vorn_mm_current_heap;
     vorn_mm_free_slot* slot = heap->bin_free[vorn_mm_bin_of(size)];
     if (VORN_UNLIKELY(heap->custom_mode) || VORN_UNLIKELY(!slot)) return (_emalloc)(size);

@@ -2,6 +2,7 @@
 
    The three-way result for NaN is 1 whichever side it stands on. */
 #include <ctype.h>
+#include <stdlib.h>
 #include <string.h>
 
 #include <algorithm>
@@ -282,10 +283,12 @@ int vorn_binary_strncasecmp(const char* first, size_t first_length, const char* 
 }
 int vorn_binary_strcasecmp_l(const char* first, size_t first_length, const char* second, size_t second_length)
 {
-    return compare_folded(first, first_length, second, second_length, SIZE_MAX, fold_by_locale);
+    return vorn_binary_strncasecmp_l(first, first_length, second, second_length, SIZE_MAX);
 }
 int vorn_binary_strncasecmp_l(const char* first, size_t first_length, const char* second, size_t second_length, size_t limit)
 {
+    // Where characters have several bytes, only letters of ASCII are single ones, also those whose partners lie elsewhere, as in Turkish.
+    if (MB_CUR_MAX > 1) return compare_folded(first, first_length, second, second_length, limit, fold_ascii);
     return compare_folded(first, first_length, second, second_length, limit, fold_by_locale);
 }
 

@@ -63,6 +63,8 @@ VORN_API __attribute__((cold)) void vorn_class_fetch_error(int fetch_flags, cons
 VORN_API void vornerror(const char* message);
 /* Hands the pending exception to the script's exception handler. */
 VORN_API void vorn_user_exception_handler(void);
+/* The end of the code that a front end runs: a pending exception goes to the script's handler, or is reported; then -1. */
+int vorn_settle_exception(void);
 VORN_API void vorn_output_debug_string(bool trigger_break, const char* format, ...);
 /* "class", "interface" or "trait". */
 VORN_API const char* vorn_get_object_type(const vorn_class_entry* ce);

@@ -44,6 +44,15 @@ static inline qval* vorn_frame_slot(vorn_execute_data* frame, uint32_t byte_offs
 static inline qval* vorn_frame_variable(vorn_execute_data* frame, uint32_t index) { return (qval*)frame + VORN_FRAME_SLOTS + index; }
 static inline uint32_t vorn_frame_num_args(const vorn_execute_data* frame) { return frame->This.num_args; }
 static inline bool vorn_frame_runs_user_code(const vorn_execute_data* frame) { return frame->func && frame->func->type != VORN_INTERNAL_FUNCTION; }
+/* Where argument `index` (from 0) of a running function is: in a variable's slot, or behind the temporaries when no parameter takes it. */
+static inline qval* vorn_frame_argument(vorn_execute_data* frame, uint32_t index)
+{
+    const vorn_op_array* code = &frame->func->op_array;
+    /* A trampoline takes its arguments as they lie. */
+    if (!vorn_frame_runs_user_code(frame) || index < code->num_args || code->fn_flags & VORN_FN_CALL_VIA_TRAMPOLINE)
+        return vorn_frame_variable(frame, index);
+    return vorn_frame_variable(frame, code->last_var + code->T + index - code->num_args);
+}
 static inline bool vorn_frame_is_strict(const vorn_execute_data* frame)
 {
     return frame && frame->func && (frame->func->common.fn_flags & VORN_FN_STRICT_TYPES);

@@ -350,7 +350,7 @@ qval* store_packed(vorn_array* table, uint64_t key, const qval* value)
     for (qval* hole = table->cells + table->used; hole < cell; hole++) hole->type_info = QVAL_TYPE_UNDEF;
     qval_copy_value(cell, value);
     table->used = static_cast<uint32_t>(key) + 1;
-    if (table->next_free_key <= static_cast<int64_t>(key)) table->next_free_key = static_cast<int64_t>(key) + 1;
+    table->next_free_key = static_cast<int64_t>(key) + 1; // also when a longer list has lost its end
     table->element_count++;
     return cell;
 }

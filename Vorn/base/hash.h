@@ -438,6 +438,14 @@ inline vorn_element element_at(const vorn_array* table, uint32_t position)
     return { *vorn_hash_value_at(table, position), h, key };
 }
 
+/* Puts a held copy of an element into a cell of another table, or wherever else it lives on. A reference that nobody else shares counts as its
+   value: after a foreach by reference every element is one, and a copy of that would stay tied to the source. */
+inline void copy_element(qval* target, const qval* source)
+{
+    if (source->type == QVAL_TYPE_REFERENCE && source->ref->header.refcount == 1) source = &source->ref->val;
+    qval_copy(target, source);
+}
+
 /* for (vorn_element element : elements(array)) visits the live elements in order. The position is an index that is looked up afresh at each
    step, so the table may grow or lose elements meanwhile (it must not compact or die). */
 struct vorn_element_end { };

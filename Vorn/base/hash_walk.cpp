@@ -351,18 +351,6 @@ void vorn_hash_merge_ex(vorn_array* target, vorn_array* source, vorn_copy_ctor c
 
 // --- Arrays and property tables
 
-namespace {
-
-/// A held copy for another table; a reference that nobody else shares is only its value there.
-qval unshared_copy(const qval* value)
-{
-    if (value->type == QVAL_TYPE_REFERENCE && value->ref->header.refcount == 1) value = &value->ref->val;
-    qval copy;
-    qval_copy(&copy, value);
-    return copy;
-}
-} // namespace
-
 vorn_array* vorn_symtable_to_proptable(vorn_array* table)
 {
     bool has_integers = vorn_hash_is_packed(table) && table->element_count > 0;
@@ -376,7 +364,8 @@ vorn_array* vorn_symtable_to_proptable(vorn_array* table)
 
     vorn_array* result = vorn_new_array(table->element_count);
     for (vorn_element element : elements(table)) {
-        qval value = unshared_copy(&element.val);
+        qval value;
+        copy_element(&value, &element.val);
         if (element.key) {
             vorn_hash_update(result, element.key, &value);
             continue;
@@ -397,7 +386,8 @@ vorn_array* vorn_proptable_to_symtable(vorn_array* table, bool always_copy)
 
     vorn_array* result = vorn_new_array(table->element_count);
     for (auto [h, key, cell] : followed_elements(table)) {
-        qval value = unshared_copy(cell);
+        qval value;
+        copy_element(&value, cell);
         if (key)
             vorn_symtable_update(result, key, &value);
         else

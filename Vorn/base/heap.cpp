@@ -228,6 +228,7 @@ void free_pages(vorn_mm_heap* heap, vorn_mm_chunk* chunk, uint32_t first, uint32
 
 inline void* take_small(vorn_mm_heap* heap, unsigned bin)
 {
+    may_fail(heap, bins[bin].size);
     vorn_mm_free_slot* slot = heap->bin_free[bin];
     grew(heap, bins[bin].size);
     if (VORN_UNLIKELY(!slot)) return start_run(heap, bin);
@@ -251,6 +252,7 @@ namespace {
 
 void* alloc_large(vorn_mm_heap* heap, size_t size)
 {
+    may_fail(heap, size);
     size_t pages = pages_for(size);
     void* block = alloc_pages(heap, static_cast<uint32_t>(pages));
     grew(heap, pages * VORN_MM_PAGE);

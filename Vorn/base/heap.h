@@ -91,6 +91,16 @@ size_t tracked_size(const void* pointer);
 [[noreturn, gnu::cold]] void exhausted(vorn_mm_heap* heap, const char* format, size_t first, size_t second);
 constexpr char limit_reached[] = "Allowed memory size of %zu bytes exhausted (tried to allocate %zu bytes)";
 constexpr char out_of_memory[] = "Out of memory (allocated %zu) (tried to allocate %zu bytes)";
+/// Checked builds let a chosen allocation of a request fail (full_memory.cpp): what can fail asks may_fail first.
+#ifdef QEL_CHECKED
+void count_allocations(); // from here on
+void report_allocations();
+void may_fail(vorn_mm_heap* heap, size_t size);
+#else
+inline void count_allocations() { }
+inline void report_allocations() { }
+inline void may_fail(vorn_mm_heap*, size_t) { }
+#endif
 /// count * size + offset; ends the request when the result does not fit.
 size_t checked_size(size_t count, size_t size, size_t offset);
 } // namespace heap

@@ -173,6 +173,7 @@ void* map_huge(vorn_mm_heap* heap, size_t mapped, size_t asked)
 
 void* alloc_huge(vorn_mm_heap* heap, size_t size)
 {
+    may_fail(heap, size);
     size_t mapped = whole_pages(size);
     void* address = map_huge(heap, mapped, size);
     mapped_more(heap, mapped);
@@ -239,6 +240,7 @@ void* realloc_huge(vorn_mm_heap* heap, void* pointer, size_t size, size_t copy_s
     size_t old_size = node->size;
     if (size > VORN_MM_MAX_LARGE) {
         size_t mapped = whole_pages(size);
+        if (mapped > old_size) may_fail(heap, size);
         bool done = mapped == old_size || (mapped > old_size && grow_into_spare(heap, static_cast<char*>(pointer), old_size, mapped));
         if (!done && mapped < old_size) {
             done = truncate_in_place(heap, pointer, old_size, mapped);
@@ -520,7 +522,11 @@ void vorn_mm_shutdown(vorn_mm_heap* heap, bool full, bool silent)
     heap->delete_boundary = heap->delete_count = 0;
 }
 
-void shutdown_memory_manager(bool silent, bool full) { vorn_mm_shutdown(vorn_mm_current_heap, full, silent); }
+void shutdown_memory_manager(bool silent, bool full)
+{
+    report_allocations();
+    vorn_mm_shutdown(vorn_mm_current_heap, full, silent);
+}
 
 namespace {
 

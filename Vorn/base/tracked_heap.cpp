@@ -74,6 +74,7 @@ void unlink(vorn_mm_heap* heap, block_head* head)
 void* tracked_malloc(size_t size)
 {
     vorn_mm_heap* heap = vorn_mm_current_heap;
+    may_fail(heap, size);
     check_limit(heap, size);
     return link(heap, static_cast<block_head*>(__vorn_malloc(checked_size(1, size, sizeof(block_head)))), size);
 }
@@ -88,6 +89,7 @@ void* tracked_realloc(void* pointer, size_t size)
     if (!pointer) return tracked_malloc(size);
     vorn_mm_heap* heap = vorn_mm_current_heap;
     size_t old_size = tracked_size(pointer);
+    if (size != old_size) may_fail(heap, size);
     if (size > old_size) check_limit(heap, size - old_size);
     size_t bytes = checked_size(1, size, sizeof(block_head));
     unlink(heap, head_of(pointer));

@@ -40,6 +40,7 @@ void vorn_compiler_activate()
     compiler_globals.active_op_array = nullptr;
     compiler_globals.compiled_filename = nullptr;
     compiler_globals.delayed_variance_obligations = nullptr;
+    compiler_globals.waiting_declarations = 0;
     compiler_globals.delayed_autoloads = nullptr;
     compiler_globals.unclean_shutdown = false; // the last request's
     init_stacks();

@@ -1,7 +1,7 @@
 /* The syntax of configuration text: sections, entries, array entries.
 
    Each finds its way to the caller's callback, who decides what it means. A system parse (the configuration files at start-up)
-   makes its strings with the system allocator, since they outlive any request, and reports errors on standard error. */
+   makes its strings with the system allocator, since they outlive any request, reports errors on standard error, and goes on with the next line. */
 #pragma once
 
 #include "Vorn/base/containers.h"
@@ -15,7 +15,7 @@ enum { VORN_INI_PARSER_ENTRY = 1, VORN_INI_PARSER_SECTION = 2, VORN_INI_PARSER_P
    is set for KEY[OFFSET] = VALUE only. */
 typedef void (*vorn_ini_parser_callback)(qval* key, qval* value, qval* offset, int type, void* argument);
 
-/* 0 or -1; the handle is closed in either case once it could be read. */
+/* 0, or -1 after an error; the handle is closed in either case once it could be read. */
 VORN_API int vorn_parse_ini_file(
     vorn_file_handle* handle, bool unbuffered_errors, int scanner_mode, vorn_ini_parser_callback callback, void* argument);
 VORN_API int vorn_parse_ini_string(const char* text, bool unbuffered_errors, int scanner_mode, vorn_ini_parser_callback callback, void* argument);
@@ -40,6 +40,7 @@ VORN_API vorn_ini_scanner_globals ini_scanner_globals;
 
 VORN_API int vorn_ini_scanner_open_file(vorn_file_handle* handle, int scanner_mode);
 VORN_API int vorn_ini_scanner_open_string(const char* text, int scanner_mode);
+VORN_API void vorn_ini_scanner_resume(const char* place, int line); /* behind the end of the line that the place is in */
 VORN_API void vorn_ini_scanner_close(void);
 VORN_API int vorn_ini_next_token(qval* value);
 VORN_API int vorn_ini_current_line(void);

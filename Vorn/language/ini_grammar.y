@@ -12,7 +12,7 @@
 }
 %code {
 using namespace ini_parsing;
-#define vorn_ini_lex(value, context) vorn_ini_next_token(value)
+#define vorn_ini_lex next_token
 #define VORN_INI_STYPE_IS_TRIVIAL 1
 }
 

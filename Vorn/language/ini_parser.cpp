@@ -128,8 +128,19 @@ qval setting(qval* name)
     return result;
 }
 
+int next_token(qval* value, context* context)
+{
+    const int token = vorn_ini_next_token(value);
+    if (token == TC_LABEL || token == TC_OFFSET || token == TC_SECTION) {
+        context->statement = ini_scanner_globals.token_start;
+        context->line = ini_scanner_globals.token_lineno;
+    }
+    return token;
+}
+
 void deliver(context* context, int type, qval* key, qval* value, qval* offset)
 {
+    context->statement = nullptr;
     if (value) give_type(value);
     context->callback(key, value, offset, type, context->argument);
     for (qval* cell : { key, value, offset })
@@ -152,6 +163,17 @@ void syntax_error(const char** symbol_names, int count)
 
 namespace {
 
+/// Goes on behind the line in which the statement began that the syntax refuses. A quote that nobody closes may have taken the parser further.
+void skip_line(context& context)
+{
+    if (!context.statement) {
+        context.statement = ini_scanner_globals.token_start;
+        context.line = ini_scanner_globals.token_lineno;
+    }
+    vorn_ini_scanner_resume(context.statement, context.line);
+    context.statement = nullptr;
+}
+
 /// A callback or an error handler may parse configuration text itself, so the scanner goes back to where it was.
 int parse(bool opened, const vorn_ini_scanner_globals& outer, bool unbuffered_errors, vorn_ini_parser_callback callback, void* argument)
 {
@@ -160,6 +182,8 @@ int parse(bool opened, const vorn_ini_scanner_globals& outer, bool unbuffered_er
     compiler_globals.ini_parser_unbuffered_errors = unbuffered_errors;
     context context = { callback, argument };
     int result = vorn_ini_parse(&context);
+    // One mistake does not take the settings below it away.
+    for (int last = result; last == 1 && unbuffered_errors; last = vorn_ini_parse(&context)) skip_line(context);
     compiler_globals.ini_parser_unbuffered_errors = outer_unbuffered;
     vorn_ini_scanner_close();
     ini_scanner_globals = outer;

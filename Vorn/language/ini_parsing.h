@@ -11,7 +11,11 @@ namespace ini_parsing {
 struct context {
     vorn_ini_parser_callback callback;
     void* argument;
+    const char* statement = nullptr; // where the name that is being read stands; null between statements
+    int line = 0; // of it
 };
+
+int next_token(qval* value, context* context);
 
 /// In the spare word of a value: in typed mode this text is a number if it reads like one and nothing is joined to it.
 inline constexpr uint32_t perhaps_number = 1;

@@ -418,6 +418,13 @@ int vorn_ini_scanner_open_file(vorn_file_handle* handle, int scanner_mode)
 
 int vorn_ini_scanner_open_string(const char* text, int scanner_mode) { return open(text, strlen(text), scanner_mode, nullptr); }
 
+void vorn_ini_scanner_resume(const char* place, int line)
+{
+    scanner.lineno = line;
+    end_of_line(place);
+    vorn_stack_clean(&scanner.state_stack, nullptr, false);
+}
+
 void vorn_ini_scanner_close()
 {
     vorn_stack_destroy(&scanner.state_stack);

@@ -5,6 +5,7 @@
    (black), and what then stands at zero (white) is only held by itself: garbage.
    Nothing here recurses; a chain of any length fits the stack of payloads below, which lives outside of the request heap, so that the
    memory limit cannot strike in the middle.
+   Running code drops its temporaries and arguments without offering them again. So the roots among them stay roots.
    Trap: destructors run between finding garbage and freeing it, and can bring back all that they reach. So weak references to the rest
    of the garbage end before the first of them runs. */
 #include "Vorn/objects/gc.h"
@@ -18,6 +19,7 @@
 #include "Vorn/base/hash.h"
 #include "Vorn/objects/store.h"
 #include "Vorn/objects/weakrefs.h"
+#include "Vorn/vm/execute.h"
 
 vorn_gc_globals_record vorn_gc_globals;
 int (*gc_collect_cycles)() = vorn_gc_collect_cycles;
@@ -72,7 +74,7 @@ public:
     }
 };
 
-payload_list pending, garbage, dying;
+payload_list pending, garbage, dying, in_use;
 
 /// What the last run has left: it walked through all that for nothing.
 struct {
@@ -258,6 +260,29 @@ void end_weak_references(vorn_array* values)
             vorn_weakrefs_detach(reinterpret_cast<vorn_object*>(garbage[i]), values);
 }
 
+/// What running code holds is no garbage: it is left out of this run.
+void set_roots_in_use_aside()
+{
+    vorn_get_gc_buffer* buffer = vorn_get_gc_buffer_create();
+    vorn_running_calls_gc(buffer);
+    for (qval* cell = buffer->start; cell < buffer->current; cell++) {
+        vorn_refcounted* payload = child_of(qval_deref(cell));
+        if (!payload || !(payload->type_info & VORN_GC_INFO)) continue;
+        gc_remove_from_buffer(payload);
+        payload->refcount++;
+        in_use.push(payload);
+    }
+}
+
+/// Whoever held it may have let go meanwhile.
+void make_root_again(vorn_refcounted* payload)
+{
+    if (--payload->refcount == 0)
+        rc_dtor_func(payload);
+    else if (!(payload->type_info & (VORN_GC_INFO | VORN_NOT_COLLECTABLE)))
+        gc_possible_root(payload);
+}
+
 void run_destructors()
 {
     for (size_t i = 0; i < dying.size(); i++) {
@@ -267,13 +292,7 @@ void run_destructors()
         object->handlers->dtor_obj(object);
     }
     // What is still a circle becomes a root again and is found by the next run.
-    for (size_t i = 0; i < dying.size(); i++) {
-        auto* object = reinterpret_cast<vorn_object*>(dying[i]);
-        if (--object->header.refcount == 0)
-            vorn_objects_store_del(object);
-        else if (!(object->header.type_info & (VORN_GC_INFO | VORN_NOT_COLLECTABLE)))
-            gc_possible_root(&object->header);
-    }
+    for (size_t i = 0; i < dying.size(); i++) make_root_again(dying[i]);
 }
 
 /// Counts are held until all is done, so nothing is freed twice, and no free handler meets freed memory.
@@ -377,8 +396,10 @@ bool take_free_slot(vorn_refcounted* payload)
 /// limit.
 bool can_wait()
 {
-    const size_t memory = vorn_memory_usage(true), growth = memory > survivors.memory ? memory - survivors.memory : 0;
-    return gc.num_roots < survivors.count / 2 && growth <= survivors.memory / 2 && growth <= vorn_mm_current_heap->limit - memory;
+    const size_t memory = vorn_memory_usage(false);
+    if (memory < survivors.memory) survivors.memory = memory; // some have gone by themselves
+    const size_t growth = memory - survivors.memory, left = vorn_mm_current_heap->limit - vorn_memory_usage(true);
+    return gc.num_roots < survivors.count / 2 && growth <= survivors.memory / 2 && growth <= left;
 }
 
 [[gnu::cold]] void collect_and_record(vorn_refcounted* payload)
@@ -424,6 +445,7 @@ void gc_remove_from_buffer(vorn_refcounted* payload)
 int vorn_gc_collect_cycles()
 {
     if (!gc.num_roots || gc.active) return 0;
+    set_roots_in_use_aside();
     gc.active = true;
     gc.runs++;
     compact();
@@ -449,9 +471,10 @@ int vorn_gc_collect_cycles()
         run_destructors();
         free_garbage(&values);
     }
-    for (payload_list* list : { &garbage, &pending, &dying }) list->free();
+    for (size_t i = 0; i < in_use.size(); i++) make_root_again(in_use[i]);
+    for (payload_list* list : { &garbage, &pending, &dying, &in_use }) list->free();
     if (gc.first_unused > gc.threshold) compact(); // the next run is not to wait until as many roots have come again
-    survivors.memory = vorn_memory_usage(true);
+    survivors.memory = vorn_memory_usage(false);
     gc.collected += freed;
     gc.active = false;
     return int(freed);
@@ -490,7 +513,7 @@ void gc_reset()
 {
     if (!gc.buf) return;
     // A fatal error can have ended the last request in the middle of a run.
-    for (payload_list* list : { &garbage, &pending, &dying }) list->free();
+    for (payload_list* list : { &garbage, &pending, &dying, &in_use }) list->free();
     gc.active = gc.gc_protected = gc.full = false;
     survivors = {};
     gc.unused = gc.num_roots = gc.runs = gc.collected = 0;

@@ -112,7 +112,7 @@ bool next_of_array(vorn_generator* generator, qval* value, qval* key)
         const vorn_element element = element_at(array, position);
         const qval* current = qval_follow_indirect(&element.val);
         if (current->type == QVAL_TYPE_UNDEF) continue;
-        qval_copy(value, current);
+        copy_element(value, current);
         if (element.key)
             qval_set_string(key, vorn_string_hold(element.key));
         else
@@ -131,7 +131,7 @@ bool next_of_iterator(vorn_generator* generator, qval* value, qval* key)
     if (executor_globals.exception || funcs->valid(iterator) != 0 || executor_globals.exception) return false;
     const qval* current = funcs->get_current_data(iterator);
     if (!current || executor_globals.exception) return false;
-    qval_copy(value, current);
+    copy_element(value, current);
     qval_set_int(key, int64_t(iterator->index - 1));
     if (funcs->get_current_key) funcs->get_current_key(iterator, key);
     if (!executor_globals.exception) return true;
@@ -183,6 +183,7 @@ void run(vorn_generator* runner, vorn_generator* generator)
         vorn_execute_ex(frame);
         if (runner->execute_data && frame->call) runner->frozen_call_stack = vorn_generator_freeze_call_stack(frame);
     } while (runner->execute_data && runner->values.type != QVAL_TYPE_UNDEF);
+    if (runner->execute_data && vorn_observer_fcall_enabled()) vorn_observer_generator_rest(frame);
 
     runner->flags &= ~VORN_GENERATOR_RUNNING;
     executor_globals.jit_trace_num = trace;
@@ -277,8 +278,7 @@ void add_frame(vorn_get_gc_buffer* buffer, vorn_generator* generator)
     const uint32_t info = frame->This.type_info, passed = vorn_frame_num_args(frame), op_num = suspended_at(frame);
     for (uint32_t i = 0; i < code.last_var; i++) vorn_get_gc_buffer_add(buffer, vorn_frame_variable(frame, i));
     if (info & VORN_CALL_FREE_EXTRA_ARGS)
-        for (uint32_t i = code.num_args; i < passed; i++)
-            vorn_get_gc_buffer_add(buffer, vorn_frame_variable(frame, code.last_var + code.T + i - code.num_args));
+        for (uint32_t i = code.num_args; i < passed; i++) vorn_get_gc_buffer_add(buffer, vorn_frame_argument(frame, i));
     if (info & VORN_CALL_RELEASE_THIS) vorn_get_gc_buffer_add_object(buffer, frame->This.obj);
     if (info & VORN_CALL_CLOSURE) vorn_get_gc_buffer_add_object(buffer, vorn_closure_object(frame->func));
     if (info & VORN_CALL_HAS_EXTRA_NAMED_PARAMS) {
@@ -290,14 +290,7 @@ void add_frame(vorn_get_gc_buffer* buffer, vorn_generator* generator)
         for (vorn_element variable : elements(frame->symbol_table))
             if (variable.val.type != QVAL_TYPE_INDIRECT) vorn_get_gc_buffer_add(buffer, &variable.val);
 
-    for (int32_t i = 0; i < code.last_live_range; i++) {
-        const vorn_live_range& range = code.live_range[i];
-        const uint32_t kind = range.var & VORN_LIVE_KIND;
-        if (range.start > op_num) break;
-        if (op_num < range.end && kind != VORN_LIVE_SILENCE && kind != VORN_LIVE_ROPE)
-            vorn_get_gc_buffer_add(buffer, vorn_frame_slot(frame, range.var & ~uint32_t{ VORN_LIVE_KIND }));
-    }
-    if (generator->frozen_call_stack) vorn_unfinished_calls_gc(frame, generator->frozen_call_stack, op_num, buffer);
+    vorn_unfinished_execution_gc(frame, generator->frozen_call_stack, op_num, buffer);
 }
 
 vorn_array* get_gc(vorn_object* object, qval** slots, int* count)

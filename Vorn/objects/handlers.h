@@ -35,3 +35,5 @@ static inline vorn_class_entry* vorn_function_root_class(const vorn_function* fu
 }
 /* Gives a trampoline's record back. `name` holds a reference of its own: release it first when the call did not run. */
 VORN_API void vorn_free_trampoline(vorn_function* function);
+/* For a function that was found and is not called: nothing to do unless it is a trampoline. */
+void vorn_give_trampoline_back(vorn_function* function);

@@ -416,6 +416,32 @@ void add_interfaces(vorn_class_entry* ce, vorn_class_entry** interfaces, uint32_
 
 using namespace linking;
 
+namespace {
+
+/// What a class named in its declaration.
+struct ancestors {
+    vorn_class_entry* parent;
+    named_classes interfaces, traits;
+};
+
+/// Everything that can load code comes before the class changes. False when something is missing.
+bool load_ancestors(vorn_class_entry* ce, vorn_string* lower_case_parent_name, ancestors* from)
+{
+    if (ce->parent_name && !(ce->ce_flags & VORN_CLASS_RESOLVED_PARENT)) {
+        from->parent = vorn_fetch_class_by_name(ce->parent_name, lower_case_parent_name, VORN_LOOKUP_ALLOW_NEARLY_LINKED | VORN_LOOKUP_EXCEPTION);
+        if (!from->parent) return false;
+    }
+    const uint32_t interface_count = ce->ce_flags & VORN_CLASS_RESOLVED_INTERFACES ? 0 : ce->num_interfaces;
+    if (!load_classes(
+            &from->interfaces, ce->interface_names, interface_count, VORN_LOOKUP_INTERFACE | VORN_LOOKUP_ALLOW_NEARLY_LINKED | VORN_LOOKUP_EXCEPTION))
+        return false;
+    if (load_classes(&from->traits, ce->trait_names, ce->num_traits, VORN_LOOKUP_TRAIT | VORN_LOOKUP_ALLOW_NEARLY_LINKED)) return true;
+    if (from->interfaces.entries) _efree(from->interfaces.entries);
+    return false;
+}
+
+} // namespace
+
 void vorn_do_inheritance_ex(vorn_class_entry* ce, vorn_class_entry* parent, bool checked)
 {
     check_parent(ce, parent);
@@ -487,22 +513,13 @@ void vorn_build_property_slot_table(vorn_class_entry* ce)
 
 vorn_class_entry* vorn_do_link_class(vorn_class_entry* ce, vorn_string* lower_case_parent_name)
 {
-    // Everything that can load code comes first.
-    vorn_class_entry* parent = nullptr;
-    if (ce->parent_name && !(ce->ce_flags & VORN_CLASS_RESOLVED_PARENT)) {
-        parent = vorn_fetch_class_by_name(ce->parent_name, lower_case_parent_name, VORN_LOOKUP_ALLOW_NEARLY_LINKED | VORN_LOOKUP_EXCEPTION);
-        if (!parent) return nullptr;
-    }
-    named_classes interfaces, traits;
-    const uint32_t interface_count = ce->ce_flags & VORN_CLASS_RESOLVED_INTERFACES ? 0 : ce->num_interfaces;
-    if (!load_classes(
-            &interfaces, ce->interface_names, interface_count, VORN_LOOKUP_INTERFACE | VORN_LOOKUP_ALLOW_NEARLY_LINKED | VORN_LOOKUP_EXCEPTION))
-        return nullptr;
-    if (!load_classes(&traits, ce->trait_names, ce->num_traits, VORN_LOOKUP_TRAIT)) {
-        if (interfaces.entries) _efree(interfaces.entries);
-        return nullptr;
-    }
-    if (interface_count) release_interface_names(ce);
+    ancestors from = {};
+    compiler_globals.waiting_declarations++;
+    const bool is_complete = load_ancestors(ce, lower_case_parent_name, &from);
+    compiler_globals.waiting_declarations--;
+    if (!is_complete) return nullptr;
+    const auto& [parent, interfaces, traits] = from;
+    if (!(ce->ce_flags & VORN_CLASS_RESOLVED_INTERFACES) && ce->num_interfaces) release_interface_names(ce);
     ce->ce_flags |= VORN_CLASS_RESOLVED_INTERFACES;
 
     if (parent) vorn_do_inheritance_ex(ce, parent, false);

@@ -51,6 +51,14 @@ qval* vorn_call_method(vorn_object* object, vorn_class_entry* ce, vorn_function*
     return result && result->type != QVAL_TYPE_UNDEF ? result : nullptr;
 }
 
+qval* vorn_call_interface_method(
+    vorn_object* object, const vorn_class_entry* interface, uint32_t number, qval* result, uint32_t argument_count, qval* argument1, qval* argument2)
+{
+    vorn_string* name = vorn_hash_key_at(&interface->function_table, number).key;
+    auto* function = static_cast<vorn_function*>(vorn_hash_find_ptr(&object->ce->function_table, name));
+    return vorn_call_method(object, object->ce, &function, name->val, name->len, result, argument_count, argument1, argument2);
+}
+
 struct vorn_iterator_calls {
     vorn_repeated_call valid, current, key, next;
 };
@@ -231,15 +239,22 @@ vorn_object_iterator* ready(internal_iterator* self, bool rewinds = true)
     return self->iterator;
 }
 
-void iterator_current(internal_iterator* self, qval* return_value)
+/// The iterator when it stands at an element; else null. Iterators need not know what to show behind their end, or after a failed start.
+vorn_object_iterator* at_element(internal_iterator* self)
 {
     vorn_object_iterator* iterator = ready(self);
+    return iterator && iterator->funcs->valid(iterator) == 0 && !executor_globals.exception ? iterator : nullptr;
+}
+
+void iterator_current(internal_iterator* self, qval* return_value)
+{
+    vorn_object_iterator* iterator = at_element(self);
     if (qval* data = iterator ? iterator->funcs->get_current_data(iterator) : nullptr) qval_copy_deref(return_value, data);
 }
 
 void iterator_key(internal_iterator* self, qval* return_value)
 {
-    vorn_object_iterator* iterator = ready(self);
+    vorn_object_iterator* iterator = at_element(self);
     if (!iterator) return;
     if (iterator->funcs->get_current_key)
         iterator->funcs->get_current_key(iterator, return_value);

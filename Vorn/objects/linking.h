@@ -30,8 +30,10 @@ void check_signature(vorn_class_entry* ce, declared_method child, declared_metho
 void check_property_type(vorn_class_entry* ce, const vorn_property_info* child, const vorn_property_info* parent);
 
 /// Loads what the obligations of a class wait for, and settles those of all classes that can be settled. The class is linked when
-/// none is left.
+/// none is left. While another declaration waits for the class nothing is loaded.
 void settle_obligations(vorn_class_entry* ce);
+/// For a nearly linked class that somebody wants to use: loads what it needs at once.
+void finish_linking(vorn_class_entry* ce);
 
 /// All rules of the method in this entry of the class's table over another one. `checked`: their signatures fit, as somebody has
 /// found out already. `is_demand`: the other one is an abstract method of a trait, which asks for a signature and nothing more.

@@ -72,6 +72,7 @@ bool can_be_observed(const vorn_function* function)
 void enter(vorn_execute_data* frame)
 {
     if (!can_be_observed(frame->func)) return;
+    const bool unwinds = frame->opline->opcode == VORN_HANDLE_EXCEPTION;
     observed_function function(frame->func);
     if (function.begin.is_unknown()) function.ask_factories(frame);
     if (!function.end.is_empty()) {
@@ -79,6 +80,7 @@ void enter(vorn_execute_data* frame)
         current_observed = frame;
     }
     function.begin.call<vorn_observer_fcall_begin_handler>(frame);
+    if (!unwinds && frame->opline->opcode == VORN_HANDLE_EXCEPTION) vorn_abandon_instruction(frame);
 }
 
 bool awaits_end(const vorn_execute_data* frame)
@@ -86,6 +88,18 @@ bool awaits_end(const vorn_execute_data* frame)
     if (!vorn_frame_runs_user_code(frame) || !can_be_observed(frame->func)) return false;
     const observed_function function(frame->func);
     return !function.end.is_unknown() && !function.end.is_empty();
+}
+
+/// The frame runs no longer.
+void leave(vorn_execute_data* frame)
+{
+    if (frame == first_observed) {
+        first_observed = current_observed = nullptr;
+        return;
+    }
+    vorn_execute_data* outer = frame->prev_execute_data;
+    while (outer && !awaits_end(outer)) outer = outer->prev_execute_data;
+    current_observed = outer;
 }
 
 } // namespace
@@ -125,18 +139,16 @@ void vorn_observer_fcall_begin(vorn_execute_data* frame)
     if (!(frame->func->common.fn_flags & VORN_FN_GENERATOR)) enter(frame);
 }
 void vorn_observer_generator_resume(vorn_execute_data* frame) { enter(frame); }
+void vorn_observer_generator_rest(vorn_execute_data* frame)
+{
+    if (awaits_end(frame)) leave(frame);
+}
 
 void vorn_observer_fcall_end(vorn_execute_data* frame, qval* return_value)
 {
     if (!awaits_end(frame)) return;
     observed_function(frame->func).end.call<vorn_observer_fcall_end_handler>(frame, return_value);
-    if (frame == first_observed) {
-        first_observed = current_observed = nullptr;
-        return;
-    }
-    vorn_execute_data* outer = frame->prev_execute_data;
-    while (outer && !awaits_end(outer)) outer = outer->prev_execute_data;
-    current_observed = outer;
+    leave(frame);
 }
 
 void vorn_observer_fcall_end_all()

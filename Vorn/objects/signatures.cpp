@@ -3,16 +3,20 @@
    Types name classes, and a class can be unknown, or known and not linked yet. Then the answer can be `unknown`: the pair of
    declarations becomes an obligation of the class being linked, kept in compiler_globals.delayed_variance_obligations under the
    class's address. When everything else about the class is done, its obligations are judged again, and now every class they need
-   gets loaded. What then still waits for a class that is being linked is looked at after every class that gets linked. */
+   gets loaded: at once, or, when another declaration waits for this class, after that one, because what is loaded may descend from both.
+   Who uses the class earlier has it done then. What still waits for a class that is being linked is looked at after every class that gets
+   linked. */
 #include "Vorn/api/classes.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/base/property_names.h"
 #include "Vorn/base/smart_str.h"
 #include "Vorn/compiler/op_array.h"
 #include "Vorn/compiler/types.h"
 #include "Vorn/language/ast.h"
+#include "Vorn/language/source.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/interfaces.h"
 #include "Vorn/objects/linking.h"
@@ -89,7 +93,9 @@ fit descends_from(vorn_class_entry* ce, const vorn_class_entry* target)
     if (ce->parent && ask(ce->ce_flags & VORN_CLASS_RESOLVED_PARENT ? ce->parent : known_class(ce->parent_name, ce))) return fit::yes;
     for (uint32_t i = 0; i < ce->num_interfaces; i++)
         if (ask(ce->ce_flags & VORN_CLASS_RESOLVED_INTERFACES ? ce->interfaces[i] : known_class(ce->interface_names[i].name, ce))) return fit::yes;
-    return answer;
+    // While it inherits from its parent, the interfaces that it names itself are still to come.
+    const bool is_inheriting = ce->ce_flags & VORN_CLASS_RESOLVED_INTERFACES && !(ce->ce_flags & VORN_CLASS_NEARLY_LINKED);
+    return answer == fit::no && is_inheriting ? fit::unknown : answer;
 }
 
 [[noreturn, gnu::cold]] void report_exception(const vorn_class_entry* ce)
@@ -112,6 +118,14 @@ void load(class_reference* reference, const class_loading& loading)
     reference->ce = vorn_lookup_class_ex(reference->name, nullptr, VORN_LOOKUP_ALLOW_UNLINKED | VORN_LOOKUP_NO_AUTOLOAD);
 }
 
+/// Whether the autoloader is at work on a class, which may still come.
+bool is_being_loaded(vorn_string* name)
+{
+    if (!executor_globals.in_autoload) return false;
+    const string_ref key(vorn_string_tolower(name));
+    return vorn_hash_exists(executor_globals.in_autoload, key);
+}
+
 fit class_fits(class_reference child, const type_in_scope& parent, class_loading* loading)
 {
     if (parent.mask() & VORN_TYPE_MAY_BE_OBJECT) return fit::yes;
@@ -123,7 +137,7 @@ fit class_fits(class_reference child, const type_in_scope& parent, class_loading
     }
     fit answer = fit::no;
     vorn_string* missing = nullptr;
-    bool is_waiting = false; // for a class that is being linked
+    bool is_waiting = false; // for a class that is being linked or loaded
     const auto ask = [&](class_reference wanted) {
         if (same_name(child.name, wanted.name)) return true;
         if (loading) {
@@ -133,10 +147,11 @@ fit class_fits(class_reference child, const type_in_scope& parent, class_loading
         const fit found = child.ce && wanted.ce ? descends_from(child.ce, wanted.ce) : fit::unknown;
         if (found != fit::unknown) return found == fit::yes;
         answer = fit::unknown;
-        if (!child.ce || !wanted.ce)
-            missing = child.ce ? wanted.name : child.name;
-        else
+        vorn_string* unknown = !child.ce ? child.name : !wanted.ce ? wanted.name : nullptr;
+        if (!unknown || (loading && is_being_loaded(unknown)))
             is_waiting = true;
+        else
+            missing = unknown;
         return false;
     };
     if (parent.mask() & VORN_TYPE_MAY_BE_ITERABLE && ask({ vorn_ce_traversable->name, vorn_ce_traversable })) return fit::yes;
@@ -356,6 +371,21 @@ bool settle(const obligation& pair, class_loading* loading)
     report_signature(pair.child, pair.parent, missing);
 }
 
+/// Judges a class's obligations with all that they need; false when that had been done.
+bool load_needs(vorn_class_entry* ce)
+{
+    for (bool has_loaded = false;; has_loaded = true) {
+        // Loading may link this very class on the way: the list is looked up again for every pair.
+        obligation* item = obligations_of(ce);
+        while (item && item->has_loaded) item = item->next;
+        if (!item) return has_loaded;
+        item->has_loaded = true;
+        const obligation pair = *item;
+        class_loading loading = { ce, nullptr };
+        settle(pair, &loading);
+    }
+}
+
 /// The class is linked when all its obligations are settled.
 void settle_class(vorn_class_entry* ce)
 {
@@ -418,30 +448,35 @@ void check_property_type(vorn_class_entry* ce, const vorn_property_info* child, 
 
 void settle_obligations(vorn_class_entry* ce)
 {
+    const bool may_load = !compiler_globals.waiting_declarations && !vorn_is_compiling();
     if (ce->ce_flags & VORN_CLASS_UNRESOLVED_VARIANCE) {
         ce->ce_flags |= VORN_CLASS_NEARLY_LINKED;
-        for (;;) {
-            // Loading may link this very class on the way: the list is looked up again for every pair.
-            obligation* item = obligations_of(ce);
-            while (item && item->has_loaded) item = item->next;
-            if (!item) break;
-            item->has_loaded = true;
-            const obligation pair = *item;
-            class_loading loading = { ce, nullptr };
-            settle(pair, &loading);
-        }
+        if (may_load) load_needs(ce);
         settle_class(ce);
     } else {
         ce->ce_flags |= VORN_CLASS_LINKED;
     }
     vorn_array* table = compiler_globals.delayed_variance_obligations;
-    if (!table || !table->element_count || !(ce->ce_flags & VORN_CLASS_LINKED)) return;
-    // Others may have waited for this class. Settling one can settle the next.
+    if (!table || !table->element_count) return;
+    const auto class_at
+        = [=](uint32_t i) { return vorn_hash_is_live(table, i) ? reinterpret_cast<vorn_class_entry*>(vorn_hash_key_at(table, i).h << 3) : nullptr; };
+    // This declaration may have waited for others.
+    for (uint32_t i = 0; may_load && i < table->used; i++)
+        if (vorn_class_entry* other = class_at(i); other && load_needs(other)) i = UINT32_MAX; // from the start: the table has changed
+    // Others may wait for this class. Settling one can settle the next.
     for (uint32_t before = UINT32_MAX; table->element_count < before;) {
         before = table->element_count;
         for (uint32_t i = 0; i < table->used; i++)
-            if (vorn_hash_is_live(table, i)) settle_class(reinterpret_cast<vorn_class_entry*>(vorn_hash_key_at(table, i).h << 3));
+            if (vorn_class_entry* other = class_at(i)) settle_class(other);
     }
+}
+
+void finish_linking(vorn_class_entry* ce)
+{
+    // Again for those that it was too early for.
+    for (obligation* item = obligations_of(ce); item; item = item->next) item->has_loaded = false;
+    load_needs(ce);
+    settle_class(ce);
 }
 
 } // namespace linking

@@ -124,11 +124,13 @@ void add_trait_method(composition& work, vorn_string* name, vorn_function* metho
     if (rival) {
         const bool same = rival->type != VORN_INTERNAL_FUNCTION && rival->op_array.opcodes == method->op_array.opcodes;
         if (copy->common.fn_flags & VORN_ACC_ABSTRACT) {
-            if (!same) check_signature(ce, { entry->func, ce }, { method, ce });
+            if (!same) check_override(ce, entry, { method, ce }, false, true);
             takes_over = false;
         } else if (rival->common.fn_flags & VORN_ACC_ABSTRACT) {
             copy->common.scope = ce;
-            check_signature(ce, { copy, ce }, { entry->func, ce });
+            qval own = {};
+            own.func = copy;
+            check_override(ce, &own, { entry->func, ce }, false, true);
         } else if (same) {
             takes_over = false;
         } else {

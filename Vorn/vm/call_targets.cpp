@@ -1,7 +1,9 @@
 /* Preparing calls whose function depends on a value: methods, static methods, constructors, and callables of every kind.
 
    A method found for an object's class is remembered at the call site, with that class. Trampolines to __call are made for one call:
-   they are never remembered, and whoever refuses one gives it back. */
+   they are never remembered, and whoever refuses one gives it back.
+   Unwinding counts on it that an instruction that threw has not prepared its call. Lookups can throw and still find something, and so
+   can the destructor of the operand whose method is to be called: then the call is withdrawn. */
 
 #include "Vorn/api/builders.h"
 #include "Vorn/api/call.h"
@@ -31,24 +33,34 @@ void undefined_method(const vorn_class_entry* ce, const vorn_string* name)
     if (!executor_globals.exception) vorn_throw_error(nullptr, "Call to undefined method %s::%s()", ce->name->val, name->val);
 }
 
-void give_trampoline_back(vorn_function* function)
-{
-    if (!(function->common.fn_flags & VORN_FN_CALL_VIA_TRAMPOLINE)) return;
-    vorn_string_release(function->common.function_name);
-    vorn_free_trampoline(function);
-}
-
 void not_static(vorn_function* function)
 {
     vorn_throw_error(
         nullptr, "Non-static method %s::%s() cannot be called statically", function->common.scope->name->val, function->common.function_name->val);
-    give_trampoline_back(function);
+    vorn_give_trampoline_back(function);
 }
 
 vorn_function* make_ready(vorn_function* function)
 {
     if (function && function->type != VORN_INTERNAL_FUNCTION) vorn_init_func_run_time_cache(&function->op_array);
     return function;
+}
+
+/// After an exception. `outer` is the call that was being prepared before the instruction.
+VM_COLD void withdraw(vorn_execute_data* frame, const vorn_execute_data* outer)
+{
+    if (frame->call != outer) vorn_withdraw_call(frame, 0);
+}
+
+/// Runs `prepare`, which saves the instruction.
+template <void (*prepare)(vorn_execute_data*, const vorn_op*)>
+[[gnu::noinline]] vm_step prepare_or_withdraw(vorn_execute_data* frame, const vorn_op* op)
+{
+    const vorn_execute_data* outer = frame->call;
+    prepare(frame, op);
+    if (executor_globals.exception) [[unlikely]]
+        withdraw(frame, outer);
+    VM_RESUME(frame);
 }
 
 bool may_be_remembered(const vorn_function* function) { return !(function->common.fn_flags & (VORN_FN_CALL_VIA_TRAMPOLINE | VORN_FN_NEVER_CACHE)); }
@@ -109,7 +121,7 @@ void prepare_method_call(vorn_execute_data* frame, const vorn_op* op, vorn_strin
     prepare_call(frame, method, keeps_this ? borrowed_object : owned_object, object, op->extended_value);
 }
 
-vm_step init_method_call_slow(vorn_execute_data* frame, const vorn_op* op)
+void prepare_named_method_call(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
     if (vorn_string* name = take_method_name(frame, op)) {
@@ -117,8 +129,8 @@ vm_step init_method_call_slow(vorn_execute_data* frame, const vorn_op* op)
         vorn_string_release(name);
     }
     release_operands(frame, op);
-    VM_RESUME(frame);
 }
+constexpr vm_handler init_method_call_slow = prepare_or_withdraw<prepare_named_method_call>;
 
 /// With a constant name, on an object whose class was here before.
 template <kind A> vm_step init_method_call(vorn_execute_data* frame, const vorn_op* op)
@@ -206,13 +218,13 @@ void prepare_static_call(vorn_execute_data* frame, const vorn_op* op)
     prepare_call(frame, method, 0, ce, op->extended_value);
 }
 
-vm_step init_static_method_call_slow(vorn_execute_data* frame, const vorn_op* op)
+void prepare_named_static_call(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
     prepare_static_call(frame, op);
     release(frame, op->op2_type, op->op2);
-    VM_RESUME(frame);
 }
+constexpr vm_handler init_static_method_call_slow = prepare_or_withdraw<prepare_named_static_call>;
 
 /// Both names constant and found before.
 vm_step init_static_method_call(vorn_execute_data* frame, const vorn_op* op)
@@ -235,7 +247,7 @@ void prepare_empty_call(vorn_execute_data* frame, uint32_t num_args)
     link_prepared_call(frame, vorn_vm_stack_push_call_frame_ex((VORN_FRAME_SLOTS + num_args) * sizeof(qval), 0, nothing, num_args, nullptr));
 }
 
-/// Null, perhaps with an exception, when there is nothing to call.
+/// Null when there is nothing to call. An exception can be pending either way.
 vorn_function* constructor_of(vorn_object* object)
 {
     vorn_function* constructor = object->ce->constructor;
@@ -252,14 +264,16 @@ bool prepare_constructor(vorn_execute_data* frame, const vorn_op* op, vorn_objec
         prepare_call(frame, constructor, owned_object, object, op->extended_value);
         return true;
     }
-    if (executor_globals.exception) {
-        // Never constructed, so never destructed.
-        object->header.type_info |= VORN_DESTRUCTOR_CALLED;
-        return true;
-    }
     if (op->extended_value == 0 && op[1].opcode == VORN_DO_FCALL) return false;
     prepare_empty_call(frame, op->extended_value);
     return true;
+}
+
+VM_COLD vm_step give_object_up(vorn_execute_data* frame, const vorn_op* op)
+{
+    // Never constructed, so never destructed.
+    result(frame, op)->obj->header.type_info |= VORN_DESTRUCTOR_CALLED;
+    VM_UNWIND(frame);
 }
 
 vm_step new_object(vorn_execute_data* frame, const vorn_op* op)
@@ -274,8 +288,13 @@ vm_step new_object(vorn_execute_data* frame, const vorn_op* op)
         qval_set_undef(created);
         VM_UNWIND(frame);
     }
-    if (!prepare_constructor(frame, op, created->obj)) VM_CONTINUE(frame, op + 2);
-    VM_RESUME(frame);
+    const vorn_execute_data* outer = frame->call;
+    const bool calls = prepare_constructor(frame, op, created->obj);
+    if (executor_globals.exception) [[unlikely]] {
+        withdraw(frame, outer);
+        VM_BECOME(give_object_up);
+    }
+    VM_CONTINUE(frame, op + (calls ? 1 : 2));
 }
 
 /// A class found before, a plain object, and a public constructor that is ready and has room: nothing here calls out.
@@ -429,12 +448,13 @@ template <kind B> vm_step init_dynamic_call(vorn_execute_data* frame, const vorn
 {
     const qval* callable = read<B>(frame, op, op->op2);
     if (B == CV && callable->type == QVAL_TYPE_REFERENCE) callable = &callable->ref->val;
-    if (callable->type != QVAL_TYPE_OBJECT || callable->obj->ce != vorn_ce_closure) VM_BECOME(proceed<prepare_dynamic_call>);
+    if (callable->type != QVAL_TYPE_OBJECT || callable->obj->ce != vorn_ce_closure) VM_BECOME(prepare_or_withdraw<prepare_dynamic_call>);
     auto* closure = reinterpret_cast<vorn_closure*>(callable->obj);
     vorn_function* function = &closure->func;
-    if (function->type == VORN_INTERNAL_FUNCTION || !vorn_map_ptr_get(function->op_array.run_time_cache)) VM_BECOME(proceed<prepare_dynamic_call>);
+    if (function->type == VORN_INTERNAL_FUNCTION || !vorn_map_ptr_get(function->op_array.run_time_cache))
+        VM_BECOME(prepare_or_withdraw<prepare_dynamic_call>);
     const uint32_t size = vorn_vm_calc_used_stack(op->extended_value, function);
-    if (!vorn_vm_stack_has_room(size)) VM_BECOME(proceed<prepare_dynamic_call>);
+    if (!vorn_vm_stack_has_room(size)) VM_BECOME(prepare_or_withdraw<prepare_dynamic_call>);
     // The frame's reference, which a temporary hands over.
     if (B == CV) closure->std.header.refcount++;
     uint32_t info = VORN_CALL_DYNAMIC | VORN_CALL_CLOSURE | ((function->common.fn_flags & VORN_FN_FAKE_CLOSURE) ? VORN_CALL_FAKE_CLOSURE : 0);
@@ -474,7 +494,7 @@ VM_HANDLERS(VORN_INIT_STATIC_METHOD_CALL, v.op1 == CONST || v.op1 == VAR || v.op
     v.op1 == CONST && v.op2 == CONST ? init_static_method_call : init_static_method_call_slow)
 VM_HANDLERS(VORN_NEW, v.op1 == CONST || v.op1 == VAR || v.op1 == UNUSED, v.op1 == CONST ? new_object_of_known_class : new_object)
 VM_HANDLERS(VORN_INIT_DYNAMIC_CALL, is_value(v.op2),
-    v.op2 == CONST                           ? proceed<prepare_dynamic_call>
+    v.op2 == CONST                           ? prepare_or_withdraw<prepare_dynamic_call>
         : init_dynamic_call < v.op2 == CONST ? CV
                                              : folded_temporary(v.op2) >)
-VM_HANDLERS(VORN_INIT_USER_CALL, is_value(v.op2), proceed<prepare_user_call>)
+VM_HANDLERS(VORN_INIT_USER_CALL, is_value(v.op2), prepare_or_withdraw<prepare_user_call>)

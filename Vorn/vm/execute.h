@@ -128,6 +128,8 @@ VORN_API const vorn_internal_function vorn_pass_function;
 VORN_API void vorn_cleanup_unfinished_execution(vorn_execute_data* frame, uint32_t op_num, uint32_t catch_op_num);
 VORN_API void vorn_cleanup_live_vars(vorn_execute_data* frame, uint32_t op_num, uint32_t catch_op_num);
 VORN_API void vorn_cleanup_unfinished_calls(vorn_execute_data* frame, uint32_t op_num);
+/* Takes back the innermost call being prepared, of which the first `sent` arguments are in place. Runs script code. */
+void vorn_withdraw_call(vorn_execute_data* frame, uint32_t sent);
 /* For a frame that is given up at `op_num`: the finally block around, made ready to run as if nothing waited for its end; or null. */
 const vorn_op* vorn_finally_of_abandoned_frame(vorn_execute_data* frame, uint32_t op_num);
 /* The end of an @ expression: gives the error mask saved at its begin back. */
@@ -163,5 +165,10 @@ VORN_API void vorn_deprecated_function(const vorn_function* func);
 /* Whether the constant exists: 0 and its address in the cache word, or -1. */
 VORN_API int vorn_quick_check_constant(const qval* name, void** cache);
 
-/* --- Calls being prepared, for the cycle collector: the values that they hold, for a frame that stopped at `op_num`. */
+/* --- For the cycle collector: the values that a frame holds in the middle of its work. */
+
+/* Of the calls being prepared, and with the temporaries alive, in a frame that stopped at `op_num`. */
 VORN_API void vorn_unfinished_calls_gc(vorn_execute_data* frame, vorn_execute_data* call, uint32_t op_num, vorn_get_gc_buffer* buffer);
+void vorn_unfinished_execution_gc(vorn_execute_data* frame, vorn_execute_data* call, uint32_t op_num, vorn_get_gc_buffer* buffer);
+/* Of the running functions: arguments of native ones, and whatever waits for a call to return. */
+void vorn_running_calls_gc(vorn_get_gc_buffer* buffer);

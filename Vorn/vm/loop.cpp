@@ -81,7 +81,7 @@ void vorn_execute(vorn_op_array* op_array, qval* return_value)
 vm_step vorn_vm_interrupt(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
-    bool abandoned = false;
+    bool abandoned = op->opcode == VORN_HANDLE_EXCEPTION; // that gives up everything by itself
     do {
         executor_globals.vm_interrupt = false;
         if (executor_globals.timed_out) vorn_timeout();

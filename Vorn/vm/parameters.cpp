@@ -230,12 +230,6 @@ vm_step receive_or_default(vorn_execute_data* frame, const vorn_op* op)
 
 // --- The variadic parameter
 
-qval* argument_beyond_declared(vorn_execute_data* frame, uint32_t index)
-{
-    const vorn_op_array& code = frame->func->op_array;
-    return vorn_frame_variable(frame, code.last_var + code.T + index - code.num_args);
-}
-
 /// Takes a copy of the argument into the array; false when its type does not fit.
 bool collect(vorn_execute_data* frame, const vorn_op* op, const vorn_arg_info* info, uint32_t arg_num, vorn_string* name, qval* argument)
 {
@@ -270,7 +264,7 @@ void receive_rest(vorn_execute_data* frame, const vorn_op* op)
     // A conversion can make an argument counted that was not when the call began.
     if (number <= count && vorn_type_is_set(info->type)) frame->This.type_info |= VORN_CALL_FREE_EXTRA_ARGS;
     for (uint32_t arg_num = number; arg_num <= count; arg_num++)
-        if (!collect(frame, op, info, arg_num, nullptr, argument_beyond_declared(frame, arg_num - 1))) return;
+        if (!collect(frame, op, info, arg_num, nullptr, vorn_frame_argument(frame, arg_num - 1))) return;
     if (!named) return;
     for (vorn_element element : elements(named))
         if (!collect(frame, op, info, std::max(number, count + 1), element.key, &element.val)) return;
@@ -301,8 +295,7 @@ vm_step get_arguments(vorn_execute_data* frame, const vorn_op* op)
     }
     vorn_array* arguments = vorn_new_packed_array(count - skipped);
     for (uint32_t index = skipped; index < count; index++) {
-        const uint32_t declared = frame->func->common.num_args;
-        const qval* argument = index < declared ? vorn_frame_variable(frame, index) : argument_beyond_declared(frame, index);
+        const qval* argument = vorn_frame_argument(frame, index);
         qval* copy = vorn_packed_next(arguments);
         if (argument->type == QVAL_TYPE_UNDEF)
             qval_set_null(copy);

@@ -8,6 +8,7 @@
 #include "Vorn/base/errors.h"
 #include "Vorn/objects/closures.h"
 #include "Vorn/objects/exceptions.h"
+#include "Vorn/objects/handlers.h"
 #include "Vorn/objects/observer.h"
 #include "Vorn/objects/store.h"
 #include "Vorn/vm/joined.h"
@@ -95,9 +96,10 @@ vm_step go_on_in_caller(vorn_execute_data* caller, const vorn_op*)
 
 void free_extra_arguments(vorn_execute_data* frame)
 {
-    const vorn_op_array& code = frame->func->op_array;
-    qval* argument = vorn_frame_variable(frame, code.last_var + code.T);
-    for (uint32_t left = vorn_frame_num_args(frame) - code.num_args; left; left--, argument++) qval_release_plain(argument);
+    const uint32_t declared = frame->func->op_array.num_args;
+    qval* argument = vorn_frame_argument(frame, declared);
+    for (uint32_t left = vorn_frame_num_args(frame) - declared; left; left--) qval_release(argument++);
+    vorn_give_trampoline_back(frame->func); // only one that an exception kept from running is still there
 }
 
 } // namespace
@@ -270,24 +272,25 @@ void place_value(vorn_execute_data* frame, const vorn_op* op, qval* target)
         store<VAR>(target, read<VAR>(frame, op, op->op1));
 }
 
-/// On its own: with a cell of its own the handler could not end by a jump.
+/// On its own: with a cell of its own the handler could not end by a jump. Whether the frame has come to its end: for a handler that
+/// throws, too, and then there is no value.
 template <void (*place)(vorn_execute_data*, const vorn_op*, qval*)>
-[[gnu::noinline]] void show_return_value(vorn_execute_data* frame, const vorn_op* op)
+[[gnu::noinline]] bool show_return_value(vorn_execute_data* frame, const vorn_op* op)
 {
     qval unwanted;
     qval* target = frame->return_value ? frame->return_value : &unwanted;
     qval_set_null(target);
     place(frame, op, target);
-    if (!executor_globals.exception) vorn_observer_fcall_end(frame, target);
-    if (target == &unwanted) qval_release_plain(target);
+    const bool ends = !executor_globals.exception;
+    if (ends) vorn_observer_fcall_end(frame, target);
+    if (target == &unwanted || executor_globals.exception) qval_clear(target);
+    return ends;
 }
 
 template <void (*place)(vorn_execute_data*, const vorn_op*, qval*)> vm_step return_observed(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
-    show_return_value<place>(frame, op);
-    if (executor_globals.exception) [[unlikely]]
-        VM_UNWIND(frame);
+    if (!show_return_value<place>(frame, op)) VM_UNWIND(frame);
     VM_BECOME(vorn_leave_helper);
 }
 

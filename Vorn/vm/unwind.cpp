@@ -86,23 +86,24 @@ private:
     const vorn_op* op;
 };
 
-void release_prepared_call(vorn_execute_data* frame, uint32_t sent)
+} // namespace
+
+void vorn_withdraw_call(vorn_execute_data* frame, uint32_t sent)
 {
     vorn_execute_data* call = frame->call;
-    call->This.num_args = sent;
-    vorn_vm_stack_free_args(call);
+    for (uint32_t index = 0; index < sent; index++) qval_release(vorn_frame_variable(call, index));
     const uint32_t info = call->This.type_info;
     if (info & VORN_CALL_RELEASE_THIS) vorn_object_release(call->This.obj);
     if (info & VORN_CALL_HAS_EXTRA_NAMED_PARAMS) vorn_free_extra_named_params(call->extra_named_params);
     if (info & VORN_CALL_CLOSURE)
         vorn_object_release(vorn_closure_object(call->func)); // the function is part of the closure
-    else if (call->func->common.fn_flags & VORN_FN_CALL_VIA_TRAMPOLINE) {
-        vorn_string_release(call->func->common.function_name);
-        vorn_free_trampoline(call->func);
-    }
+    else
+        vorn_give_trampoline_back(call->func);
     frame->call = call->prev_execute_data;
     vorn_vm_stack_free_call_frame(call);
 }
+
+namespace {
 
 // --- Temporaries
 
@@ -115,11 +116,11 @@ void release_live_variable(vorn_execute_data* frame, uint32_t kind, uint32_t slo
 {
     qval* variable = vorn_frame_slot(frame, slot);
     switch (kind) {
-    case VORN_LIVE_TMP: qval_release_plain(variable); break;
+    case VORN_LIVE_TMP: qval_release(variable); break;
     case VORN_LIVE_LOOP:
         if (variable->type == QVAL_TYPE_UNDEF) break;
         if (variable->type != QVAL_TYPE_ARRAY && variable->position != UINT32_MAX) vorn_hash_iterator_del(variable->position);
-        qval_release_plain(variable);
+        qval_release(variable);
         break;
     case VORN_LIVE_SILENCE: vorn_end_silence(variable); break;
     case VORN_LIVE_ROPE: {
@@ -150,7 +151,7 @@ void vorn_cleanup_unfinished_calls(vorn_execute_data* frame, uint32_t op_num)
 {
     if (!frame->call) return;
     sent_arguments sent(frame, op_num);
-    while (frame->call) release_prepared_call(frame, sent.of(frame->call));
+    while (frame->call) vorn_withdraw_call(frame, sent.of(frame->call));
 }
 
 void vorn_unfinished_calls_gc(vorn_execute_data* frame, vorn_execute_data* call, uint32_t op_num, vorn_get_gc_buffer* buffer)
@@ -166,6 +167,30 @@ void vorn_unfinished_calls_gc(vorn_execute_data* frame, vorn_execute_data* call,
             qval_set_array(&named, call->extra_named_params);
             vorn_get_gc_buffer_add(buffer, &named);
         }
+    }
+}
+
+void vorn_unfinished_execution_gc(vorn_execute_data* frame, vorn_execute_data* call, uint32_t op_num, vorn_get_gc_buffer* buffer)
+{
+    const vorn_op_array& code = frame->func->op_array;
+    for (int32_t index = 0; index < code.last_live_range && code.live_range[index].start <= op_num; index++) {
+        const vorn_live_range& range = code.live_range[index];
+        const uint32_t kind = range.var & VORN_LIVE_KIND;
+        if (op_num < range.end && kind != VORN_LIVE_SILENCE && kind != VORN_LIVE_ROPE)
+            vorn_get_gc_buffer_add(buffer, vorn_frame_slot(frame, range.var & ~uint32_t{ VORN_LIVE_KIND }));
+    }
+    if (call) vorn_unfinished_calls_gc(frame, call, op_num, buffer);
+}
+
+void vorn_running_calls_gc(vorn_get_gc_buffer* buffer)
+{
+    vorn_execute_data* callee = nullptr;
+    for (vorn_execute_data* frame = executor_globals.current_execute_data; frame; callee = frame, frame = frame->prev_execute_data) {
+        if (!frame->func) continue;
+        if (!vorn_frame_runs_user_code(frame))
+            for (uint32_t index = 0; index < vorn_frame_num_args(frame); index++) vorn_get_gc_buffer_add(buffer, vorn_frame_variable(frame, index));
+        else if (callee && vorn_runs_call(frame->opline->opcode)) // in the middle of other instructions it is less clear what the frame holds
+            vorn_unfinished_execution_gc(frame, frame->call, number_of(frame->func->op_array, frame->opline), buffer);
     }
 }
 
@@ -188,20 +213,28 @@ void vorn_cleanup_unfinished_execution(vorn_execute_data* frame, uint32_t op_num
 
 namespace {
 
+/// On the way to a return the loops around are left one by one, the value to return being ready.
+bool frees_for_return(const vorn_op* op)
+{
+    return (op->opcode == VORN_FREE || op->opcode == VORN_FE_FREE) && op->extended_value & VORN_FREE_ON_RETURN;
+}
+
 /// The instruction was about to run when the interrupt hook threw. Unwinding takes it for the one that threw, so its operands would
 /// stay behind, its result slot would be released unwritten, and its call would count as done.
 void give_up_operand(vorn_execute_data* frame, uint32_t op_num, uint8_t type, vorn_operand operand)
 {
     if (!(type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR))) return;
     const vorn_op_array& code = frame->func->op_array;
+    uint32_t kind = VORN_LIVE_TMP;
     for (int32_t index = 0; index < code.last_live_range && code.live_range[index].start <= op_num; index++) {
         const vorn_live_range& range = code.live_range[index];
         if ((range.var & ~uint32_t{ VORN_LIVE_KIND }) != operand.var || op_num > range.end) continue;
         // Alive beyond the instruction: unwinding sees to it.
-        if (op_num == range.end) release_live_variable(frame, range.var & VORN_LIVE_KIND, operand.var, op_num);
-        return;
+        if (op_num < range.end && !frees_for_return(code.opcodes + op_num)) return;
+        kind = range.var & VORN_LIVE_KIND;
     }
-    qval_release_plain(vorn_frame_slot(frame, operand.var));
+    if (kind == VORN_LIVE_NEW) kind = VORN_LIVE_TMP; // the constructor has returned
+    release_live_variable(frame, kind, operand.var, op_num);
 }
 } // namespace
 
@@ -209,11 +242,15 @@ void vorn_abandon_instruction(vorn_execute_data* frame)
 {
     const vorn_op_array& code = frame->func->op_array;
     const vorn_op* op = executor_globals.opline_before_exception;
+    if (op->opcode == VORN_CALL_TRAMPOLINE) { // the arguments go with the frame
+        frame->This.type_info |= VORN_CALL_FREE_EXTRA_ARGS;
+        return;
+    }
     if (op < code.opcodes || op >= code.opcodes + code.last) return;
     const uint32_t op_num = static_cast<uint32_t>(op - code.opcodes);
     switch (call_step_of(op)) {
     case call_step::sends: qval_set_undef(vorn_frame_slot(frame->call, op->result.var)); break;
-    case call_step::runs: release_prepared_call(frame, vorn_frame_num_args(frame->call)); break;
+    case call_step::runs: vorn_withdraw_call(frame, vorn_frame_num_args(frame->call)); break;
     default: break;
     }
     give_up_operand(frame, op_num, op->op1_type, op->op1);
@@ -239,13 +276,13 @@ bool builds_its_result(uint8_t opcode)
 
 bool is_return(uint8_t opcode) { return opcode == VORN_RETURN || opcode == VORN_RETURN_BY_REF || opcode == VORN_GENERATOR_RETURN; }
 
-/// Leaving loops on the way to a return frees their variables one by one. What a destructor throws there counts as thrown behind
-/// the loop, and the value that was to be returned is given up here. Returns the number to go on with.
+/// What a destructor throws when a return leaves a loop counts as thrown behind the loop, and the value that was to be returned is given
+/// up here. Returns the number to go on with.
 uint32_t after_interrupted_return(vorn_execute_data* frame, uint32_t op_num)
 {
     const vorn_op_array& code = frame->func->op_array;
     const vorn_op* op = code.opcodes + op_num;
-    if ((op->opcode != VORN_FREE && op->opcode != VORN_FE_FREE) || !(op->extended_value & VORN_FREE_ON_RETURN)) return op_num;
+    if (!frees_for_return(op)) return op_num;
     for (int32_t index = 0; index < code.last_live_range; index++) {
         const vorn_live_range& range = code.live_range[index];
         if (op_num < range.start || op_num >= range.end || (range.var & ~uint32_t{ VORN_LIVE_KIND }) != op->op1.var) continue;

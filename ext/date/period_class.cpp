@@ -192,6 +192,7 @@ vorn_class_entry* base_class(vorn_class_entry* ce)
 qval* current_value(vorn_object_iterator* iterator)
 {
     period_iterator* self = period_iterator::from(iterator);
+    if (!self->time) return nullptr; // the start has failed
     if (self->value.type == QVAL_TYPE_UNDEF)
         qval_set_object(&self->value, new_date_time(base_class(self->period()->start_class), copy_of(self->time)));
     return &self->value;

@@ -130,10 +130,10 @@ int shake_hands(qel_stream* stream)
         result = SSL_do_handshake(data->ssl);
         error = SSL_get_error(data->ssl, result);
         if (!is_waiting(error) || !mode.was_blocking()) break;
-        if (limit.wait(data->socket.socket, events_for(error)) == 0) {
+        if (const int ready = limit.wait(data->socket.socket, events_for(error)); ready <= 0) {
             mode.keep();
             tls::capture_certificates(stream, nullptr);
-            warn("SSL: Handshake timed out");
+            if (ready == 0) warn("SSL: Handshake timed out");
             return -1;
         }
     }
@@ -199,9 +199,9 @@ template <typename Bytes, int Transfer(SSL*, Bytes, int)> ssize_t transfer(qel_s
         }
         if (is_reading) stream->eof = 0;
         if (!mode.was_blocking()) return 0;
-        if (limit.wait(data->socket.socket, events_for(error)) == 0) {
-            data->socket.timeout_event = 1;
-            errno = EAGAIN;
+        if (const int ready = limit.wait(data->socket.socket, events_for(error)); ready <= 0) {
+            data->socket.timeout_event = ready == 0;
+            if (ready == 0) errno = EAGAIN;
             return -1;
         }
     }

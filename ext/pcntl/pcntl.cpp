@@ -2,7 +2,7 @@
 
    A signal's native handler only puts its information into a ring; script handlers run later, when the machine is between two
    instructions: in pcntl_signal_dispatch(), at a tick, or, with pcntl_async_signals(true), at the next jump or call. Never one inside
-   another. What a request changes (handlers, dispositions, the signal mask) is as before when it ends. */
+   another. What a request changes (handlers, dispositions, the signal mask) is as before when it ends and another one may follow. */
 #include <errno.h>
 #include <sched.h>
 #include <signal.h>
@@ -25,6 +25,7 @@
 #include "ext/standard/core/core.h"
 #include "main/errors.h"
 #include "main/lifecycle.h"
+#include "main/sapi.h"
 
 namespace {
 
@@ -41,7 +42,8 @@ struct {
     siginfo_t ring[ring_size];
     volatile uint32_t written; // by the native handler only
     volatile uint32_t taken; // by run_handlers only
-    bool async, running, mask_changed;
+    bool running, mask_changed;
+    bool& async = vorn_signals_end_waits;
     sigset_t mask_before;
     int last_error;
 } state;
@@ -115,7 +117,8 @@ void call_handler(const siginfo_t& info)
     qval_release(&call.function_name);
 }
 
-/// Calls the handlers of the signals that have arrived, also when one of them throws: the exceptions are chained. Runs script code.
+/// Calls the handlers of the signals that have arrived, also when one of them throws: the exceptions are chained. One may be on its way
+/// already. Runs script code.
 void run_handlers()
 {
     if (state.running || state.taken == state.written) return;
@@ -124,10 +127,10 @@ void run_handlers()
         const siginfo_t info = state.ring[state.taken % ring_size];
         state.taken = state.taken + 1;
         if (executor_globals.exception && vorn_is_unwind_exit(executor_globals.exception)) continue;
-        vorn_exception_save();
+        const vorn_exception_aside pending = vorn_exception_put_aside();
         call_handler(info);
+        vorn_exception_bring_back(pending);
     }
-    vorn_exception_restore();
     state.running = false;
     if (state.async && state.taken != state.written) executor_globals.vm_interrupt = true;
 }
@@ -484,13 +487,15 @@ int start_request(int, int)
 int end_request(int, int)
 {
     state.async = false;
+    // A program that ends now must not die of a signal that its script has taken care of.
+    const bool is_last = strcmp(sapi_module.name, "cli") == 0;
     for (int signal = 1; signal <= VORN_SIGNAL_COUNT; signal++) {
         script_handler& handler = state.handlers[signal];
         if (handler.value.type == QVAL_TYPE_UNDEF) continue;
-        vorn_sigaction(signal, &handler.before, nullptr);
+        if (!is_last) vorn_sigaction(signal, &handler.before, nullptr);
         qval_clear(&handler.value);
     }
-    if (state.mask_changed) sigprocmask(SIG_SETMASK, &state.mask_before, nullptr);
+    if (state.mask_changed && !is_last) sigprocmask(SIG_SETMASK, &state.mask_before, nullptr);
     state.mask_changed = false;
     return 0;
 }

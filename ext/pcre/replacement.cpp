@@ -176,6 +176,22 @@ template <typename Replacer> vorn_string* all_patterns(qval* patterns, vorn_stri
     return subject;
 }
 
+/// The first error of several replacements: each one begins with a clean code.
+class first_error {
+public:
+    void look()
+    {
+        if (!code) code = pcre_globals.error_code;
+    }
+    void report() const
+    {
+        if (code) pcre_globals.error_code = code;
+    }
+
+private:
+    int32_t code = PREG_NO_ERROR;
+};
+
 /// Subjects that come out as null are left out; with `only_changed` also those without a match.
 template <typename Replacer> void all_subjects(qval* patterns, qval* subjects, Replacer& replace, bool only_changed, qval* return_value)
 {
@@ -194,8 +210,10 @@ template <typename Replacer> void all_subjects(qval* patterns, qval* subjects, R
         return;
     }
     array_builder results(subjects->arr->element_count);
+    first_error error;
     for (auto [h, key, value] : followed_elements(subjects->arr)) {
         vorn_string* result = replaced(qval_get_string(qval_deref(value)));
+        error.look();
         if (executor_globals.exception) {
             if (result) vorn_string_release(result);
             break;
@@ -206,6 +224,7 @@ template <typename Replacer> void all_subjects(qval* patterns, qval* subjects, R
         results.put(h, key, &cell);
         vorn_string_release(result);
     }
+    error.report();
     qval_set_array(return_value, results.array);
 }
 
@@ -276,6 +295,7 @@ void preg_replace_callback_array(qval* callbacks, qval* subjects, int64_t limit,
     qval current;
     qval_copy(&current, subjects);
     int64_t total = 0;
+    first_error error;
     for (auto [h, key, value] : followed_elements(callbacks->arr)) {
         if (!key) {
             qel_error_docref(nullptr, E_WARNING, "Delimiter must not be alphanumeric or backslash");
@@ -297,6 +317,7 @@ void preg_replace_callback_array(qval* callbacks, qval* subjects, int64_t limit,
         qval_set_null(&result);
         calling_replacer replacer = { callback, flags, size_t(limit) };
         all_subjects(&regex, &current, replacer, false, &result);
+        error.look();
         qval_release(&held);
         qval_release(&current);
         if (executor_globals.exception) return qval_release(&result);
@@ -304,6 +325,7 @@ void preg_replace_callback_array(qval* callbacks, qval* subjects, int64_t limit,
         total += int64_t(replacer.count);
         qval_copy_value(&current, &result);
     }
+    error.report();
     qval_copy_value(return_value, &current);
     count.set(total);
 }

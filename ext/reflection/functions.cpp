@@ -254,13 +254,6 @@ vorn_function* reflection_copy_trampoline(vorn_function* function)
     return copy;
 }
 
-void reflection_free_trampoline(vorn_function* function)
-{
-    if (!(function->common.fn_flags & VORN_FN_CALL_VIA_TRAMPOLINE)) return;
-    vorn_string_release(function->common.function_name);
-    vorn_free_trampoline(function);
-}
-
 void reflection_make_function(qval* result, vorn_function* function, vorn_object* closure, vorn_object* keeper)
 {
     reflection_record* record = reflection_new(result, reflection_function_ptr);

@@ -24,9 +24,9 @@ void release_target(reflection_record* record)
     record->target = nullptr;
     if (!target) return;
     switch (record->kind) {
-    case REFLECTION_KIND_FUNCTION: reflection_free_trampoline(static_cast<vorn_function*>(target)); break;
+    case REFLECTION_KIND_FUNCTION: vorn_give_trampoline_back(static_cast<vorn_function*>(target)); break;
     case REFLECTION_KIND_PARAMETER:
-        reflection_free_trampoline(static_cast<reflected_parameter*>(target)->function);
+        vorn_give_trampoline_back(static_cast<reflected_parameter*>(target)->function);
         _efree(target);
         break;
     case REFLECTION_KIND_TYPE: {

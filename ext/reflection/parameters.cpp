@@ -120,7 +120,7 @@ void construct(reflection_record* self, qval* callable, qval* name_or_position)
     const found_function found = find_function(callable);
     if (!found.function) return;
     const int64_t position = find_position(found.function, name_or_position);
-    if (position < 0) return reflection_free_trampoline(found.function);
+    if (position < 0) return vorn_give_trampoline_back(found.function);
     fill(self, found.function, uint32_t(position), found.ce, found.closure, found.keeper);
 }
 

@@ -17,6 +17,7 @@
 #include "Vorn/compiler/attributes.h"
 #include "Vorn/objects/closures.h"
 #include "Vorn/objects/exceptions.h"
+#include "Vorn/objects/handlers.h"
 #include "Vorn/objects/interfaces.h"
 #include "Vorn/objects/store.h"
 #include "ext/reflection/reflection.h"
@@ -141,7 +142,6 @@ vorn_array* reflection_read_attributes(const attribute_place& place, vorn_string
 
 /// A trampoline serves one call. Whoever keeps one has a copy of its own; other functions are used as they are.
 vorn_function* reflection_copy_trampoline(vorn_function* function);
-void reflection_free_trampoline(vorn_function* function);
 
 inline bool reflection_is_user_function(const vorn_function* function) { return function->type != VORN_INTERNAL_FUNCTION; }
 /// Native functions describe their parameters with C strings, except for __invoke() of a closure of user code.

@@ -22,7 +22,7 @@ typedef struct basic_globals_record {
 
     /* strtok(): the string being cut, a reference to it, and what is left of it. The flags are all clear between calls. */
     vorn_string* strtok_subject;
-    /* The LC_CTYPE locale that a script has set; null while it is "C". */
+    /* The LC_CTYPE locale that a script has set; null while each byte is in it what it is in "C". */
     vorn_string* ctype_locale_name;
     uint8_t locale_was_changed;
     const char* strtok_cursor;

@@ -29,34 +29,42 @@ int walk_object(vorn_object* object, vix_iterator_apply_func apply, void* user)
     return vix_iterator_apply(&cell, apply, user);
 }
 
-int append_element(vorn_object_iterator* iterator, void* array)
+/// The current value for another array; false when there is none.
+bool copy_current(vorn_object_iterator* iterator, qval* copy)
 {
-    qval* value = iterator->funcs->get_current_data(iterator);
-    if (!value || executor_globals.exception) return VIX_ITERATOR_STOP;
-    qval_hold(value);
-    vorn_hash_next_index_insert(static_cast<vorn_array*>(array), value);
+    const qval* value = iterator->funcs->get_current_data(iterator);
+    if (!value || executor_globals.exception) return false;
+    copy_element(copy, value);
+    return true;
+}
+
+int append_current(vorn_object_iterator* iterator, void* array)
+{
+    qval value;
+    if (!copy_current(iterator, &value)) return VIX_ITERATOR_STOP;
+    vorn_hash_next_index_insert(static_cast<vorn_array*>(array), &value);
     return VIX_ITERATOR_KEEP;
 }
 
-int put_element(vorn_object_iterator* iterator, void* array)
+int put_current(vorn_object_iterator* iterator, void* array)
 {
-    if (!iterator->funcs->get_current_key) return append_element(iterator, array);
-    qval* value = iterator->funcs->get_current_data(iterator);
-    if (!value || executor_globals.exception) return VIX_ITERATOR_STOP;
-    qval key;
+    if (!iterator->funcs->get_current_key) return append_current(iterator, array);
+    qval value, key;
+    if (!copy_current(iterator, &value)) return VIX_ITERATOR_STOP;
     qval_set_null(&key);
     iterator->funcs->get_current_key(iterator, &key);
-    if (executor_globals.exception) return VIX_ITERATOR_STOP;
-    array_set_qval_key(static_cast<vorn_array*>(array), &key, value);
+    const bool has_key = !executor_globals.exception;
+    if (has_key) array_set_qval_key(static_cast<vorn_array*>(array), &key, &value);
     qval_release(&key);
-    return VIX_ITERATOR_KEEP;
+    qval_release(&value);
+    return has_key ? VIX_ITERATOR_KEEP : VIX_ITERATOR_STOP;
 }
 
 /// The elements read before an exception are part of the result.
 vorn_array* iterator_to_array(vorn_object* iterator, bool preserve_keys)
 {
     vorn_array* result = vorn_new_array(0);
-    walk_object(iterator, preserve_keys ? put_element : append_element, result);
+    walk_object(iterator, preserve_keys ? put_current : append_current, result);
     return result;
 }
 

@@ -97,7 +97,7 @@ bool cast(qel_stream* stream, int kind, void** result, bool show_errors, bool re
 {
     stream_hold hold(stream);
     if (result && kind != QEL_STREAM_AS_FD_FOR_SELECT) {
-        _qel_stream_flush(stream, 0);
+        (void)_qel_stream_flush(stream, 0); // a connection may take the rest later
         streams::undo_read_ahead(stream);
     }
     const bool done = kind == QEL_STREAM_AS_STDIO ? cast_to_file(stream, result) : cast_to_descriptor(stream, kind, result, show_errors);

@@ -58,7 +58,10 @@ struct session {
         send(command, argument);
         return read_reply();
     }
-    void send(const char* command, const char* argument) const { _qel_stream_printf(control, argument ? "%s %s\r\n" : "%s\r\n", command, argument); }
+    void send(const char* command, const char* argument) const
+    {
+        (void)_qel_stream_printf(control, argument ? "%s %s\r\n" : "%s\r\n", command, argument); // the reply tells
+    }
     int read_reply() { return code = read_reply_of(control, line); }
 
     const char* path() const { return url->path->len ? url->path->val : "/"; }
@@ -335,7 +338,7 @@ int close_file(qel_stream_wrapper*, qel_stream* stream)
             result = -1;
         }
     }
-    _qel_stream_write(control, "QUIT\r\n", 6);
+    (void)_qel_stream_write(control, "QUIT\r\n", 6);
     _qel_stream_free(control, QEL_STREAM_FREE_CLOSE);
     return result;
 }
@@ -352,20 +355,19 @@ struct directory {
 ssize_t read_directory(qel_stream* stream, char* buffer, size_t count)
 {
     const auto* d = static_cast<directory*>(stream->abstract);
-    auto* entry = reinterpret_cast<qel_stream_dirent*>(buffer);
-    if (count != sizeof *entry) return -1;
+    if (count != sizeof(qel_stream_dirent)) return -1;
     size_t length = 0;
     while (!length) {
-        if (!_qel_stream_get_line(d->names, entry->d_name, sizeof entry->d_name, &length)) {
+        if (!_qel_stream_get_line(d->names, buffer, count, &length)) {
             stream->eof = 1;
-            return 0;
+            return qel_stream_read_failed(d->names) ? -1 : 0;
         }
-        while (length && strchr("\r\n\t ", entry->d_name[length - 1])) length--;
+        while (length && strchr("\r\n\t ", buffer[length - 1])) length--;
     }
-    vorn_string* name = qel_basename(entry->d_name, length, nullptr, 0);
-    qel_strlcpy(entry->d_name, name->val, sizeof entry->d_name);
+    vorn_string* name = qel_basename(buffer, length, nullptr, 0);
+    const ssize_t size = streams::fill_entry(buffer, name->val);
     vorn_string_release(name);
-    return ssize_t(count);
+    return size;
 }
 
 int close_directory(qel_stream* stream, int)

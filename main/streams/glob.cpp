@@ -6,10 +6,9 @@
 
 #include <utility>
 
-#include "main/format.h"
 #include "main/globals.h"
 #include "main/paths.h"
-#include "main/streams/stream.h"
+#include "main/streams/internal.h"
 
 namespace {
 
@@ -42,10 +41,8 @@ const char* split(glob_data* data, const char* match)
 ssize_t read_match(qel_stream* stream, char* buffer, size_t count)
 {
     glob_data* data = data_of(stream);
-    auto* entry = reinterpret_cast<qel_stream_dirent*>(buffer);
-    if (count != sizeof *entry || data->next >= data->count) return -1;
-    qel_strlcpy(entry->d_name, split(data, data->matches.gl_pathv[data->next++]), sizeof entry->d_name);
-    return sizeof *entry;
+    if (count != sizeof(qel_stream_dirent)) return -1;
+    return data->next < data->count ? streams::fill_entry(buffer, split(data, data->matches.gl_pathv[data->next++])) : 0;
 }
 
 int close_matches(qel_stream* stream, int)

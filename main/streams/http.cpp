@@ -244,7 +244,7 @@ void send_request(request& r, qel_stream* stream)
     }
     smart_str_appends(&text, "\r\n");
     if (content) smart_str_append(&text, content);
-    _qel_stream_write(stream, text.s->val, text.s->len);
+    (void)_qel_stream_write(stream, text.s->val, text.s->len); // the answer tells: some servers refuse before they have read all
     smart_str_free(&text);
     vorn_string_release(own);
     if (!r.headers) r.headers = vorn_new_array(0);

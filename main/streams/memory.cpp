@@ -309,7 +309,7 @@ qel_stream* open_data_url(qel_stream_wrapper* wrapper, const char* path, const c
     add_assoc_bool(&meta, "base64", base64);
 
     qel_stream* stream = _qel_stream_temp_create_ex(TEMP_STREAM_DEFAULT, UINT32_MAX, nullptr);
-    _qel_stream_write(stream, content->val, content->len);
+    (void)_qel_stream_write(stream, content->val, content->len);
     vorn_string_release(content);
     _qel_stream_seek(stream, 0, SEEK_SET);
     temp_of(stream)->mode = *mode == 'r' && mode[1] != '+' ? TEMP_STREAM_READONLY : TEMP_STREAM_DEFAULT;
@@ -385,7 +385,7 @@ qel_stream* _qel_stream_memory_open(int mode, char* buffer, size_t length)
         memory->data = buffer;
         memory->fsize = memory->room = length;
     } else if (length) {
-        _qel_stream_write(stream, buffer, length);
+        (void)_qel_stream_write(stream, buffer, length);
     }
     return stream;
 }
@@ -415,7 +415,7 @@ qel_stream* _qel_stream_temp_open(int mode, size_t max_memory, char* buffer, siz
 {
     qel_stream* stream = _qel_stream_temp_create(TEMP_STREAM_DEFAULT, max_memory);
     if (length) {
-        _qel_stream_write(stream, buffer, length);
+        (void)_qel_stream_write(stream, buffer, length);
         _qel_stream_seek(stream, 0, SEEK_SET);
     }
     temp_of(stream)->mode = mode;

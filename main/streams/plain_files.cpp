@@ -4,6 +4,8 @@
    descriptor all the same. errno is that of the failed call when a function returns. */
 #include <errno.h>
 #include <fcntl.h>
+#include <limits.h>
+#include <poll.h>
 #include <string.h>
 #include <sys/file.h>
 #include <sys/mman.h>
@@ -12,12 +14,16 @@
 
 #include "Vorn/api/builders.h"
 #include "Vorn/api/classes.h"
+#include "Vorn/api/engine.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/errors.h"
 #include "main/errors.h"
 #include "main/format.h"
+#include "main/network.h"
 #include "main/path_text.h"
 #include "main/paths.h"
+#include "main/processes.h"
+#include "main/streams/globals.h"
 #include "main/streams/internal.h"
 
 namespace {
@@ -33,6 +39,7 @@ struct qel_stdio_stream_data {
     bool is_pipe_blocking : 1;
     bool no_forced_fstat : 1; // the stat of the time of opening is good enough
     bool is_seekable : 1;
+    bool is_given_up : 1; // a signal's handler has thrown while the script was waiting for the process
     int lock_flag;
     int64_t appended_to; // where the last write to the end of the file has ended
     vorn_string* temp_name; // to be deleted with the stream, …
@@ -63,6 +70,37 @@ void report_failure(qel_stream* stream, const char* what, size_t count)
 
 // --- The operations
 
+/// False when a signal's handler has thrown. The system starts most calls again that a signal has ended, so the wait comes before them.
+bool wait_for(int descriptor, short events)
+{
+    return fcntl(descriptor, F_GETFL) & O_NONBLOCK || network::time_limit(nullptr).wait(descriptor, events) >= 0 || errno != EINTR;
+}
+
+/// Reads or writes; a script's signal handlers run meanwhile. Fails with EINTR when one of them has thrown.
+template <typename Call> ssize_t despite_signals(qel_stream* stream, short events, Call call)
+{
+    qel_stdio_stream_data* data = data_of(stream);
+    const bool can_wait = stream->flags & QEL_STREAM_FLAG_IS_PIPE;
+    data->is_given_up = false;
+    for (;;) {
+        data->is_given_up = can_wait && vorn_signals_end_waits && !wait_for(data->fd, events);
+        const ssize_t moved = data->is_given_up ? -1 : call();
+        if (moved >= 0 || errno != EINTR) return moved;
+        if (!data->is_given_up) data->is_given_up = !processes::may_wait_on();
+        if (!data->is_given_up) continue;
+        errno = EINTR;
+        return -1;
+    }
+}
+
+bool is_terminal(int descriptor)
+{
+    const int error = errno;
+    const bool is_one = isatty(descriptor);
+    errno = error;
+    return is_one;
+}
+
 ssize_t stdio_read(qel_stream* stream, char* buffer, size_t count)
 {
     qel_stdio_stream_data* data = data_of(stream);
@@ -71,12 +109,15 @@ ssize_t stdio_read(qel_stream* stream, char* buffer, size_t count)
         stream->eof = !data->file || feof(data->file);
         return ssize_t(got);
     }
-    ssize_t got;
-    while ((got = read(data->fd, buffer, count)) < 0 && errno == EINTR)
-        if (executor_globals.vm_interrupt) return 0; // the engine has something to do first
+    const ssize_t got = despite_signals(stream, POLLIN, [=] { return read(data->fd, buffer, count); });
     if (got > 0) return got;
     if (got < 0) {
         if (errno == EAGAIN) return 0;
+        if (errno == EINTR) return -1; // the exception says why
+        if (errno == EIO && is_terminal(data->fd)) { // whoever was at the other end has left
+            stream->eof = 1;
+            return 0;
+        }
         report_failure(stream, "Read", count < stream->chunk_size ? count : stream->chunk_size);
         if (errno != EBADF) stream->eof = 1;
         return -1;
@@ -89,10 +130,9 @@ ssize_t stdio_write(qel_stream* stream, const char* buffer, size_t count)
 {
     qel_stdio_stream_data* data = data_of(stream);
     if (data->fd < 0) return data->file ? ssize_t(fwrite(buffer, 1, count, data->file)) : -1;
-    ssize_t written;
-    do {
-        written = write(data->fd, buffer, count);
-    } while (written < 0 && errno == EINTR);
+    const bool gives_way = stream->flags & QEL_STREAM_FLAG_IS_PIPE && vorn_signals_end_waits; // what is larger waits within the system
+    const size_t piece = gives_way && count > PIPE_BUF ? PIPE_BUF : count;
+    const ssize_t written = despite_signals(stream, POLLOUT, [=] { return write(data->fd, buffer, piece); });
     if (written >= 0) {
         if (*stream->mode == 'a' && data->is_seekable) { // the file's end, wherever the stream was
             if (stream->position != data->appended_to) stream->position = lseek(data->fd, 0, SEEK_CUR) - written;
@@ -101,6 +141,7 @@ ssize_t stdio_write(qel_stream* stream, const char* buffer, size_t count)
         return written;
     }
     if (errno == EAGAIN) return 0;
+    if (errno == EINTR) return -1;
     report_failure(stream, "Write", count);
     return -1;
 }
@@ -111,9 +152,9 @@ void unmap(qel_stdio_stream_data* data)
     data->mapped_address = nullptr;
 }
 
-int close_process(FILE* pipe)
+int close_process(const qel_stdio_stream_data* data)
 {
-    const int status = pclose(pipe);
+    const int status = qel_pclose(data->file, file_globals.pclose_wait || !data->is_given_up);
     return status >= 0 && WIFEXITED(status) ? WEXITSTATUS(status) : status;
 }
 
@@ -133,7 +174,7 @@ int stdio_close(qel_stream* stream, int close_handle)
     if (close_handle) {
         if (data->fd == STDOUT_FILENO) fflush(stdout); // it holds what is printed when there is no request
         if (data->file && data->is_process_pipe)
-            result = close_process(data->file);
+            result = close_process(data);
         else if (data->file || data->fd >= 0)
             is_lost = close_file(data) != 0;
     }

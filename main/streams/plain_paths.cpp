@@ -199,12 +199,14 @@ int change_metadata(qel_stream_wrapper*, const char* url, int option, void* valu
 
 ssize_t read_name(qel_stream* stream, char* buffer, size_t count)
 {
-    auto* entry = reinterpret_cast<qel_stream_dirent*>(buffer);
-    if (count != sizeof *entry) return -1;
-    const dirent* found = readdir(static_cast<DIR*>(stream->abstract));
-    if (!found) return 0;
-    qel_strlcpy(entry->d_name, found->d_name, sizeof entry->d_name);
-    return sizeof *entry;
+    if (count != sizeof(qel_stream_dirent)) return -1;
+    errno = 0;
+    if (const dirent* found = readdir(static_cast<DIR*>(stream->abstract))) return streams::fill_entry(buffer, found->d_name);
+    if (!errno) return 0;
+    const int error = errno;
+    qel_error_docref(nullptr, E_WARNING, "Reading the folder failed with errno=%d %s", error, strerror(error));
+    errno = error;
+    return -1;
 }
 
 int close_directory(qel_stream* stream, int) { return closedir(static_cast<DIR*>(stream->abstract)); }

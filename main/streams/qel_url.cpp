@@ -66,15 +66,13 @@ request_input* input_of(qel_stream* stream) { return static_cast<request_input*>
 ssize_t read_input(qel_stream* stream, char* buffer, size_t count)
 {
     request_input* input = input_of(stream);
-    if (!sapi_globals.post_read && sapi_globals.read_post_bytes < input->position + int64_t(count)) {
+    if (!sapi_globals.post_read && !sapi_globals.post_lost && sapi_globals.read_post_bytes < input->position + int64_t(count)) {
         const size_t received = sapi_read_post_block(buffer, count);
-        if (received > 0) {
-            _qel_stream_seek(input->body, 0, SEEK_END);
-            _qel_stream_write(input->body, buffer, received);
-        }
+        _qel_stream_seek(input->body, 0, SEEK_END);
+        sapi_store_post_block(buffer, received);
     }
     if (!input->body->readfilters.head) _qel_stream_seek(input->body, input->position, SEEK_SET);
-    const ssize_t got = _qel_stream_read(input->body, buffer, count);
+    const ssize_t got = sapi_globals.post_lost ? -1 : _qel_stream_read(input->body, buffer, count);
     if (got > 0)
         input->position += got;
     else

@@ -24,16 +24,16 @@ qel_stream_socket_data* data_of(const qel_stream* stream) { return static_cast<q
 using streams::is_datagram;
 bool is_local(const qel_stream* stream) { return stream->ops == &qel_stream_unix_socket_ops || stream->ops == &qel_stream_unixdg_socket_ops; }
 
-/// In these, receiving and sending take what can be had at once, because the waiting has been done.
-int message_flags(const qel_stream_socket_data* data) { return data->is_blocked && data->timeout.tv_sec >= 0 ? MSG_DONTWAIT : 0; }
+/// Receiving and sending take what can be had at once, because the waiting has been done.
+int message_flags(const qel_stream_socket_data* data) { return data->is_blocked ? MSG_DONTWAIT : 0; }
 
-/// False when the time is over, which the stream remembers.
+/// False when the time is over, which the stream remembers, or when a signal's handler has thrown.
 bool wait_for(qel_stream_socket_data* data, short events)
 {
     data->timeout_event = 0;
-    const bool ready = network::time_limit(&data->timeout).wait(data->socket, events) != 0;
-    data->timeout_event = !ready;
-    return ready;
+    const int ready = network::time_limit(&data->timeout).wait(data->socket, events);
+    data->timeout_event = ready == 0;
+    return ready > 0 || (ready < 0 && errno != EINTR);
 }
 
 qval* socket_option(const qel_stream* stream, const char* name)
@@ -266,11 +266,11 @@ ssize_t qel_stream_socket_read(qel_stream* stream, char* buffer, size_t count)
 {
     qel_stream_socket_data* data = data_of(stream);
     if (!data || data->socket < 0) return -1;
-    if (data->is_blocked && !wait_for(data, POLLIN)) return 0;
     ssize_t got;
     do {
+        if (data->is_blocked && !wait_for(data, POLLIN)) return data->timeout_event ? 0 : -1;
         got = recv(data->socket, buffer, count, message_flags(data));
-    } while (got < 0 && errno == EINTR);
+    } while (got < 0 && (errno == EINTR || (errno == EAGAIN && data->is_blocked)));
     if (got < 0 && errno == EAGAIN) return 0;
     if (got < 0 || (got == 0 && !is_datagram(stream))) stream->eof = 1;
     if (got > 0) streams::add_progress(stream, size_t(got));
@@ -290,7 +290,7 @@ ssize_t qel_stream_socket_write(qel_stream* stream, const char* buffer, size_t c
         streams::add_progress(stream, size_t(sent));
         return sent;
     }
-    if (!(stream->flags & QEL_STREAM_FLAG_SUPPRESS_ERRORS)) {
+    if (!(stream->flags & QEL_STREAM_FLAG_SUPPRESS_ERRORS) && errno != EINTR) {
         const int error = errno;
         qel_error_docref(nullptr, E_NOTICE, "Send of %zu bytes failed with errno=%d %s", count, error, strerror(error));
         errno = error;

@@ -46,9 +46,16 @@ bool has_unsent(qel_stream* stream) { return record_of(stream)->unsent.head; }
 
 size_t buffered(const qel_stream* stream) { return size_t(stream->writepos - stream->readpos); }
 
+/// From the current position; what lies beyond all numbers means the last one.
+int64_t target_of(const qel_stream* stream, int64_t offset)
+{
+    int64_t target;
+    return __builtin_add_overflow(stream->position, offset, &target) ? (offset < 0 ? INT64_MIN : INT64_MAX) : target;
+}
+
 void advance(qel_stream* stream, size_t bytes)
 {
-    if (stream->position >= 0) stream->position += int64_t(bytes);
+    if (stream->position >= 0) stream->position = target_of(stream, int64_t(bytes));
 }
 
 void drop_read_buffer(qel_stream* stream) { stream->readpos = stream->writepos = 0; }
@@ -347,13 +354,6 @@ bool seek_in_buffer(qel_stream* stream, int64_t offset, int whence)
     advance(stream, size_t(distance));
     stream->eof = 0;
     return true;
-}
-
-/// From the current position; an offset beyond all numbers means the last one.
-int64_t target_of(const qel_stream* stream, int64_t offset)
-{
-    int64_t target;
-    return __builtin_add_overflow(stream->position, offset, &target) ? (offset < 0 ? INT64_MIN : INT64_MAX) : target;
 }
 
 int skip_forward(qel_stream* stream, int64_t bytes)
@@ -817,7 +817,7 @@ int _qel_stream_seek(qel_stream* stream, int64_t offset, int whence)
     if (stream->fclose_stdiocast == QEL_STREAM_FCLOSE_FOPENCOOKIE && stream->stdiocast) fflush(stream->stdiocast);
     if (seek_in_buffer(stream, offset, whence)) return 0;
     if (can_seek(stream)) {
-        if (stream->writefilters.head || has_unsent(stream)) _qel_stream_flush(stream, 0);
+        if ((stream->writefilters.head || has_unsent(stream)) && _qel_stream_flush(stream, 0) < 0) return -1;
         const bool relative = whence == SEEK_CUR;
         const int status = stream->ops->seek(stream, relative ? target_of(stream, offset) : offset, relative ? SEEK_SET : whence, &stream->position);
         if (status == 0) {

@@ -353,16 +353,15 @@ qel_stream* open_stream(
 
 ssize_t read_name(qel_stream* stream, char* buffer, size_t count)
 {
-    auto* entry = reinterpret_cast<qel_stream_dirent*>(buffer);
-    if (count != sizeof *entry) return -1;
+    if (count != sizeof(qel_stream_dirent)) return -1;
     qval result;
     call(object_of(stream), "dir_readdir", &result, {});
     vorn_string* name = result.type == QVAL_TYPE_FALSE || result.type == QVAL_TYPE_NULL ? nullptr : qval_try_get_string_func(&result);
     qval_release(&result);
     if (!name) return 0;
-    qel_strlcpy(entry->d_name, name->val, sizeof entry->d_name);
+    const ssize_t size = streams::fill_entry(buffer, name->val);
     vorn_string_release(name);
-    return sizeof *entry;
+    return size;
 }
 
 int close_directory(qel_stream* stream, int)

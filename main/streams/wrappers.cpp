@@ -407,6 +407,14 @@ qel_stream* _qel_stream_opendir(const char* path, int options, qel_stream_contex
     return stream;
 }
 
+ssize_t streams::fill_entry(char* buffer, const char* name)
+{
+    auto* entry = reinterpret_cast<qel_stream_dirent*>(buffer);
+    strncpy(entry->d_name, name, sizeof entry->d_name - 1);
+    entry->d_name[sizeof entry->d_name - 1] = 0;
+    return sizeof *entry;
+}
+
 qel_stream_dirent* _qel_stream_readdir(qel_stream* directory, qel_stream_dirent* entry)
 {
     return _qel_stream_read(directory, entry->d_name, sizeof *entry) == ssize_t(sizeof *entry) ? entry : nullptr;
@@ -426,8 +434,16 @@ int _qel_stream_scandir(const char* path, vorn_string*** names, int, qel_stream_
         }
         list[count++] = vorn_string_from_text(entry->d_name);
     }
+    const int error = errno;
+    const bool is_complete = !qel_stream_read_failed(directory);
     _efree(entry);
     _qel_stream_free(directory, QEL_STREAM_FREE_CLOSE);
+    if (!is_complete) { // who compares two folders would take the missing names for deleted files
+        while (count) vorn_string_release(list[--count]);
+        if (list) _efree(list);
+        errno = error;
+        return -1;
+    }
     if (count && compare) qsort(list, count, sizeof *list, reinterpret_cast<int (*)(const void*, const void*)>(compare));
     *names = list;
     return int(count);

@@ -215,23 +215,23 @@ int ruk_log_open(bool reopen)
     for (ruk_pool* pool = ruk_pools; pool; pool = pool->next) {
         const char* path = pool->config->access_log;
         if (!path || !*path) continue;
-        result = 0;
-        int descriptor = open(path, O_WRONLY | O_APPEND | O_CREAT, S_IRUSR | S_IWUSR);
+        if (result > 0) result = 0;
+        int descriptor = ruk_open_pool_log(path);
         if (descriptor < 0) {
             ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to open access log (%s)", path);
-            return -1;
+            result = -1;
+            if (!reopen) break;
+            continue; // the others are rotated all the same
         }
+        fcntl(descriptor, F_SETFL, O_APPEND); // workers may wait until a pipe is read
         ruk_error_log(RUK_DEBUG, "open access log (%s)", path);
         if (reopen) {
-            dup2(descriptor, pool->log_fd);
+            dup3(descriptor, pool->log_fd, O_CLOEXEC);
             close(descriptor);
-            descriptor = pool->log_fd;
         } else
             pool->log_fd = descriptor;
-        if (fcntl(descriptor, F_SETFD, fcntl(descriptor, F_GETFD) | FD_CLOEXEC) < 0)
-            ruk_error_log(RUK_WARNING, "failed to change attribute of access_log");
     }
-    if (reopen && result == 0) ruk_pctl_kill_all(SIGQUIT); // the workers that follow inherit the files opened here
+    if (reopen && result < 1) ruk_pctl_kill_all(SIGQUIT); // the workers that follow inherit the files opened here
     return result;
 }
 

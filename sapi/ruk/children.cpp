@@ -178,7 +178,7 @@ bool bury(ruk_child* child, int status)
     ruk_pool* pool = child->pool;
     ending end = describe(status, child);
     const ruk_scoreboard_slot* slot = ruk_scoreboard_slot_of_child(child);
-    const bool has_worked = slot && slot->stage, was_wanted = !child->idle_kill;
+    const bool was_set_up = !status || (slot && slot->stage), was_wanted = !child->idle_kill;
     unlink_child(child);
     ruk_scoreboard_slot_free(child);
     timeval now, lifetime;
@@ -199,7 +199,7 @@ bool bury(ruk_child* child, int status)
         ruk_pctl(RUK_PCTL_RELOADING, RUK_PCTL_SET);
     }
     if (!was_wanted) return true;
-    if (has_worked) return ruk_children_make(pool, true, 1, false) != 0;
+    if (was_set_up) return ruk_children_make(pool, true, 1, false) != 0;
     pool->failed_start = 1; // the next would fail, too: maintenance tries again
     return true;
 }
@@ -212,6 +212,7 @@ void free_pool(ruk_pool* pool)
     free(pool->config);
     free(pool->user);
     free(pool->home);
+    free(pool->groups);
     free(pool->ondemand_event);
     ruk_string_list_free(pool->limit_extensions);
     ruk_unix_free_socket_permissions(pool);

@@ -83,6 +83,7 @@ struct ruk_pool_conf {
 ruk_pool_conf* ruk_pool_conf_new();
 void ruk_pool_conf_free(ruk_pool_conf* configuration);
 int ruk_conf_load_ini_file(const char* path);
+char* ruk_conf_next_item(char** rest); // of a list with commas, without the blanks around it; `rest` is null after the last one
 int ruk_evaluate_full_path(char** path, ruk_pool* pool, const char* default_prefix, bool expand);
 void ruk_conf_release(int kind, void* argument);
 int ruk_conf_init_main(int test_level, int force_daemon);

@@ -430,8 +430,8 @@ bool goes_on(fastcgi_request* request)
 int next_connection(fastcgi_request* request)
 {
     for (;;) {
+        if (!shutdown_asked) request->before_accept(); // which may hear that nothing more is wanted
         if (shutdown_asked) return -1;
-        request->before_accept();
         layer.peer = {};
         socklen_t length = sizeof layer.peer;
         request->connection = accept4(request->listening_socket, &layer.peer.any, &length, SOCK_CLOEXEC);
@@ -529,14 +529,16 @@ void fastcgi_set_info_value(const char* name, size_t name_length, const char* va
 
 void fastcgi_allow_clients(const char* list)
 {
-    if (!list) return;
     free(layer.allowed);
+    layer.allowed = nullptr;
+    if (!list) return;
     const size_t pieces = size_t(std::count(list, list + strlen(list), ',')) + 1;
     layer.allowed = static_cast<peer_address*>(__vorn_calloc(pieces + 1, sizeof(peer_address)));
     peer_address* entry = layer.allowed;
     char* copy = strdup(list);
     char* rest = copy;
-    while (char* piece = strsep(&rest, ",")) {
+    while (rest) {
+        const char* piece = ruk_conf_next_item(&rest);
         if (inet_pton(AF_INET, piece, &entry->ip4.sin_addr) > 0)
             entry++->any.sa_family = AF_INET;
         else if (inet_pton(AF_INET6, piece, &entry->ip6.sin6_addr) > 0)
@@ -708,6 +710,13 @@ void fastcgi_close(fastcgi_request* request, bool force, bool clear)
     request->connection = -1;
     request->input_position = request->input_end = 0;
     request->after_close();
+}
+
+int fastcgi_peer_process(const fastcgi_request* request)
+{
+    ucred peer = {};
+    socklen_t length = sizeof peer;
+    return getsockopt(request->connection, SOL_SOCKET, SO_PEERCRED, &peer, &length) ? 0 : peer.pid;
 }
 
 bool fastcgi_is_closed(const fastcgi_request* request) { return request->connection < 0; }

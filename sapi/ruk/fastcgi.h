@@ -68,7 +68,7 @@ struct fastcgi_request {
 int fastcgi_layer_init();
 void fastcgi_layer_shutdown();
 void fastcgi_set_info_value(const char* name, size_t name_length, const char* value, size_t value_length);
-void fastcgi_allow_clients(const char* list);
+void fastcgi_allow_clients(const char* list); // null: everybody
 void fastcgi_stop_accepting(); // safe in a signal handler
 const char* fastcgi_last_client_address(); // static; null when it has no text
 
@@ -82,6 +82,7 @@ int fastcgi_flush(fastcgi_request* request, bool end); // the next three: 1, or 
 int fastcgi_end(fastcgi_request* request);
 int fastcgi_finish(fastcgi_request* request, bool force);
 void fastcgi_close(fastcgi_request* request, bool force, bool clear_parameters);
+int fastcgi_peer_process(const fastcgi_request* request); // that has connected; 0 on a port, or when it runs in another container
 bool fastcgi_is_closed(const fastcgi_request* request);
 
 /// --- Parameters

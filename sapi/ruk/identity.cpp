@@ -1,12 +1,14 @@
 /* Users, groups, limits and folders of master and workers; the daemon's start; owners and rights of unix sockets.
 
    Only a master that runs as root can change users. Limits that fail stop the master, but not a worker; everything that takes rights away has to work
-   in both. */
+   in both. The master looks up all names: a worker may already see another root folder, where its own user writes the files that tell them. */
 #include <errno.h>
+#include <fcntl.h>
 #include <grp.h>
 #include <limits.h>
 #include <poll.h>
 #include <pwd.h>
+#include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
@@ -14,9 +16,12 @@
 #include <sys/apparmor.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <string>
 
 #include "ext/date/date.h"
 #include "sapi/ruk/ruk.h"
@@ -38,6 +43,9 @@ bool set_limit(int resource, int value)
     rlimit limits = { limit, limit };
     return !value || !setrlimit(static_cast<__rlimit_resource>(resource), &limits);
 }
+
+/// Systems have not minded this limit for long, but whatever a worker starts inherits it, and only root can take it off.
+constexpr rlim_t worker_mark = rlim_t(1) << 40;
 
 constexpr char files_failed[]
     = "failed to set rlimit_files for this pool. Please check your system limits or decrease rlimit_files. setrlimit(RLIMIT_NOFILE, %d)";
@@ -88,6 +96,18 @@ void remember_user(ruk_pool* pool, const passwd* user)
     pool->home = strdup(user->pw_dir);
 }
 
+/// All groups that the worker's user is in, and the pool's own.
+int find_groups(ruk_pool* pool)
+{
+    const char* user = pool->config->user;
+    getgrouplist(user, pool->set_gid, nullptr, &pool->group_count); // tells how many there are
+    pool->groups = static_cast<gid_t*>(calloc(pool->group_count, sizeof(gid_t)));
+    if (pool->groups && getgrouplist(user, pool->set_gid, pool->groups, &pool->group_count) >= 0) return 0;
+    return failed(as_system_error, "[pool %s] cannot get the groups of user '%s'", pool->config->name, user);
+}
+
+} // namespace
+
 int ruk_unix_conf_wp(ruk_pool* pool)
 {
     const ruk_pool_conf* conf = pool->config;
@@ -121,8 +141,10 @@ int ruk_unix_conf_wp(ruk_pool* pool)
     }
     if (!ruk_globals.run_as_root && (!pool->set_uid || !pool->set_gid))
         return failed(RUK_ERROR, "[pool %s] please specify user and group other than root", conf->name);
-    return 0;
+    return pool->set_uid ? find_groups(pool) : 0;
 }
+
+namespace {
 
 int change_user(const ruk_pool* pool)
 {
@@ -131,8 +153,8 @@ int change_user(const ruk_pool* pool)
         return failed(as_system_error, "[pool %s] Unable to set priority for this new process", conf->name);
     if (pool->set_gid && setgid(pool->set_gid)) return failed(as_system_error, "[pool %s] failed to setgid(%d)", conf->name, pool->set_gid);
     if (!pool->set_uid) return 0;
-    if (initgroups(conf->user, pool->set_gid))
-        return failed(as_system_error, "[pool %s] failed to initgroups(%s, %d)", conf->name, conf->user, pool->set_gid);
+    if (setgroups(pool->group_count, pool->groups))
+        return failed(as_system_error, "[pool %s] failed to set the groups of user '%s'", conf->name, conf->user);
     if (setuid(pool->set_uid)) return failed(as_system_error, "[pool %s] failed to setuid(%d)", conf->name, pool->set_uid);
     return 0;
 }
@@ -170,12 +192,22 @@ int change_confinement(const ruk_pool_conf* conf)
 
 } // namespace
 
-int ruk_unix_init_main()
+int ruk_unix_set_limits()
 {
     const ruk_global_conf_record& conf = ruk_global_conf;
     if (!set_limit(RLIMIT_NOFILE, conf.rlimit_files)) return failed(as_system_error, files_failed, conf.rlimit_files);
     if (!set_limit(RLIMIT_CORE, conf.rlimit_core)) return failed(as_system_error, core_failed, conf.rlimit_core);
-    if (conf.daemonize && become_daemon()) return -1;
+    return 0;
+}
+
+int ruk_unix_init_main()
+{
+    const ruk_global_conf_record& conf = ruk_global_conf;
+    if (ruk_unix_set_limits()) return -1;
+    if (conf.daemonize && ruk_sockets_are_inherited())
+        ruk_msg_set_launched(); // a daemon that reloads is one already
+    else if (conf.daemonize && become_daemon())
+        return -1;
     setsid();
     if (ruk_clock_setup() < 0) return -1;
     if (conf.process_priority != RUK_PRIORITY_UNSET) {
@@ -203,6 +235,8 @@ int ruk_unix_init_child(ruk_pool* pool)
         snprintf(message, sizeof message, core_failed, conf->rlimit_core);
         ruk_error_log(as_system_error, "[pool %s] %s", conf->name, message);
     }
+    const rlimit mark = { worker_mark, worker_mark };
+    setrlimit(RLIMIT_LOCKS, &mark);
     bool jailed = is_root && filled(conf->chroot);
     if (jailed) keep_time_zones(conf);
     if (jailed && chroot(conf->chroot)) return failed(as_system_error, "[pool %s] failed to chroot(%s)", conf->name, conf->chroot);
@@ -213,8 +247,26 @@ int ruk_unix_init_child(ruk_pool* pool)
     if (is_root && change_user(pool)) return -1;
     if (conf->process_dumpable && prctl(PR_SET_DUMPABLE, 1, 0, 0, 0) < 0)
         ruk_error_log(as_system_error, "[pool %s] failed to prctl(PR_SET_DUMPABLE)", conf->name);
+    // Not before the change of user, which would end it. The master may have gone just now.
+    prctl(PR_SET_PDEATHSIG, SIGQUIT, 0, 0, 0);
+    if (getppid() != ruk_globals.master_pid) return failed(RUK_ERROR, "[pool %s] there is no master any more", conf->name);
     if (ruk_clock_setup() < 0) return -1;
     return filled(conf->apparmor_hat) ? change_confinement(conf) : 0;
+}
+
+// --- The mark of workers
+bool ruk_comes_from_worker(pid_t pid)
+{
+    rlimit limits;
+    if (!prlimit(pid, RLIMIT_LOCKS, nullptr, &limits)) return limits.rlim_max <= worker_mark;
+    if (errno == ESRCH) return true; // no web server that waits for an answer
+    char path[32], line[128]; // another user's
+    snprintf(path, sizeof path, "/proc/%d/limits", pid);
+    FILE* file = fopen(path, "re");
+    rlim_t limit = RLIM_INFINITY;
+    while (file && fgets(line, sizeof line, file) && sscanf(line, "Max file locks %*s %lu", &limit) != 1) { }
+    if (file) fclose(file);
+    return limit <= worker_mark;
 }
 
 // --- Owners and rights of unix sockets
@@ -255,7 +307,7 @@ bool add_names(acl_t* list, const char* pool, acl_tag_t tag, const char* names)
     char* copy = strdup(names);
     char* rest = copy;
     bool added = copy;
-    while (added && rest) added = add_name(list, pool, tag, strsep(&rest, ","));
+    while (added && rest) added = add_name(list, pool, tag, ruk_conf_next_item(&rest));
     free(copy);
     return added;
 }
@@ -303,27 +355,57 @@ int ruk_unix_resolve_socket_premissions(ruk_pool* pool)
     return 0;
 }
 
-int ruk_unix_set_socket_premissions(ruk_pool* pool, const char* path)
+namespace {
+
+/// Adds the configured entries to those that the owner, the group and the mode make.
+int extend_list(const ruk_pool* pool, const char* socket)
 {
     const ruk_pool_conf* conf = pool->config;
-    if (!pool->socket_acl) {
-        if (pool->socket_uid == -1 && pool->socket_gid == -1) return 0;
-        if (chown(path, pool->socket_uid, pool->socket_gid) < 0)
-            return failed(as_system_error, "[pool %s] failed to chown() the socket '%s'", conf->name, conf->listen_address);
-        return 0;
-    }
-    acl_t list = acl_get_file(path, ACL_TYPE_ACCESS);
-    if (!list) return failed(as_system_error, "[pool %s] failed to read the ACL of the socket '%s'", conf->name, path);
+    acl_t list = acl_get_file(socket, ACL_TYPE_ACCESS);
+    if (!list) return failed(as_system_error, "[pool %s] failed to read the ACL of the socket '%s'", conf->name, conf->listen_address);
     int result = 0;
     acl_entry_t entry, copy;
     auto wanted = static_cast<acl_t>(pool->socket_acl);
     for (int next = ACL_FIRST_ENTRY; !result && acl_get_entry(wanted, next, &entry) == 1; next = ACL_NEXT_ENTRY)
         if (acl_create_entry(&list, &copy) || acl_copy_entry(copy, entry))
-            result = failed(as_system_error, "[pool %s] failed to add entry to the ACL of the socket '%s'", conf->name, path);
-    if (!result && (acl_calc_mask(&list) || acl_valid(list) || acl_set_file(path, ACL_TYPE_ACCESS, list)))
-        result = failed(as_system_error, "[pool %s] failed to write the ACL of the socket '%s'", conf->name, path);
-    if (!result) ruk_error_log(RUK_DEBUG, "[pool %s] ACL of the socket '%s' is set", conf->name, path);
+            result = failed(as_system_error, "[pool %s] failed to add entry to the ACL of the socket '%s'", conf->name, conf->listen_address);
+    if (!result && (acl_calc_mask(&list) || acl_valid(list) || acl_set_file(socket, ACL_TYPE_ACCESS, list)))
+        result = failed(as_system_error, "[pool %s] failed to write the ACL of the socket '%s'", conf->name, conf->listen_address);
+    if (!result) ruk_error_log(RUK_DEBUG, "[pool %s] ACL of the socket '%s' is set", conf->name, conf->listen_address);
     acl_free(list);
+    return result;
+}
+
+int set_permissions(const ruk_pool* pool, const std::string& folder, int descriptor)
+{
+    const ruk_pool_conf* conf = pool->config;
+    struct stat socket, parent;
+    if (fstat(descriptor, &socket) || !S_ISSOCK(socket.st_mode) || stat(folder.c_str(), &parent))
+        return failed(RUK_ERROR, "[pool %s] '%s' is no socket any more", conf->name, conf->listen_address);
+    // What is not configured is as in a new file, whatever an earlier configuration has set.
+    const uid_t owner = pool->socket_uid != -1 ? static_cast<uid_t>(pool->socket_uid) : geteuid();
+    const gid_t group = pool->socket_gid != -1 ? static_cast<gid_t>(pool->socket_gid) : parent.st_mode & S_ISGID ? parent.st_gid : getegid();
+    if ((socket.st_uid != owner || socket.st_gid != group) && fchownat(descriptor, "", owner, group, AT_EMPTY_PATH))
+        return failed(as_system_error, "[pool %s] failed to chown() the socket '%s'", conf->name, conf->listen_address);
+
+    const std::string path = "/proc/self/fd/" + std::to_string(descriptor);
+    const mode_t mode = pool->socket_mode & 0777;
+    const bool folder_decides = getxattr(folder.c_str(), "system.posix_acl_default", nullptr, 0) > 0;
+    const bool had_list = !folder_decides && !removexattr(path.c_str(), "system.posix_acl_access");
+    if (!folder_decides && (had_list || (socket.st_mode & 0777) != mode) && chmod(path.c_str(), mode))
+        return failed(as_system_error, "[pool %s] failed to chmod() the socket '%s'", conf->name, conf->listen_address);
+    return pool->socket_acl ? extend_list(pool, path.c_str()) : 0;
+}
+
+} // namespace
+
+int ruk_unix_set_socket_premissions(ruk_pool* pool, const char* path)
+{
+    // The folder's owner may put a link or another file in the place of the socket: what is changed is what has been looked at.
+    const int descriptor = open(path, O_PATH | O_NOFOLLOW | O_CLOEXEC);
+    if (descriptor < 0) return failed(as_system_error, "[pool %s] failed to find the socket '%s'", pool->config->name, path);
+    const int result = set_permissions(pool, std::string(path, strrchr(path, '/') + 1), descriptor);
+    close(descriptor);
     return result;
 }
 

@@ -130,7 +130,7 @@ void ruk_msg_va(const char* function, int line, int flags, const char* format, v
     size_t length = line_prefix(text, longest_message, flags, function, line, to_syslog);
     if (length < longest_message) length += ap_qel_vsnprintf(text + length, longest_message - length, format, arguments);
     bool cut = length >= longest_message;
-    if (!cut && flags & RUK_SYSTEM_ERROR) {
+    if (!cut && flags & RUK_SYSTEM_ERROR && error) {
         length += ap_qel_snprintf(text + length, longest_message - length, ": %s (%d)", strerror(error), error);
         cut = length >= static_cast<size_t>(logger.limit) || length >= longest_message;
     }

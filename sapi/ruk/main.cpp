@@ -160,6 +160,11 @@ int run(int count, char** words, command_line& command)
     front_end.additional_functions = nullptr;
     front_end.executable_location = words[0];
     if (front_end.startup(&front_end) != 0) return EXIT_INTERNAL;
+    if (qel_config_has_errors) {
+        // Settings that are missing may be those that keep scripts in their place.
+        ruk_error_log(RUK_ERROR, "the configuration of the interpreter has errors");
+        return finish(EXIT_CONFIGURATION);
+    }
     if (command.extended_information) compiler_globals.compiler_options |= VORN_COMPILE_EXTENDED_STMT | VORN_COMPILE_EXTENDED_FCALL;
     if (!command.config_path) command.config_path = ruk_cgi_globals.configuration_path;
 
@@ -173,7 +178,9 @@ int run(int count, char** words, command_line& command)
     ruk_master_started = true;
     int max_requests = 0;
     const int listening_socket = ruk_master_run(&max_requests);
-    return finish(ruk_serve(listening_socket, max_requests));
+    const int status = ruk_serve(listening_socket, max_requests);
+    qel_module_shutdown_at_exit();
+    return status;
 }
 
 } // namespace

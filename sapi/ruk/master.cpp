@@ -44,8 +44,8 @@ void ruk_pctl_argv_release(int kind, void*)
 
 [[noreturn]] void ruk_pctl_exec()
 {
-    ruk_error_log(RUK_DEBUG, "Blocking some signals before reexec");
-    if (ruk_signals_block()) ruk_error_log(RUK_WARNING, "concurrent reloads may be unstable");
+    ruk_error_log(RUK_DEBUG, "Blocking signals before reexec");
+    if (ruk_signals_hand_over()) ruk_error_log(RUK_WARNING, "concurrent reloads may be unstable");
     char arguments[2048] = "";
     for (int i = 1; i <= 10 && saved_argv[i]; i++) {
         size_t length = strlen(arguments);
@@ -105,7 +105,7 @@ void end_idle(ruk_child* child)
         return;
     }
     child->idle_kill = 1;
-    ruk_pctl_signal_child(child->pid, RUK_CHILD_QUIT);
+    ruk_request_ask_to_quit(child);
 }
 
 /// Once for each time that the pool runs out of workers. Pools that only report another pool's state keep silent.
@@ -122,6 +122,16 @@ struct census {
     int idle, active;
     ruk_child* longest_idle; // the idle worker that was started first
 };
+
+/// Workers cannot write into the log.
+void log_refused_settings(const ruk_pool* pool)
+{
+    for (ruk_child* child = pool->children; child; child = child->next)
+        if (ruk_scoreboard_slot* slot = ruk_scoreboard_slot_of_child(child);
+            slot && __atomic_exchange_n(&slot->refused_settings, 0, __ATOMIC_RELAXED))
+            ruk_error_log(RUK_WARNING, "[pool %s] child %d has ignored the settings of a request that came from a script, not from the web server",
+                pool->config->name, int(child->pid));
+}
 
 /// Counts the pool's workers, and tells the scoreboard.
 census count_workers(ruk_pool* pool)
@@ -306,7 +316,7 @@ void ruk_pctl_kill_all(int signal)
     const char* name = signal > 0 && signal < 32 && ruk_signal_names[signal] ? ruk_signal_names[signal] : "";
     for (ruk_pool* pool = ruk_pools; pool; pool = pool->next) {
         for (ruk_child* child = pool->children; child; child = child->next) {
-            int result = kill(child->pid, signal);
+            int result = signal == SIGQUIT ? ruk_request_ask_to_quit(child) : kill(child->pid, signal);
             ruk_error_log(RUK_DEBUG, "[pool %s] sending signal %d %s to child %d", pool->config->name, signal, name, child->pid);
             if (!result) alive++;
         }
@@ -362,6 +372,7 @@ void ruk_pctl_perform_idle_server_maintenance(ruk_event*, short kind, void*)
     if (!ruk_pctl_is_normal()) return;
     for (ruk_pool* pool = ruk_pools; pool; pool = pool->next) {
         if (!pool->config) continue;
+        log_refused_settings(pool);
         census workers = count_workers(pool);
         if (pool->config->pm == RUK_PM_STATIC && !maintain_static(pool)) return;
         if (pool->config->pm == RUK_PM_ONDEMAND) {

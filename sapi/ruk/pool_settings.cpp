@@ -4,6 +4,8 @@
 #include <stdlib.h>
 #include <string.h>
 
+#include <utility>
+
 #include "Vorn/api/ini.h"
 #include "Vorn/api/register.h"
 #include "Vorn/base/string.h"
@@ -30,11 +32,15 @@ void disable_classes(const char* list)
     }
 }
 
+void complain(const char* option, const ruk_conf_pair* pair) { ruk_error_log(RUK_ERROR, "Unable to set %s '%s'", option, pair->key); }
+
 void apply_list(ruk_conf_pair* pair, int mode, const char* option)
 {
     for (; pair; pair = pair->next)
-        if (ruk_qel_apply_setting(pair, mode) == -1) ruk_error_log(RUK_ERROR, "Unable to set %s '%s'", option, pair->key);
+        if (ruk_qel_apply_setting(pair, mode) == -1) complain(option, pair);
 }
+
+bool is_extension(const ruk_conf_pair* pair) { return !strcmp(pair->key, "extension"); }
 
 void clean_up(int, void*)
 {
@@ -51,7 +57,7 @@ int ruk_qel_main_setup() { return ruk_cleanup_register(RUK_END_PARENT, clean_up,
 int ruk_qel_apply_setting(ruk_conf_pair* pair, int mode)
 {
     const char *key = pair->key, *value = pair->value;
-    if (!strcmp(key, "extension") && *value) {
+    if (is_extension(pair) && *value) {
         qval loaded;
         qval_set_bool(&loaded, false);
         qel_dl(value, VORN_MODULE_PERSISTENT, &loaded, true);
@@ -79,6 +85,17 @@ int ruk_qel_apply_setting(ruk_conf_pair* pair, int mode)
     if (disables_functions && *value) vorn_disable_functions(value);
     if (disables_classes && *value) disable_classes(value);
     return 1;
+}
+
+void ruk_qel_check_settings(const ruk_pool_conf* conf)
+{
+    const std::pair<const char*, const ruk_conf_pair*> lists[] = { { "qel_value", conf->qel_values }, { "qel_admin_value", conf->qel_admin_values } };
+    for (const auto& [option, list] : lists)
+        for (const ruk_conf_pair* pair = list; pair; pair = pair->next)
+            if (is_extension(pair)) return; // only workers know its directives
+    for (const auto& [option, list] : lists)
+        for (const ruk_conf_pair* pair = list; pair; pair = pair->next)
+            if (!vorn_ini_find(pair->key, strlen(pair->key))) complain(option, pair);
 }
 
 int ruk_qel_child_setup(ruk_pool* pool)

@@ -71,6 +71,7 @@ extern const char* const ruk_signal_names[32]; // null where a number has none
 int ruk_signals_init_mask();
 int ruk_signals_block();
 int ruk_signals_child_block();
+int ruk_signals_hand_over(); // lets all signals wait, also those that nobody has acted on yet, for the program that is executed next
 int ruk_signals_unblock();
 int ruk_signals_init_main();
 int ruk_signals_init_child();
@@ -89,6 +90,8 @@ struct ruk_pool {
     int listening_socket;
     uid_t set_uid;
     gid_t set_gid;
+    gid_t* groups; // of the user, group_count of them
+    int group_count;
     int socket_uid; // -1: unchanged
     int socket_gid;
     int socket_mode;
@@ -97,6 +100,7 @@ struct ruk_pool {
     int idle_spawn_rate;
     int warned_max_children;
     ruk_scoreboard* scoreboard;
+    int free_slot; // where the search for the next worker's begins
     int log_fd; // the access log, or -1
     char** limit_extensions; // ends with null; null: every script is allowed
     ruk_event* ondemand_event;
@@ -143,8 +147,11 @@ void ruk_qel_trace(ruk_child* child);
 int ruk_env_prepare();
 int ruk_env_apply(ruk_pool* pool);
 void ruk_set_title(const char* text);
+int ruk_unix_set_limits(); // the master's
 int ruk_unix_init_main();
+int ruk_unix_conf_wp(ruk_pool* pool);
 int ruk_unix_init_child(ruk_pool* pool);
+bool ruk_comes_from_worker(pid_t pid); // whether it is one, or was started by one in whatever way
 int ruk_unix_resolve_socket_premissions(ruk_pool* pool);
 int ruk_unix_set_socket_premissions(ruk_pool* pool, const char* path);
 void ruk_unix_free_socket_permissions(ruk_pool* pool);
@@ -152,7 +159,9 @@ int ruk_systemd_conf();
 void ruk_systemd_heartbeat(ruk_event* event, short kind, void* argument);
 
 /// --- Listening sockets (sockets.cpp)
+bool ruk_sockets_are_inherited(); // until the next has run: the master has executed itself again
 int ruk_sockets_init_main();
+int ruk_sockets_test(ruk_pool* pool); // whether that would find the pool's address
 int ruk_sockets_domain_from_address(const char* address);
 int ruk_socket_get_listening_queue(int socket, unsigned* current, unsigned* maximum);
 
@@ -171,6 +180,9 @@ int ruk_stdio_parent_use_pipes(ruk_child* child);
 void ruk_stdio_discard_pipes(ruk_child* child);
 void ruk_stdio_child_use_pipes(ruk_child* child);
 
+/// --- The files of both logs of a pool (log_files.cpp)
+int ruk_open_pool_log(const char* path); // for appending; writing to what is no file does not block
+
 /// --- The access log (access_log.cpp)
 int ruk_log_open(bool reopen); // 1: no pool has one
 int ruk_log_setup_child(ruk_pool* pool);
@@ -185,6 +197,7 @@ int ruk_status_export_to_qval(qval* result);
 enum { RUK_SETTING_USER = 1, RUK_SETTING_SYSTEM = 4 };
 int ruk_qel_main_setup();
 int ruk_qel_child_setup(ruk_pool* pool);
+void ruk_qel_check_settings(const ruk_pool_conf* conf); // logs those that no directive takes
 int ruk_qel_apply_setting(ruk_conf_pair* pair, int mode); // 1: applied, 0: a module that did not load, -1: no such directive
 void fastcgi_ini_parser(qval* key, qval* value, qval* third, int kind, void* mode);
 int ruk_qel_limit_extensions(const char* path); // 1: refused

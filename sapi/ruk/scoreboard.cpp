@@ -1,9 +1,13 @@
 /* The scoreboards in shared memory: allocation, locks, counters, workers' slots, and the stages that requests go through.
 
    The header and each slot have a lock of their own. Who needs both takes the header's first. Nothing is allocated under a lock. A worker can be
-   killed at any moment: locks name their holder, and its burial frees them. */
+   killed at any moment: locks name their holder, and its burial frees them.
+
+   Workers run foreign code, and the master is often root: what it finds here it may show and count, but no length, place or address comes from here.
+ */
 #include <errno.h>
 #include <sched.h>
+#include <signal.h>
 #include <stdlib.h>
 #include <string.h>
 #include <sys/mman.h>
@@ -26,7 +30,8 @@ ruk_scoreboard* own_scoreboard;
 int own_slot = -1;
 pid_t own_pid;
 
-size_t size_of(const ruk_pool* pool) { return sizeof(ruk_scoreboard) + size_t(pool->config->pm_max_children) * sizeof(ruk_scoreboard_slot); }
+int slot_count(const ruk_pool* pool) { return pool->config->pm_max_children; }
+size_t size_of(const ruk_pool* pool) { return sizeof(ruk_scoreboard) + size_t(slot_count(pool)) * sizeof(ruk_scoreboard_slot); }
 
 /// False when somebody else holds the lock, and it was only tried or the master has waited long enough.
 bool acquire(ruk_lock& lock, bool try_only)
@@ -42,11 +47,11 @@ bool acquire(ruk_lock& lock, bool try_only)
     return true;
 }
 
-void free_locks_of(ruk_scoreboard* scoreboard, pid_t pid)
+void free_locks_of(ruk_pool* pool, pid_t pid)
 {
     const auto free_lock = [pid](ruk_lock& lock) { __sync_bool_compare_and_swap(&lock.word, uint64_t(pid), uint64_t(0)); };
-    free_lock(scoreboard->lock);
-    for (uint32_t i = 0; i < scoreboard->slot_count; i++) free_lock(scoreboard->slots[i].lock);
+    free_lock(pool->scoreboard->lock);
+    for (int i = 0; i < slot_count(pool); i++) free_lock(pool->scoreboard->slots[i].lock);
 }
 
 void release(ruk_lock& lock) { __atomic_store_n(&lock.word, 0, __ATOMIC_RELEASE); }
@@ -72,6 +77,12 @@ ruk_ticks read_ticks()
     return { times_now.tms_utime, times_now.tms_stime, times_now.tms_cutime, times_now.tms_cstime };
 }
 
+void unlock_own_slot(ruk_scoreboard_slot* slot)
+{
+    if (slot->asked_to_quit) ruk_qel_soft_quit();
+    release(slot->lock);
+}
+
 /// Changes the process's own slot. `counted` holds the header meanwhile, so that the master sees stage and counters change together.
 template <typename Change> void enter_stage(ruk_request_stage stage, Change&& change, bool counted = false, int requests = 0)
 {
@@ -89,7 +100,7 @@ template <typename Change> void enter_stage(ruk_request_stage stage, Change&& ch
     slot->stage = stage;
     slot->changed = now;
     change(*slot, now);
-    ruk_scoreboard_slot_unlock(slot);
+    unlock_own_slot(slot);
     if (counted) ruk_scoreboard_apply_and_unlock(idle, active, 0, 0, requests, 0, 0, RUK_SCOREBOARD_ADD, nullptr);
 }
 
@@ -184,7 +195,7 @@ ruk_scoreboard* ruk_scoreboard_lock_for_update(ruk_scoreboard* scoreboard)
         return nullptr;
     }
     ruk_scoreboard* locked = ruk_scoreboard_lock(scoreboard, false);
-    if (!locked) ruk_error_log(RUK_DEBUG, "[pool %s] the scoreboard is in use", scoreboard->pool);
+    if (!locked) ruk_error_log(RUK_DEBUG, "[pool %.*s] the scoreboard is in use", int(sizeof scoreboard->pool), scoreboard->pool);
     return locked;
 }
 
@@ -274,9 +285,9 @@ int ruk_scoreboard_proc_alloc(ruk_child* child)
 {
     ruk_scoreboard* scoreboard = child->pool->scoreboard;
     if (!scoreboard) return -1;
-    const int count = int(scoreboard->slot_count);
-    int index = scoreboard->free_slot;
-    if (index < 0 || index >= count || scoreboard->slots[index].used) {
+    const int count = slot_count(child->pool);
+    int index = child->pool->free_slot;
+    if (scoreboard->slots[index].used) {
         ruk_error_log(RUK_DEBUG, "[pool %s] the proc->free_slot was not free. Let's search", child->pool->config->name);
         for (index = 0; index < count && scoreboard->slots[index].used;) index++;
         if (index == count) {
@@ -286,7 +297,7 @@ int ruk_scoreboard_proc_alloc(ruk_child* child)
     }
     scoreboard->slots[index].used = 1;
     child->slot = index;
-    scoreboard->free_slot = index + 1 < count ? index + 1 : 0;
+    child->pool->free_slot = index + 1 < count ? index + 1 : 0;
     return 0;
 }
 
@@ -295,12 +306,12 @@ void ruk_scoreboard_slot_free(ruk_child* child)
     ruk_scoreboard_slot* slot = ruk_scoreboard_slot_of_child(child);
     if (!slot) return;
     const int stage = slot->stage;
-    if (slot->used) *slot = {};
-    child->pool->scoreboard->free_slot = child->slot;
+    *slot = {};
+    child->pool->free_slot = child->slot;
     // It may have been reading what the others do, or the pool that its own reports.
     if (!child->pid) return;
-    free_locks_of(child->pool->scoreboard, child->pid);
-    if (child->pool->shared) free_locks_of(child->pool->shared->scoreboard, child->pid);
+    free_locks_of(child->pool, child->pid);
+    if (child->pool->shared) free_locks_of(child->pool->shared, child->pid);
     if (stage)
         ruk_scoreboard_change(-(stage == RUK_STAGE_IDLE), -(stage > RUK_STAGE_IDLE), 0, 0, 0, 0, 0, RUK_SCOREBOARD_ADD, child->pool->scoreboard);
 }
@@ -376,25 +387,43 @@ void ruk_request_finished()
     if (!is_idle) enter_stage(RUK_STAGE_FINISHED, nothing_more); // else the connection has brought no request
 }
 
+void ruk_request_refused_settings()
+{
+    if (own_scoreboard && own_slot >= 0) own_scoreboard->slots[own_slot].refused_settings = 1;
+}
+
 void ruk_request_over()
 {
     ruk_scoreboard_slot* slot = ruk_scoreboard_slot_lock(nullptr, -1, false);
     if (!slot) return;
     slot->over = 1;
-    ruk_scoreboard_slot_unlock(slot);
+    unlock_own_slot(slot);
 }
 
 // --- What the master makes of them
 
+int ruk_request_ask_to_quit(ruk_child* child)
+{
+    ruk_scoreboard_slot* slot = ruk_scoreboard_slot_of_child(child);
+    const bool locked = slot && acquire(slot->lock, false);
+    if (locked) slot->asked_to_quit = 1;
+    const bool is_busy = locked && slot->stage > RUK_STAGE_IDLE && !slot->over;
+    const int result = is_busy ? 0 : kill(child->pid, SIGQUIT);
+    if (locked) release(slot->lock);
+    return result;
+}
+
 void ruk_request_check_timed_out(ruk_child* child, const timeval* now, int terminate_timeout, int slowlog_timeout, int track_finished)
 {
-    const ruk_scoreboard_slot* shared = ruk_scoreboard_slot_of_child(child);
-    if (!shared || !ruk_scoreboard_slot_lock(child->pool->scoreboard, child->slot, true)) {
+    ruk_scoreboard_slot* shared = ruk_scoreboard_slot_of_child(child);
+    if (!shared || !acquire(shared->lock, true)) {
         ruk_error_log(RUK_WARNING, "failed to acquire scoreboard");
         return;
     }
     ruk_scoreboard_slot slot = *shared;
-    ruk_scoreboard_slot_unlock(const_cast<ruk_scoreboard_slot*>(shared));
+    release(shared->lock);
+    const auto end_text = [](auto&... texts) { ((texts[sizeof texts - 1] = 0), ...); };
+    end_text(slot.script_filename, slot.request_method, slot.request_uri, slot.query_string);
 
     if (timerisset(&child->slow_logged) && timercmp(&child->slow_logged, &slot.accepted, !=)) child->slow_logged = {};
     if (slot.stage < RUK_STAGE_READING_HEADERS || slot.over || (slot.stage > RUK_STAGE_RUNNING && !track_finished)) return;

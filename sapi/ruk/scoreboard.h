@@ -34,6 +34,8 @@ struct ruk_scoreboard_slot {
     uint64_t requests;
     ruk_request_stage stage;
     int over; // nothing of the last request is left to do; its connection may wait for another one
+    int asked_to_quit; // after its request
+    int refused_settings; // until the master has logged it
     timeval accepted; // the request's start; this, duration and changed by ruk_clock_get
     timeval duration;
     time_t accepted_epoch;
@@ -64,7 +66,6 @@ struct ruk_scoreboard {
     int listen_queue_max;
     uint32_t listen_queue_length;
     uint32_t slot_count;
-    int free_slot; // where the search for the next worker's slot begins
     uint64_t slow_requests;
     ruk_scoreboard* shared; // the one that a status-only pool reports
     ruk_scoreboard_slot slots[];
@@ -104,7 +105,11 @@ void ruk_request_executing();
 void ruk_request_end();
 void ruk_request_finished();
 void ruk_request_over();
+void ruk_request_refused_settings();
 const char* ruk_request_stage_name(ruk_request_stage stage);
 void ruk_request_check_timed_out(ruk_child* child, const timeval* now, int terminate_timeout, int slowlog_timeout, int track_finished);
+/// Lets the worker finish its request. A signal would cut short what the script waits for: only a worker without a request gets one, and it cannot
+/// begin any before it has come, since its slot is locked.
+int ruk_request_ask_to_quit(ruk_child* child); // as kill()
 bool ruk_request_slot_idle(ruk_child* child);
 int ruk_request_slot_last_change(ruk_child* child, timeval* time);

@@ -126,6 +126,9 @@ char* get_environment(const char* name, size_t length)
 
 char* read_cookies() { return current_request() ? get_parameter(current_request(), "HTTP_COOKIE") : nullptr; }
 
+/// A visitor who leaves in the middle of an upload takes the web server's connection along.
+bool is_cut(const fastcgi_request* request, ptrdiff_t last_result) { return last_result < 0 || (body_file_fd < 0 && !request->body_ended); }
+
 size_t read_body(char* buffer, size_t count)
 {
     const int64_t left = sapi_globals.request.content_length - sapi_globals.read_post_bytes;
@@ -142,8 +145,12 @@ size_t read_body(char* buffer, size_t count)
             }
         const ptrdiff_t result = body_file_fd >= 0 ? read(body_file_fd, buffer + done, count - done)
                                                    : fastcgi_read_stdin(current_request(), buffer + done, count - done);
-        if (result <= 0) break;
-        done += size_t(result);
+        if (result > 0) {
+            done += size_t(result);
+            continue;
+        }
+        if (is_cut(current_request(), result)) sapi_discard_post_data("The request's body has not come to its end");
+        break;
     }
     return done;
 }

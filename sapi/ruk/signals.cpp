@@ -119,6 +119,17 @@ int ruk_signals_init_mask()
 int ruk_signals_block() { return check(!sigprocmask(SIG_BLOCK, &start_mask, nullptr), "failed to block signals"); }
 int ruk_signals_child_block() { return check(!sigprocmask(SIG_BLOCK, &child_mask, nullptr), "failed to block child signals"); }
 
+int ruk_signals_hand_over()
+{
+    sigset_t all;
+    sigfillset(&all);
+    if (check(!sigprocmask(SIG_BLOCK, &all, nullptr), "failed to block signals")) return -1;
+    for (char letter; read(ends[0], &letter, 1) == 1;)
+        for (const auto& row : handled)
+            if (row.letter == letter) raise(row.signal);
+    return 0;
+}
+
 int ruk_signals_unblock()
 {
     sigset_t all;

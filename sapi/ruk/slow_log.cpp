@@ -34,7 +34,7 @@ bool ruk_trace_get_long(uintptr_t address, uint64_t& value)
     return false;
 }
 
-/// A zero-terminated text, as much as fits.
+/// A zero-terminated text, as much as fits. Whoever names files and functions begins no lines.
 bool ruk_trace_read_text(char* buffer, size_t size, uintptr_t address)
 {
     uint64_t word = 0;
@@ -43,6 +43,7 @@ bool ruk_trace_read_text(char* buffer, size_t size, uintptr_t address)
         if ((!length || !(address & 7)) && !ruk_trace_get_long(address & ~7ul, word)) return false;
         buffer[length] = static_cast<char>(word >> (address & 7) * 8);
         if (!buffer[length]) return true;
+        ruk_msg_make_printable(buffer + length, 1);
     }
     buffer[size - 1] = 0;
     return true;
@@ -79,10 +80,11 @@ bool read_function_name(uintptr_t frame, char* name, size_t size, bool& last)
     return strcpy(name, "[INCLUDE_OR_EVAL]");
 }
 
-/// File and line of the first frame of user code, from `frame` outwards.
+/// File and line of the first frame of user code, from `frame` outwards. Frames that somebody has spoilt may lead round in a circle.
 bool read_place(uintptr_t frame, char* file, size_t size, uint32_t& line)
 {
-    while (frame) {
+    constexpr int most_frames = 1000;
+    for (int count = 0; frame && count < most_frames; count++) {
         uintptr_t function, text, instruction;
         uint8_t type;
         if (!read_member(frame, vorn_execute_data, func, function)) return false;
@@ -142,7 +144,8 @@ void ruk_qel_trace(ruk_child* child)
 {
     const char* path = child->pool->config->slowlog;
     ruk_error_log(RUK_NOTICE, "about to trace %d", child->pid);
-    FILE* log = fopen(path, "a+e");
+    const int file = ruk_open_pool_log(path);
+    FILE* log = file < 0 ? nullptr : fdopen(file, "a");
     if (log) {
         traced = child->pid;
         if (!write_report(child, log)) fputs("+++ dump failed\n", log);

@@ -88,6 +88,7 @@ void read_inherited()
             keep({ 0, descriptor, ruk_sockets_domain_from_address(item), strdup(item) });
         }
         free(items);
+        unsetenv(variable_name(number)); // programs that scripts start have no such sockets
     }
 }
 
@@ -126,7 +127,6 @@ void export_all()
         free(value);
         variables++;
     }
-    unsetenv(variable_name(variables)); // may be left from an earlier reload with more sockets
 }
 
 /// Whether somebody answers at the path.
@@ -179,34 +179,65 @@ int ruk_sockets_new_listening_socket(ruk_pool* pool, const sockaddr* address, so
     return -1;
 }
 
+/// The configuration may have changed since the socket was opened. What fails has been logged; the old state still serves.
+void update_inherited(ruk_pool* pool, const listening_socket& entry)
+{
+    if (entry.domain == RUK_UNIX) ruk_unix_set_socket_premissions(pool, entry.key);
+    listen(entry.descriptor, pool->config->listen_backlog);
+}
+
+/// What a pool's address is looked up for: to listen there, to find an inherited socket that it still needs, or to see whether a start would succeed.
+enum purpose { TO_LISTEN, TO_CLAIM, TO_TEST };
+
 /// The socket of this address: one that is there already, or a new one. -1 after logging.
-int get_socket(ruk_pool* pool, const char* key, const sockaddr* address, socklen_t size)
+int get_socket(ruk_pool* pool, const char* key, const sockaddr* address, socklen_t size, purpose purpose)
 {
     for (int i = 0; i < sockets.count; i++) {
-        if (strcmp(sockets.entries[i].key, key)) continue;
-        sockets.entries[i].users++;
-        return sockets.entries[i].descriptor;
+        listening_socket& entry = sockets.entries[i];
+        if (strcmp(entry.key, key)) continue;
+        if (!entry.users++ && purpose == TO_LISTEN) update_inherited(pool, entry);
+        return entry.descriptor;
     }
+    if (purpose == TO_CLAIM) return -1;
     int descriptor = ruk_sockets_new_listening_socket(pool, address, size);
     if (descriptor >= 0) keep({ 1, descriptor, pool->listen_domain, strdup(key) });
     return descriptor;
 }
 
-int unix_socket(ruk_pool* pool)
+int cannot_bind(const ruk_pool* pool)
 {
-    if (ruk_unix_resolve_socket_premissions(pool) < 0) return -1;
+    ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "unable to bind listening socket for address '%s'", pool->config->listen_address);
+    return -1;
+}
+
+int unix_socket(ruk_pool* pool, purpose purpose)
+{
+    if (purpose != TO_CLAIM && ruk_unix_resolve_socket_premissions(pool) < 0) return -1;
     const char* path = pool->config->listen_address;
     sockaddr_un address = { AF_UNIX, {} };
     if (strlen(path) >= sizeof address.sun_path) {
         errno = ENAMETOOLONG;
-        ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "unable to bind listening socket for address '%s'", path);
-        return -1;
+        return cannot_bind(pool);
     }
     strcpy(address.sun_path, path);
-    return get_socket(pool, path, reinterpret_cast<sockaddr*>(&address), sizeof address);
+    if (purpose != TO_TEST) return get_socket(pool, path, reinterpret_cast<sockaddr*>(&address), sizeof address, purpose);
+    *(strrchr(address.sun_path, '/') + 1) = 0;
+    return access(address.sun_path, F_OK) ? cannot_bind(pool) : 0;
 }
 
-int ruk_socket_af_inet_socket_by_addr(ruk_pool* pool, const char* host, const char* port)
+/// Whether the address is one of this machine's. Its port may be in use, by the server that the test is for.
+int test_address(const ruk_pool* pool, const addrinfo& address)
+{
+    const int descriptor = socket(address.ai_family, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in6 any_port; // in an IPv4 address the port has the same place
+    memcpy(&any_port, address.ai_addr, address.ai_addrlen);
+    any_port.sin6_port = 0;
+    const int result = bind(descriptor, reinterpret_cast<sockaddr*>(&any_port), address.ai_addrlen) ? cannot_bind(pool) : 0;
+    if (descriptor >= 0) close(descriptor);
+    return result;
+}
+
+int ruk_socket_af_inet_socket_by_addr(ruk_pool* pool, const char* host, const char* port, purpose purpose)
 {
     addrinfo wanted = {}, *results;
     wanted.ai_family = AF_UNSPEC;
@@ -227,14 +258,14 @@ int ruk_socket_af_inet_socket_by_addr(ruk_pool* pool, const char* host, const ch
             continue;
         }
         snprintf(key, sizeof key, "%s:%d", text, ntohs(is_inet6 ? inet6->sin6_port : inet->sin_port));
-        descriptor = get_socket(pool, key, result->ai_addr, result->ai_addrlen);
-        if (descriptor >= 0) ruk_error_log(RUK_DEBUG, "Found address for %s, socket opened on %s", host, text);
+        descriptor = purpose == TO_TEST ? test_address(pool, *result) : get_socket(pool, key, result->ai_addr, result->ai_addrlen, purpose);
+        if (descriptor >= 0 && purpose == TO_LISTEN) ruk_error_log(RUK_DEBUG, "Found address for %s, socket opened on %s", host, text);
     }
     freeaddrinfo(results);
     return descriptor;
 }
 
-int listen_at(ruk_pool* pool, char* host, const char* port)
+int listen_at(ruk_pool* pool, char* host, const char* port, purpose purpose)
 {
     char* end;
     const long number = strtol(port, &end, 10);
@@ -248,26 +279,41 @@ int listen_at(ruk_pool* pool, char* host, const char* port)
             host[length - 1] = 0;
             host++;
         }
-        return ruk_socket_af_inet_socket_by_addr(pool, host, port);
+        return ruk_socket_af_inet_socket_by_addr(pool, host, port, purpose);
     }
     // A system without IPv6 is no error.
     int level = ruk_msg_set_level(RUK_ALERT);
-    int descriptor = ruk_socket_af_inet_socket_by_addr(pool, "::", port);
+    int descriptor = ruk_socket_af_inet_socket_by_addr(pool, "::", port, purpose);
     ruk_msg_set_level(level);
     if (descriptor >= 0) return descriptor;
     ruk_error_log(RUK_NOTICE, "Failed implicitly binding to ::, retrying with 0.0.0.0");
-    return ruk_socket_af_inet_socket_by_addr(pool, "0.0.0.0", port);
+    return ruk_socket_af_inet_socket_by_addr(pool, "0.0.0.0", port, purpose);
 }
 
-int ruk_socket_af_inet_listening_socket(ruk_pool* pool)
+int ruk_socket_af_inet_listening_socket(ruk_pool* pool, purpose purpose)
 {
     char* address = strdup(pool->config->listen_address);
     if (!address) return -1;
     char* colon = strrchr(address, ':');
     if (colon) *colon = 0;
-    int descriptor = colon ? listen_at(pool, address, colon + 1) : listen_at(pool, nullptr, address);
+    int descriptor = colon ? listen_at(pool, address, colon + 1, purpose) : listen_at(pool, nullptr, address, purpose);
     free(address);
     return descriptor;
+}
+
+int get_pool_socket(ruk_pool* pool, purpose purpose)
+{
+    return pool->listen_domain == RUK_UNIX ? unix_socket(pool, purpose) : ruk_socket_af_inet_listening_socket(pool, purpose);
+}
+
+/// Before any new one is opened: whoever narrows "9000" down to "127.0.0.1:9000" needs the old socket's port.
+void drop_unclaimed()
+{
+    if (!sockets.count) return;
+    const int level = ruk_msg_set_level(RUK_ALERT); // what is wrong will be said when the pools open their sockets
+    for (ruk_pool* pool = ruk_pools; pool; pool = pool->next) get_pool_socket(pool, TO_CLAIM);
+    ruk_msg_set_level(level);
+    drop_unused();
 }
 
 void ruk_sockets_cleanup(int kind, void*)
@@ -288,13 +334,16 @@ int ruk_sockets_domain_from_address(const char* address)
     return strchr(address, ':') || !address[strspn(address, "0123456789")] ? RUK_INET : RUK_UNIX;
 }
 
+bool ruk_sockets_are_inherited() { return getenv(variable_name(0)); }
+
 int ruk_sockets_init_main()
 {
     // First of all, since what is open has to be closed when a later one fails.
     if (ruk_cleanup_register(RUK_END_ALL, ruk_sockets_cleanup, nullptr)) return -1;
     read_inherited();
+    drop_unclaimed();
     for (ruk_pool* pool = ruk_pools; pool; pool = pool->next) {
-        pool->listening_socket = pool->listen_domain == RUK_UNIX ? unix_socket(pool) : ruk_socket_af_inet_listening_socket(pool);
+        pool->listening_socket = get_pool_socket(pool, TO_LISTEN);
         if (pool->listening_socket < 0) return -1;
         unsigned longest;
         if (pool->listen_domain == RUK_INET && !ruk_socket_get_listening_queue(pool->listening_socket, nullptr, &longest))
@@ -303,6 +352,8 @@ int ruk_sockets_init_main()
     drop_unused();
     return 0;
 }
+
+int ruk_sockets_test(ruk_pool* pool) { return get_pool_socket(pool, TO_TEST); }
 
 int ruk_socket_get_listening_queue(int socket, unsigned* current, unsigned* maximum)
 {

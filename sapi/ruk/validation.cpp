@@ -12,9 +12,11 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <string>
 #include <utility>
 
 #include "main/folders.h"
+#include "sapi/ruk/fastcgi.h"
 #include "sapi/ruk/ruk.h"
 
 namespace {
@@ -34,6 +36,19 @@ bool is_folder(const char* path)
 {
     struct stat status;
     return !stat(path, &status) && S_ISDIR(status.st_mode);
+}
+
+/// Whether a file could be there.
+bool has_folder(const char* path)
+{
+    const char* slash = strrchr(path, '/');
+    return !slash || is_folder(std::string(path, slash + 1).c_str());
+}
+
+bool is_socket_mode(const char* text)
+{
+    const size_t length = strspn(text, "01234567");
+    return !text[length] && strtoul(text, nullptr, 8) <= 0777;
 }
 
 bool priority_fits(int priority) { return priority == RUK_PRIORITY_UNSET || (priority >= -19 && priority <= 20); }
@@ -140,7 +155,14 @@ bool check_manager(ruk_pool* pool)
     if (!conf->user && !geteuid() && !ruk_globals.run_as_root) return refuse(RUK_ALERT, "[pool %s] user has not been defined", conf->name);
     if (!filled(conf->listen_address)) return refuse(RUK_ALERT, "[pool %s] no listen address have been defined!", conf->name);
     pool->listen_domain = ruk_sockets_domain_from_address(conf->listen_address);
-    if (pool->listen_domain == RUK_UNIX) ruk_evaluate_full_path(&conf->listen_address, pool, nullptr, false);
+    if (pool->listen_domain == RUK_UNIX)
+        ruk_evaluate_full_path(&conf->listen_address, pool, nullptr, false);
+    else {
+        fastcgi_allow_clients(conf->listen_allowed_clients); // for its complaints: what workers say is seldom seen
+        fastcgi_allow_clients(nullptr);
+    }
+    if (filled(conf->listen_mode) && !is_socket_mode(conf->listen_mode))
+        return refuse(RUK_ERROR, "[pool %s] listen.mode '%s' must be an octal number up to 0777", conf->name, conf->listen_mode);
     if (!priority_fits(conf->process_priority)) return refuse(RUK_ERROR, "[pool %s] process.priority must be included into [-19,20]", conf->name);
     if (conf->pm < RUK_PM_STATIC || conf->pm > RUK_PM_ONDEMAND)
         return refuse(RUK_ALERT, "[pool %s] the process manager is missing (static, dynamic or ondemand)", conf->name);
@@ -177,7 +199,7 @@ bool check_logs_and_limits(ruk_pool* pool)
     if (has_slowlog) ruk_evaluate_full_path(&conf->slowlog, pool, nullptr, false);
     if (conf->request_slowlog_timeout) {
         if (!has_slowlog) return refuse(RUK_ERROR, "[pool %s] 'slowlog' must be specified for use with 'request_slowlog_timeout'", conf->name);
-        int file = open(conf->slowlog, O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600);
+        int file = ruk_open_pool_log(conf->slowlog);
         if (file < 0) return refuse(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to create or open slowlog(%s)", conf->slowlog);
         close(file);
         check_requests_within(conf->request_slowlog_timeout);
@@ -243,6 +265,7 @@ bool check_pool(ruk_pool* pool)
 {
     ruk_pool_conf* conf = pool->config;
     if (!check_manager(pool) || !check_pages(pool) || !check_logs_and_limits(pool) || !check_folders(pool) || !split_extensions(pool)) return false;
+    ruk_qel_check_settings(conf);
     if (filled(conf->chroot)) return true;
     complete_path_settings(pool, conf->qel_values, false);
     complete_path_settings(pool, conf->qel_admin_values, true);
@@ -287,6 +310,17 @@ bool ruk_conf_post_process(int force_daemon)
         if (filled(pool->config->access_log) && ruk_log_write(pool->config->access_format) < 0)
             return refuse(RUK_ERROR, "[pool %s] wrong format for access.format '%s'", pool->config->name, pool->config->access_format);
     return true;
+}
+
+/// Everything else that can end a start, and with it a server that reloads: names that nobody has, places that do not exist, more than the system
+/// gives.
+bool would_start()
+{
+    const char* pid_file = ruk_global_conf.pid_file;
+    if (pid_file && !has_folder(pid_file)) return refuse(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to create the PID file (%s).", pid_file);
+    for (ruk_pool* pool = ruk_pools; pool; pool = pool->next)
+        if (ruk_unix_conf_wp(pool) < 0 || ruk_sockets_test(pool) < 0) return false;
+    return !ruk_unix_set_limits() && !ruk_scoreboard_init_main();
 }
 
 // --- The dump of a configuration test
@@ -408,6 +442,7 @@ int ruk_conf_init_main(int test_level, int force_daemon)
     }
     if (test_level) {
         if (test_level > 1) ruk_conf_dump();
+        if (!would_start()) return -1;
         ruk_error_log(RUK_NOTICE, "configuration file %s test is successful\n", ruk_globals.config_path);
         ruk_globals.test_successful = 1;
         return -1;

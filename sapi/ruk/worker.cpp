@@ -23,6 +23,18 @@ void refuse(int status, const char* text)
     qel_output_write(text, strlen(text));
 }
 
+/// Scripts may hand work to a pool, but what holds for it is up to the web server. These parameters would take them out of their pool's limits.
+void drop_settings_of_scripts(fastcgi_request* request)
+{
+    if (!get_parameter(request, "QEL_VALUE") && !get_parameter(request, "QEL_ADMIN_VALUE") && !get_parameter(request, "REQUEST_BODY_FILE")) return;
+    const int peer = fastcgi_peer_process(request);
+    if (!peer || !ruk_comes_from_worker(peer)) return;
+    set_parameter(request, "QEL_VALUE", nullptr);
+    set_parameter(request, "QEL_ADMIN_VALUE", nullptr);
+    set_parameter(request, "REQUEST_BODY_FILE", nullptr);
+    ruk_request_refused_settings();
+}
+
 /// Settings that the web server sends with the request, one a line.
 void apply_settings(const char* settings, int mode)
 {
@@ -31,6 +43,15 @@ void apply_settings(const char* settings, int mode)
     vorn_spprintf(&lines, 0, "%s\n", settings);
     vorn_parse_ini_string(lines, true, VORN_INI_SCANNER_NORMAL, fastcgi_ini_parser, &mode);
     _efree(lines);
+}
+
+void log_unknown_script()
+{
+    fastcgi_request* request = current_request();
+    const char* path = get_parameter(request, "SCRIPT_FILENAME");
+    if (!path) path = get_parameter(request, "ORIG_SCRIPT_FILENAME"); // nothing has been found there
+    if (!path) path = get_parameter(request, "PATH_TRANSLATED");
+    ruk_error_log(RUK_DEBUG, "Primary script unknown: %s", path ? path : "the web server has sent no SCRIPT_FILENAME");
 }
 
 /// `path` is a copy: opening a script can drop the request's own.
@@ -56,7 +77,7 @@ void answer()
     if (!sapi_globals.request.request_method || ruk_status_handle_request()) return;
     const char* path = sapi_globals.request.path_translated;
     if (!path) {
-        ruk_error_log(RUK_DEBUG, "Primary script unknown");
+        log_unknown_script();
         refuse(404, "File not found.\n");
     } else if (ruk_qel_limit_extensions(path))
         refuse(403, "Access denied.\n");
@@ -92,6 +113,7 @@ int serve(fastcgi_request* request, int max_requests)
         body_file_fd = -1;
         executor_globals.exit_status = 0; // of the last request
         ruk_request_params_fixup(request);
+        drop_settings_of_scripts(request);
         apply_settings(get_parameter(request, "QEL_VALUE"), RUK_SETTING_USER);
         apply_settings(get_parameter(request, "QEL_ADMIN_VALUE"), RUK_SETTING_SYSTEM);
         ruk_request_info();

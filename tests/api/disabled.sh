@@ -21,4 +21,10 @@ foreach ($kept as [, $plain, $generator, , $list]) {
 try { @(new VixFileInfo(__FILE__))->openFile()->fgets(); } catch (Error $error) { echo $error->getMessage(), "\n"; }
 $heir = new VixTempFileObject;
 try { echo $heir->fwrite("text"), $heir->fseek("far"); } catch (Error $error) { echo $error->getMessage(); }'
+run -d disable_classes=DateTime -r '
+set_error_handler(function ($level, $message) { throw new ErrorException($message); });
+class Day extends DateTime { function __construct($a, $b) { } }
+function all(...$values) { }
+for ($i = 0; $i < 20; $i++) try { all(str_repeat("x", $i), [$i], new Day(str_repeat("y", $i), $i)); } catch (ErrorException $e) { $kept[] = "z$i"; }
+echo implode($kept);'
 run -d disable_functions=asort,uksort -r '$list = new ArrayObject(["b" => 2, "a" => 1]); var_dump($list->asort(), $list->uksort("strcmp")); echo json_encode($list);'

@@ -7,6 +7,7 @@ try "$QEL" -n script.qel one -n two
 try "$QEL" -n -f script.qel -- -x
 try "$QEL" -n -r "$show" one two
 try "$QEL" -n -r 'throw new Exception("out");'
+try "$QEL" -n -r 'set_exception_handler(function ($e) { echo "handled ", $e->getMessage(); }); throw new Exception("out");'
 echo "<?qel $show" | "$QEL" -n; echo
 echo "<?qel $show" | "$QEL" -n -- -x; echo
 

@@ -1,5 +1,7 @@
-/* A module that looks into the machine: it counts instructions through user handlers, interrupts a function between any two of them,
-   and runs functions one instruction at a time. */
+/* A module that looks into the machine: it counts instructions through user handlers, sends a signal between any two of them, and runs
+   functions one instruction at a time. */
+#include <signal.h>
+
 #include "qel_module.h"
 
 static int64_t instructions;
@@ -12,12 +14,15 @@ static int count_instruction(vorn_execute_data* frame)
     return VORN_USER_OPCODE_DISPATCH;
 }
 
+static void (*next_interrupt_function)(vorn_execute_data* frame);
+
 static void interrupt(vorn_execute_data* frame)
 {
-    (void)frame;
-    if (interrupt_at < 0 || instructions < interrupt_at) return;
-    interrupt_at = -1;
-    vorn_throw_exception(NULL, "interrupted", 0);
+    if (interrupt_at >= 0 && instructions >= interrupt_at) {
+        interrupt_at = -1;
+        raise(SIGUSR1);
+    }
+    next_interrupt_function(frame);
 }
 
 static void call(vorn_execute_data* frame, qval* return_value, int first)
@@ -27,8 +32,8 @@ static void call(vorn_execute_data* frame, qval* return_value, int first)
     vorn_call_function(&info, NULL);
 }
 
-/* interrupt_after(int $instructions, callable $function): mixed */
-static void interrupt_after(vorn_execute_data* frame, qval* return_value)
+/* signal_after(int $instructions, callable $function): mixed */
+static void signal_after(vorn_execute_data* frame, qval* return_value)
 {
     instructions = 0;
     interrupt_at = vorn_frame_variable(frame, 0)->lval;
@@ -55,7 +60,7 @@ static const vorn_internal_arg_info arguments[] = {
     { { "first" }, { NULL, VORN_TYPE_MAY_BE_ANY }, NULL },
     { { "second" }, { NULL, VORN_TYPE_MAY_BE_ANY }, NULL },
 };
-static const vorn_function_entry functions[] = { { "interrupt_after", interrupt_after, arguments, 2, 0 }, { "step", step, arguments, 1, 0 }, { 0 } };
+static const vorn_function_entry functions[] = { { "signal_after", signal_after, arguments, 2, 0 }, { "step", step, arguments, 1, 0 }, { 0 } };
 
 static int start(int type, int module_number)
 {
@@ -63,6 +68,7 @@ static int start(int type, int module_number)
     for (int opcode = 0; opcode < VORN_OPCODE_COUNT; opcode++)
         if (opcode != VORN_OP_DATA && opcode != VORN_HANDLE_EXCEPTION && opcode != VORN_CALL_TRAMPOLINE)
             vorn_set_user_opcode_handler((uint8_t)opcode, count_instruction);
+    next_interrupt_function = vorn_interrupt_function;
     vorn_interrupt_function = interrupt;
     return 0;
 }

@@ -1,9 +1,16 @@
-/* A module that watches script functions begin and end, with what they return. */
+/* A module that watches script functions begin and end, with what they return, and refuses two of them. */
 #include "qel_module.h"
 
-static const char* name_of(const vorn_execute_data* frame) { return frame->func->common.function_name ? frame->func->common.function_name->val : "file"; }
+static const char* name_of(const vorn_execute_data* frame)
+{
+    return frame->func->common.function_name ? frame->func->common.function_name->val : "file";
+}
 
-static void begin(vorn_execute_data* frame) { vorn_printf("<%s ", name_of(frame)); }
+static void begin(vorn_execute_data* frame)
+{
+    vorn_printf("<%s ", name_of(frame));
+    if (!strcmp(name_of(frame), "refused")) vorn_throw_error(NULL, "not allowed");
+}
 
 static void end(vorn_execute_data* frame, qval* value)
 {
@@ -13,6 +20,7 @@ static void end(vorn_execute_data* frame, qval* value)
     else
         vorn_printf("thrown");
     vorn_printf("> ");
+    if (!strcmp(name_of(frame), "regretted")) vorn_throw_error(NULL, "not allowed");
 }
 
 static vorn_observer_fcall_handlers choose(vorn_execute_data* frame)

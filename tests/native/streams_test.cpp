@@ -14,7 +14,7 @@ int failures;
 qel_stream* memory_with(const char* text)
 {
     qel_stream* stream = _qel_stream_memory_create(TEMP_STREAM_DEFAULT);
-    _qel_stream_write(stream, text, strlen(text));
+    CHECK(_qel_stream_write(stream, text, strlen(text)) == ssize_t(strlen(text)));
     _qel_stream_seek(stream, 0, SEEK_SET);
     return stream;
 }
@@ -58,7 +58,7 @@ void cast_a_temporary_file()
     int descriptor = -1;
     char text[5] = {};
     qel_stream* stream = _qel_stream_temp_create(TEMP_STREAM_DEFAULT, QEL_STREAM_MAX_MEM);
-    _qel_stream_write(stream, "text", 4);
+    CHECK(_qel_stream_write(stream, "text", 4) == 4);
     CHECK(_qel_stream_cast(stream, QEL_STREAM_AS_FD, reinterpret_cast<void**>(&descriptor), 1) == 0);
     CHECK(pread(descriptor, text, 4, 0) == 4 && strcmp(text, "text") == 0);
     FILE* file = as_file(stream, QEL_STREAM_CAST_RELEASE);

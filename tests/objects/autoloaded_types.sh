@@ -17,10 +17,15 @@ $sources = [
     'Tree' => 'class Tree { function up(): Tree {} function leaf(): Tree {} }',
     'Oak' => 'class Oak extends Tree { function up(): Oak {} function leaf(): Leaf {} }',
     'Leaf' => 'class Leaf extends Oak { function up(): Leaf {} function leaf(): Leaf {} }',
+    'Node' => 'interface Node { function owner(): Node; }',
+    'Element' => 'class Element implements Node { use Owned; }',
+    'Owned' => 'trait Owned { function owner(): Page { return new Page; } }',
+    'Document' => 'class Document extends Element { }',
+    'Page' => 'class Page extends Document { }',
 ];
-vix_autoload_register(function ($name) use ($sources) { echo "[$name]"; if (isset($sources[$name])) eval($sources[$name]); });
+vix_autoload_register(function ($name) use ($sources) { echo "[$name]"; if (isset($sources[$name])) { eval($sources[$name]); class_exists($name, false) or interface_exists($name, false) or trait_exists($name, false) or print '!'; } });
 echo ' ', get_class(new $argv[1]), "\n";
 C
-for class in Finder Drawer Renamed Wrong Unknown Fails Oak Leaf; do
+for class in Finder Drawer Renamed Wrong Unknown Fails Oak Leaf Element Document Page; do
     "$QEL" -n "$f" $class 2>&1 | sed -E '/^$/d; s/ in [^ ]+class.qel.*//; /^(Stack trace|#[0-9]|  thrown)/d'
 done

@@ -37,6 +37,8 @@ trait A { function f() {} } class B { use A { g as h; } }
 trait A { function f() {} } class B { use A { A::g as h; } }
 trait A { function f() {} } class B { use A { g as private; } }
 trait A { function f() {} } trait B {} class C { use A { A::f insteadof B; } }
+trait A { abstract static function f(); } trait B { function f() {} } class C { use A, B; }
+trait A { abstract function f(); } trait B { static function f() {} } class C { use B, A; }
 trait A { public $p = 1; } class B { use A; public $p = 2; }
 trait A { private $p; } trait B { public $p; } class C { use A, B; }
 trait A { abstract private function f(); } abstract class B { use A; }

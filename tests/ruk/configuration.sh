@@ -37,6 +37,12 @@ refused = {
     'folder': pool + 'chdir = /no/such/folder',
     'same address': pool + pool.replace('www', 'shop'),
     'access.format': pool + 'access.log = {here}/access.log\naccess.format = %Z',
+    'mode': pool + 'listen.mode = 0999',
+    'owner': pool.replace('9000', '{here}/sock') + 'listen.owner = no one',
+    'folder of the socket': pool.replace('9000', '{here}/none/sock'),
+    'foreign address': pool.replace('9000', '192.0.2.1:9000'),
+    'port': pool.replace('9000', 'localhost:0'),
+    'folder of the pid file': pool + '[global]\npid = {here}/none/pid',
 }
 accepted = {
     'values': '''[global]
@@ -61,6 +67,8 @@ qel_flag[display_errors] = off
 qel_admin_value[error_log] = logs/errors
 chdir = /
 prefix = /usr
+qel_value[no.such.setting] = 1
+listen.acl_users = root, daemon
 ''')
 write('pools/soap.conf', '''[SHOP]
 request_slowlog_trace_depth = 0
@@ -91,7 +99,7 @@ running = [(label, start(text, '-t')) for label, text in refused.items()]
 for label, process in running:
     print(f'{label} ({{}}):'.format(process.returncode or process.wait()), *[line for line in messages(process)
           if 'post process' not in line and 'initialization failed' not in line and 'failed to load' not in line], sep='\n  ')
-wanted = r'\[|WARN|include|start_servers|process\.max|process_control|log_limit|listen =|env|qel_|trace|ping|backlog|terminate_timeout =|success'
+wanted = r'\[|WARN|ERROR|include|start_servers|process\.max|process_control|log_limit|listen =|env|qel_|trace|ping|backlog|terminate_timeout =|success'
 for label, text in accepted.items():
     process = start(text, '-tt')
     print(f'{label}:', *[line for line in messages(process) if re.search(wanted, line)], process.returncode, sep='\n  ')

@@ -25,7 +25,17 @@ function outer() {
 }
 outer();
 ''')
-write('lock.qel', '<?qel $file = fopen("lock", "c"); touch("waits"); var_dump(flock($file, LOCK_EX));')
+write('waits.qel', '''<?qel
+$file = fopen('lock', 'c');
+touch('waits');
+$start = microtime(true);
+usleep(600000);
+echo microtime(true) - $start >= 0.6 ? 'slept, ' : 'woke up, ';
+$read = stream_socket_pair(STREAM_PF_UNIX, STREAM_SOCK_STREAM, 0);
+$none = null;
+echo stream_select($read, $none, $none, 1), ' ready, ';
+var_dump(flock($file, LOCK_EX));
+''')
 write('slow_requests.qel', '<?qel echo ruk_get_status()["slow-requests"];')
 write('forever.qel', '<?qel for (;;);')
 write('environment.qel', '<?qel $all = getenv(); ksort($all); unset($all["USER"], $all["HOME"]); echo json_encode($all);')
@@ -80,9 +90,17 @@ pid = {here}/pid''') as manager:
     os.kill(manager.process.pid, signal.SIGUSR1)
     print('log opened again:', until(lambda: os.path.exists('error.log') and log('re-opened')))
     before = pid(manager)
+    write('ruk.conf', open('ruk.conf').read().replace('pm = static', 'pm = static\nlisten.mode = 0606'))
     os.kill(manager.process.pid, signal.SIGUSR2)
     print('reloaded:', until(lambda: log('ready to handle')), pid(manager) != before, open('pid').read() == str(manager.process.pid))
+    print('rights of the socket:', oct(os.stat('pool.sock').st_mode & 0o777))
     print(*log('using inherited'), sep='\n')
+    for pause in [0.005, 0.03]:
+        os.kill(manager.process.pid, signal.SIGHUP)
+        time.sleep(pause)
+        os.kill(manager.process.pid, signal.SIGHUP)
+        time.sleep(0.5)
+    print('reloaded while it reloads:', pid(manager) > 0)
 
     other = subprocess.run([os.environ['QEL_RUK'], '-n', '-D', '-R', '-y', 'ruk.conf'], stderr=subprocess.PIPE, text=True)
     print('second master:', other.returncode, *re.findall('Another.*', other.stderr.replace(here, '')))
@@ -94,16 +112,17 @@ print(re.sub('0x[0-9a-f]{16}', 'FRAME', re.sub(r'\[\d.*pid \d+', 'TIME', open('s
 
 # Workers that are asked to leave while somebody waits, and one that only waits for its web server.
 with Manager(one + 'access.log = access.log\nprefix = ' + here + '\n[global]\nprocess_control_timeout = 20') as manager:
-    parameters = dict(REQUEST_METHOD='GET', SCRIPT_FILENAME=f'{here}/lock.qel')
+    parameters = dict(REQUEST_METHOD='GET', SCRIPT_FILENAME=f'{here}/waits.qel')
     kept = Connection(manager.address)
     with open('lock', 'w') as lock:
         fcntl.flock(lock, fcntl.LOCK_EX)
         kept.send(begin(keep=True), record(PARAMS, pairs(parameters)), record(PARAMS), record(STDIN))
         until(lambda: os.path.exists('waits'))
+        for _ in range(4):  # while it sleeps, waits for sockets and for the lock
+            time.sleep(0.5)
+            os.kill(manager.process.pid, signal.SIGUSR1)
         time.sleep(0.2)
-        os.kill(manager.process.pid, signal.SIGUSR1)
-        time.sleep(0.5)
-    print('lock:', kept.answer()[0].split()[-1])
+    print('waits:', kept.answer()[0].split('\r\n\r\n')[1].strip())
     kept = Connection(manager.address)
     kept.request(dict(parameters, SCRIPT_FILENAME=f'{here}/pid.qel'), keep=True)
     print('another visitor has a turn:', pid(manager) > 0)
@@ -152,6 +171,10 @@ events.mechanism = {mechanism}''') as manager:
 write('daemon.conf', open('ruk.conf').read().replace('daemonize = no', f'pid = {here}/pid').replace('select', 'epoll'))
 done = subprocess.run([os.environ['QEL_RUK'], '-n', '-D', '-R', '-y', 'daemon.conf'], stderr=subprocess.PIPE)
 print('daemon:', done.returncode, pid(manager) > 0)
+os.kill(int(open('pid').read()), signal.SIGKILL)
+time.sleep(0.5)
+done = subprocess.run([os.environ['QEL_RUK'], '-n', '-D', '-R', '-y', 'daemon.conf'], stderr=subprocess.PIPE)
+print('after it was killed:', done.returncode, pid(manager) > 0)
 os.kill(int(open('pid').read()), signal.SIGQUIT)
 print('finished:', until(lambda: not os.path.exists('pid')))
 EOF

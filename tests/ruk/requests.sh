@@ -12,6 +12,7 @@ foreach (['SCRIPT_FILENAME', 'SCRIPT_NAME', 'PATH_INFO', 'PATH_TRANSLATED', 'QEL
         if (isset($_SERVER[$key])) echo " $key=", str_replace(getcwd(), '', $_SERVER[$key]);
 ''')
 write('body.qel', '<?qel $b = file_get_contents("qel://input"); echo strlen($b), " ", md5($b), " ", $_SERVER["HTTP_X_A"] ?? "", implode(getallheaders());')
+write('stored.qel', '<?qel file_put_contents("result", json_encode([copy("qel://input", "stored"), strlen(file_get_contents("qel://input")), error_get_last()["message"]]));')
 write('big.qel', '<?qel echo str_repeat("x", 100003); echo "end";')
 write('answer.qel', '''<?qel
 switch ($_GET['how']) {
@@ -53,6 +54,8 @@ with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel
     }.items():
         show(label, manager.request('paths.qel', **parameters)[0])
 
+    show('log', manager.request('paths.qel', SCRIPT_FILENAME='/www/nothing/here')[1])
+
     print('--- bodies')
     show('long', manager.request('body.qel', b'0123456789' * 20000, HTTP_X_A='a')[0])
     write('body.txt', 'from a file')
@@ -60,6 +63,11 @@ with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel
 
     show('shorter than told', manager.request('body.qel', b'0123456789', REQUEST_METHOD='PUT', CONTENT_LENGTH=50)[0])
     show('beyond all numbers', manager.request('body.qel', b'0123456789', REQUEST_METHOD='PUT', CONTENT_LENGTH='9' * 30)[0])
+    visitor = Connection(manager.address)
+    visitor.send(begin(), record(PARAMS, pairs(dict(REQUEST_METHOD='PUT', SCRIPT_FILENAME=f'{here}/stored.qel', CONTENT_LENGTH=50000))), record(PARAMS),
+                 record(STDIN, b'the beginning'))
+    visitor.socket.close()
+    show('the visitor leaves', manager.request('body.qel', b'another')[0] + ' ' + open('result').read())
 
     print('--- answers')
     print('big:', len(manager.request('big.qel')[0].split('\r\n\r\n')[1]))
@@ -111,7 +119,7 @@ with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel
     print('values:', connection.record(), connection.record())
 
 write('middle.qel', '<?qel echo str_repeat("x", 20000);')
-with Manager('pm = static\npm.max_children = 1', tcp=True) as manager:
+with Manager('pm = static\npm.max_children = 1\nlisten.allowed_clients = 10.9.8.7, 127.0.0.1', tcp=True) as manager:
     kept, times = Connection(manager.address), []
     parameters = dict(REQUEST_METHOD='GET', SCRIPT_FILENAME=f'{here}/middle.qel')
     for _ in range(20):
@@ -126,6 +134,14 @@ with Manager('pm = static\npm.max_children = 1', tcp=True) as manager:
     kept.send(request[3:])
     print('a request that comes slowly while others wait:', len(kept.answer()[0]) > 20000)
     waiting.socket.close()
+    kept.socket.close()
+
+    write('ruk.conf', open('ruk.conf').read().replace('listen = 127.0.0.1:', 'listen = '))
+    starts = open('error.log').read().count('ready to handle')
+    manager.process.send_signal(signal.SIGUSR2)
+    while manager.process.poll() is None and open('error.log').read().count('ready to handle') == starts:
+        time.sleep(0.05)
+    print('reloaded to another address with the same port:', len(manager.request('middle.qel')[0]) > 20000)
 
 write('qel.ini', f'[PATH={here}/site]\nserialize_precision = 5\n[HOST=example]\nuser_agent = of the host')
 options = ['-c', 'qel.ini', '-d', 'fastcgi.error_header=HTTP/1.1 550 Broken', '-d', 'display_errors=0']

@@ -33,7 +33,7 @@ void core::func_get_arg(vorn_execute_data* frame, int64_t position, qval* result
     else if (position >= vorn_frame_num_args(caller))
         vorn_argument_value_error(1, "must be less than the number of the arguments passed to the currently executed function");
     else
-        core::copy_argument(result, passed_argument(caller, uint32_t(position)));
+        core::copy_argument(result, vorn_frame_argument(caller, uint32_t(position)));
 }
 
 vorn_array* core::func_get_args(vorn_execute_data* frame)
@@ -47,7 +47,7 @@ vorn_array* core::func_get_args(vorn_execute_data* frame)
     const uint32_t count = vorn_frame_num_args(caller);
     if (!count) return VORN_EMPTY_ARRAY;
     vorn_array* array = vorn_new_packed_array(count);
-    for (uint32_t i = 0; i < count; i++) core::copy_argument(vorn_packed_next(array), passed_argument(caller, i));
+    for (uint32_t i = 0; i < count; i++) core::copy_argument(vorn_packed_next(array), vorn_frame_argument(caller, i));
     return array;
 }
 

@@ -67,7 +67,7 @@ void collect_arguments(qval* result, vorn_execute_data* call)
         vorn_array* array = vorn_new_packed_array(count);
         for (uint32_t i = 0; i < count; i++) {
             const bool in_table = has_table && i < call->func->op_array.num_args;
-            core::copy_argument(vorn_packed_next(array), in_table ? argument_from_table(call, i) : core::passed_argument(call, i));
+            core::copy_argument(vorn_packed_next(array), in_table ? argument_from_table(call, i) : vorn_frame_argument(call, i));
         }
         qval_set_array(result, array);
     } else

@@ -99,9 +99,10 @@ bool object_answers_to(vorn_object* object, vorn_string* method)
 
 vorn_class_entry* find_class(vorn_string* name, bool autoload) { return vorn_lookup_class_ex(name, nullptr, autoload ? 0 : VORN_LOOKUP_NO_AUTOLOAD); }
 
+/// Loaders ask this of the class that they have just loaded: nothing more is loaded for one that is nearly linked.
 bool class_like_exists(vorn_string* name, bool autoload, uint32_t wanted, uint32_t unwanted)
 {
-    const vorn_class_entry* ce = find_class(name, autoload);
+    const vorn_class_entry* ce = vorn_lookup_class_ex(name, nullptr, VORN_LOOKUP_ALLOW_NEARLY_LINKED | (autoload ? 0 : VORN_LOOKUP_NO_AUTOLOAD));
     return ce && (ce->ce_flags & wanted) == wanted && !(ce->ce_flags & unwanted);
 }
 
@@ -253,11 +254,8 @@ bool core::property_exists(qval* object_or_class, vorn_string* property)
     return object->handlers->has_property(object, property, VORN_PROPERTY_EXISTS, nullptr);
 }
 
-bool core::class_exists(vorn_string* name, bool autoload) { return class_like_exists(name, autoload, VORN_CLASS_LINKED, interface_or_trait); }
-bool core::interface_exists(vorn_string* name, bool autoload)
-{
-    return class_like_exists(name, autoload, VORN_CLASS_LINKED | VORN_CLASS_INTERFACE, 0);
-}
+bool core::class_exists(vorn_string* name, bool autoload) { return class_like_exists(name, autoload, 0, interface_or_trait); }
+bool core::interface_exists(vorn_string* name, bool autoload) { return class_like_exists(name, autoload, VORN_CLASS_INTERFACE, 0); }
 bool core::trait_exists(vorn_string* name, bool autoload) { return class_like_exists(name, autoload, VORN_CLASS_TRAIT, 0); }
 
 bool core::class_alias(vorn_string* name, vorn_string* alias, bool autoload)

@@ -11,14 +11,6 @@ void func_get_arg(vorn_execute_data* frame, int64_t position, qval* result);
 vorn_array* func_get_args(vorn_execute_data* frame);
 vorn_array* get_defined_vars(vorn_execute_data* frame);
 
-/// Where argument `index` (from 0) of a frame is: in a variable's slot, or behind the temporaries.
-inline qval* passed_argument(vorn_execute_data* frame, uint32_t index)
-{
-    if (!vorn_frame_runs_user_code(frame) || index < frame->func->op_array.num_args) return vorn_frame_variable(frame, index);
-    const vorn_op_array& code = frame->func->op_array;
-    return vorn_frame_variable(frame, code.last_var + code.T + index - code.num_args);
-}
-
 /// Null for an argument that was left out or unset (a null pointer, too).
 inline void copy_argument(qval* target, const qval* argument)
 {

@@ -1,9 +1,7 @@
 /* C++ only. What functions that make arrays out of arrays are written with.
 
    Walk the source with `for (auto [h, key, value] : followed_elements(array))` of Vorn/base/hash.h, which skips holes and follows INDIRECT
-   cells. Build the result with an array_builder. Its functions borrow the values and copy them by one rule: a reference that nobody else
-   shares counts as its value. After a foreach by reference every element is such a reference; copying the cell would tie the result to the
-   source, and writing to one would change the other. */
+   cells. Build the result with an array_builder. Its functions borrow the values and copy them with copy_element(). */
 #pragma once
 
 #include "Vorn/base/convert.h"
@@ -12,13 +10,6 @@
 #include "Vorn/base/hash.h"
 #include "Vorn/base/owned.h"
 #include "Vorn/objects/properties.h"
-
-/// Puts a copy of `source` into a cell of another array.
-inline void copy_element(qval* target, const qval* source)
-{
-    if (source->type == QVAL_TYPE_REFERENCE && source->ref->header.refcount == 1) source = &source->ref->val;
-    qval_copy(target, source);
-}
 
 /// $array[] = value. False after throwing, when the largest integer key is taken; the value is still the caller's then.
 inline bool append_element(vorn_array* array, qval* value)

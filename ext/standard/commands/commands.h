@@ -1,8 +1,6 @@
 /* Running commands through the system's shell. */
 #pragma once
 
-#include <stdio.h>
-
 #include "Vorn/api/module.h"
 #include "main/services.h" /* qel_mail */
 
@@ -15,10 +13,6 @@ enum {
 /* What the command exits with, or its wait status when a signal ended it. -1 after a warning when it could not be started; the result is
    false then. */
 VORN_API int qel_exec(int mode, const char* command, qval* array, qval* result);
-
-/* popen() for a command that ends when its reader goes away, like any other: this process ignores the signal for that, and a child inherits
-   it. Other commands do not get the pipe, or the end of the data would wait for their end. */
-VORN_API FILE* qel_popen(const char* command, const char* mode);
 
 /* Text for a command line: a whole command without characters that mean something to the shell or bytes that form no character of the
    locale, and a single argument as it is. Too long ones are fatal errors. */

@@ -1,7 +1,6 @@
 /* Commands run by /bin/sh: their output, and quoting for their arguments. The caller waits until the command has ended. */
 #include <ctype.h>
 #include <errno.h>
-#include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
@@ -13,6 +12,7 @@
 #include "ext/standard/commands/commands.h"
 #include "main/errors.h"
 #include "main/output.h"
+#include "main/processes.h"
 #include "main/sapi.h"
 #include "main/streams/stream.h"
 
@@ -63,17 +63,6 @@ int qel_exec_module_startup(int, int)
     const long limit = sysconf(_SC_ARG_MAX);
     if (limit > 0) longest_command = size_t(limit);
     return 0;
-}
-
-FILE* qel_popen(const char* command, const char* mode)
-{
-    const char private_mode[] = { *mode, 'e', '\0' };
-    void (*before)(int) = signal(SIGPIPE, SIG_DFL);
-    FILE* pipe = popen(command, private_mode);
-    const int error = errno;
-    signal(SIGPIPE, before);
-    errno = error;
-    return pipe;
 }
 
 int qel_exec(int mode, const char* command, qval* array, qval* result)

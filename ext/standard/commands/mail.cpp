@@ -25,6 +25,7 @@
 #include "ext/standard/strings/strings.h"
 #include "main/errors.h"
 #include "main/globals.h"
+#include "main/processes.h"
 #include "main/streams/stream.h"
 
 namespace {
@@ -144,7 +145,7 @@ void log_message(const char* to, const char* headers, const char* subject)
         constexpr char format[] = "d-M-Y H:i:s e";
         vorn_string* stamp = qel_format_date(format, sizeof format - 1, time(nullptr), true);
         vorn_string* entry = vorn_strpprintf(0, "[%s] %s\n", stamp->val, line->val);
-        _qel_stream_write(log, entry->val, entry->len);
+        (void)_qel_stream_write(log, entry->val, entry->len); // the message goes out all the same
         _qel_stream_free(log, QEL_STREAM_FREE_CLOSE);
         vorn_string_release(entry);
         vorn_string_release(stamp);
@@ -172,7 +173,7 @@ int send(const char* command, const char* to, const char* subject, const char* h
     fprintf(pipe, "To: %s\r\nSubject: %s\r\n", to, subject);
     if (*headers) fprintf(pipe, "%s\r\n", headers);
     fprintf(pipe, "\r\n%s\r\n", message);
-    return pclose(pipe);
+    return qel_pclose(pipe, true);
 }
 
 int deliver(const char* to, const char* subject, const char* message, const char* headers, const char* extra_parameters)

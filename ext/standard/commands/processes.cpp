@@ -12,8 +12,6 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <vector>
-
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/builders.h"
 #include "Vorn/api/function.h"
@@ -27,6 +25,7 @@
 #include "ext/standard/files/files.h"
 #include "main/errors.h"
 #include "main/network.h"
+#include "main/processes.h"
 #include "main/streams/globals.h"
 
 namespace {
@@ -66,28 +65,11 @@ void close_child_ends(process* process)
     for (size_t i = 0; i < process->count; i++) close_descriptor(process->descriptors[i].child_end);
 }
 
-/// Processes that go on without anybody to wait for them. They must be asked for all the same, or what is left of them fills the system.
-std::vector<pid_t>& abandoned()
-{
-    static auto& processes = *new std::vector<pid_t>;
-    return processes;
-}
-
-void forget_ended_processes()
-{
-    std::erase_if(abandoned(), [](pid_t process) { return waitpid(process, nullptr, WNOHANG) != 0; });
-}
-
 /// -1 when the process goes on, or cannot be waited for.
-int exit_status_of(process* process, int options)
+int exit_status_of(const process* process)
 {
-    int status;
-    pid_t result;
-    do result = waitpid(process->child, &status, options);
-    while (result == -1 && errno == EINTR);
-    if (result == 0) abandoned().push_back(process->child);
-    if (result <= 0) return -1;
-    return WIFEXITED(status) ? WEXITSTATUS(status) : status;
+    const int status = processes::wait_for(process->child, file_globals.pclose_wait);
+    return status >= 0 && WIFEXITED(status) ? WEXITSTATUS(status) : status;
 }
 
 /// The pipes are closed first: a child that reads from one ends then.
@@ -105,7 +87,7 @@ void end_process(vorn_resource* resource)
         }
     }
     const bool is_child = process->child && !process->ended;
-    file_globals.pclose_ret = is_child ? exit_status_of(process, file_globals.pclose_wait ? 0 : WNOHANG) : -1;
+    file_globals.pclose_ret = is_child ? exit_status_of(process) : -1;
     vorn_string_release_if_any(process->command);
     if (process->descriptors) _efree(process->descriptors);
     _efree(process);
@@ -428,7 +410,7 @@ bool start(process* process, qval* command, vorn_array* descriptors, reference p
     process->command = is_list ? vorn_string_hold(arguments.texts[0]) : vorn_string_hold(command->str);
     if (!open_descriptors(process, still_array(descriptors)) || executor_globals.exception) return false;
     if (!pipes.set(make_streams(process)) || executor_globals.exception) return false;
-    forget_ended_processes();
+    processes::forget_ended();
     const pid_t child = fork();
     if (child == 0) run_child(process, directory, is_list ? arguments.pointers : nullptr, variables ? environment.pointers : nullptr);
     if (child == -1) {
@@ -436,7 +418,7 @@ bool start(process* process, qval* command, vorn_array* descriptors, reference p
         return false;
     }
     process->child = child;
-    std::erase(abandoned(), child); // somebody else has waited for the one that had this id before
+    processes::have_started(child);
     close_child_ends(process);
     return true;
 }
@@ -510,7 +492,7 @@ int qel_proc_open_module_startup(int, int module_number)
 
 int qel_proc_open_request_shutdown(int, int)
 {
-    forget_ended_processes();
+    processes::forget_ended();
     return 0;
 }
 

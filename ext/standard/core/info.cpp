@@ -473,7 +473,8 @@ void print_superglobal(const char* name)
     vorn_is_auto_global_str(name, strlen(name));
     qval* variable = vorn_hash_str_find(&executor_globals.symbol_table, name, strlen(name));
     if (!variable || (variable = qval_deref(qval_follow_indirect(variable)))->type != QVAL_TYPE_ARRAY) return;
-    for (auto [h, key, value] : followed_elements(variable->arr)) {
+    vorn_array* shown = vorn_array_hold(variable->arr); // conversions to text run script code
+    for (auto [h, key, value] : followed_elements(shown)) {
         if (!as_text()) write("<tr><td class=\"e\">");
         qel_printf("$%s['", name);
         if (key)
@@ -487,6 +488,7 @@ void print_superglobal(const char* name)
             print_element_value(qval_deref(value));
         write(as_text() ? "\n" : "</td></tr>\n");
     }
+    vorn_array_release(shown);
 }
 
 void print_variables()

@@ -73,25 +73,26 @@ void* find_symbol(void* object, const char* name)
 vorn_module_entry* get_module(void* object, const char* name, int error_level)
 {
     auto get = reinterpret_cast<vorn_module_entry* (*)()>(find_symbol(object, "get_module"));
-    if (!get) {
-        if (find_symbol(object, "vorn_extension_entry"))
+    vorn_module_entry* module = get ? get() : nullptr;
+    if (!module || !module->name) {
+        if (!get && find_symbol(object, "vorn_extension_entry"))
             qel_error_docref(
                 nullptr, error_level, "Invalid library (appears to be a Vorn Extension, try loading using vorn_extension=%s from qel.ini)", name);
         else
             qel_error_docref(nullptr, error_level, "Invalid library (maybe not a QEL library) '%s'", name);
         return nullptr;
     }
-    vorn_module_entry* module = get();
     if (module->vorn_api != VORN_MODULE_API_NO) {
         qel_error_docref(nullptr, error_level,
             "%s: Unable to initialize module\nModule compiled with module API=%d\nQEL    compiled with module API=%d\nThese options need to match\n",
             module->name, int(module->vorn_api), VORN_MODULE_API_NO);
         return nullptr;
     }
-    if (strcmp(module->build_id, VORN_MODULE_BUILD_ID)) {
+    const char* build_id = module->build_id ? module->build_id : "(none)";
+    if (strcmp(build_id, VORN_MODULE_BUILD_ID)) {
         qel_error_docref(nullptr, error_level,
             "%s: Unable to initialize module\nModule compiled with build ID=%s\nQEL    compiled with build ID=%s\nThese options need to match\n",
-            module->name, module->build_id, VORN_MODULE_BUILD_ID);
+            module->name, build_id, VORN_MODULE_BUILD_ID);
         return nullptr;
     }
     return module;

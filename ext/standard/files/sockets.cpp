@@ -119,7 +119,7 @@ vorn_resource* connect_client(vorn_string* address, reference error_code, refere
     if (stream) return files::hand_out(stream);
 
     vorn_string* shown = qel_addslashes(address);
-    qel_error_docref(nullptr, E_WARNING, "Unable to connect to %s (%s)", shown->val, text_or_unknown(error.text));
+    if (!executor_globals.exception) qel_error_docref(nullptr, E_WARNING, "Unable to connect to %s (%s)", shown->val, text_or_unknown(error.text));
     vorn_string_release(shown);
     error.report();
     return nullptr;
@@ -136,7 +136,7 @@ vorn_resource* open_server(
     qel_stream* stream
         = peer{ .address = address->val, .length = address->len, .flags = STREAM_XPORT_SERVER | int(flags), .context = context }.open(error);
     if (stream) return files::hand_out(stream);
-    qel_error_docref(nullptr, E_WARNING, "Unable to connect to %s (%s)", address->val, text_or_unknown(error.text));
+    if (!executor_globals.exception) qel_error_docref(nullptr, E_WARNING, "Unable to connect to %s (%s)", address->val, text_or_unknown(error.text));
     error.report();
     return nullptr;
 }
@@ -156,7 +156,8 @@ vorn_resource* open_socket(vorn_string* host, int64_t port, reference error_code
     timeval limit = time_limit(timeout);
     qel_stream* stream = peer{ target->val, target->len, STREAM_XPORT_CONNECT, id.c_str(), &limit }.open(error);
     if (stream) return files::hand_out(stream);
-    qel_error_docref(nullptr, E_WARNING, "Unable to connect to %s:%ld (%s)", host->val, long(port), text_or_unknown(error.text));
+    if (!executor_globals.exception)
+        qel_error_docref(nullptr, E_WARNING, "Unable to connect to %s:%ld (%s)", host->val, long(port), text_or_unknown(error.text));
     error.report();
     return nullptr;
 }
@@ -171,7 +172,7 @@ vorn_resource* accept_client(vorn_resource* handle, std::optional<double> timeou
     const int status = qel_stream_xport_accept(server, &client, peer_name ? &name : nullptr, nullptr, nullptr, &limit, &error);
     if (status != 0 || !client) {
         vorn_string_release_if_any(name);
-        qel_error_docref(nullptr, E_WARNING, "Accept failed: %s", text_or_unknown(error));
+        if (!executor_globals.exception) qel_error_docref(nullptr, E_WARNING, "Accept failed: %s", text_or_unknown(error));
         vorn_string_release_if_any(error);
         return nullptr;
     }

@@ -15,6 +15,7 @@
 #include "ext/standard/commands/commands.h"
 #include "ext/standard/files/files.h"
 #include "main/errors.h"
+#include "main/processes.h"
 #include "main/streams/globals.h"
 
 namespace script { // whose names the C library has, too

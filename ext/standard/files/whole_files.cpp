@@ -1,4 +1,5 @@
 /* Whole files in one call, from and to anything that a stream can reach. */
+#include <errno.h>
 #include <string.h>
 #include <strings.h>
 #include <sys/file.h>
@@ -132,8 +133,11 @@ qel_stream* open_for_writing(vorn_string* filename, int64_t flags, qel_stream_co
         qel_error_docref(nullptr, E_WARNING, "Exclusive locks are not supported for this stream");
         return nullptr;
     }
-    if (*mode == 'c') _qel_stream_truncate_set_size(stream, 0);
-    return stream;
+    if (*mode != 'c' || _qel_stream_truncate_set_size(stream, 0) == 0 || errno == EINVAL) return stream; // pipes and devices keep nothing
+    const int error = errno;
+    files::close(stream);
+    qel_error_docref(nullptr, E_WARNING, "Cannot empty the file: %s", strerror(error));
+    return nullptr;
 }
 
 std::optional<int64_t> file_put_contents(path filename, qval* data, int64_t flags, vorn_resource* given_context)

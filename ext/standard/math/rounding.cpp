@@ -89,14 +89,14 @@ double _qel_math_round(double value, int places, int mode)
         digits = round_to_integer(shift(value, significant_places), mode) / power_of_ten(significant_places - places);
     else {
         digits = shift(value, places);
-        if (fabs(digits) >= 1e15) return value; // nothing to round
+        if (fabs(digits) >= 0x1p52) return value; // a whole number in any case
     }
     digits = round_to_integer(digits, mode);
     if (abs(places) <= 22) return shift(digits, -places);
 
     // No power of ten is exact here, but reading decimal text is.
     char text[40];
-    ap_qel_snprintf(text, sizeof text, "%15fe%d", digits, -places);
+    ap_qel_snprintf(text, sizeof text, "%15Fe%d", digits, -places);
     const double result = vorn_strtod(text, nullptr);
     return isfinite(result) ? result : value;
 }

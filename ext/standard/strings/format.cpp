@@ -356,14 +356,13 @@ qel_stream* open_stream(vorn_resource* resource)
     return static_cast<qel_stream*>(vorn_fetch_resource2(resource, "stream", qel_file_le_stream(), qel_file_le_pstream()));
 }
 
-/// The stream is fetched again: script code that made the text can have closed it.
+/// How much the stream has taken. It is fetched again: script code that made the text can have closed it.
 int64_t print_to(vorn_resource* resource, vorn_string* text)
 {
     qel_stream* stream = text ? open_stream(resource) : nullptr;
-    const size_t length = stream ? text->len : 0;
-    if (stream) _qel_stream_write(stream, text->val, length);
+    const ssize_t written = stream ? _qel_stream_write(stream, text->val, text->len) : 0;
     if (text) vorn_string_release(text);
-    return int64_t(length);
+    return written > 0 ? written : 0;
 }
 
 int64_t fprintf_of_script(vorn_resource* resource, std::string_view text, std::span<qval> values)

@@ -3,6 +3,7 @@
 #include <ctype.h>
 #include <langinfo.h>
 #include <limits.h>
+#include <stdlib.h>
 
 #include "Vorn/api/builders.h"
 #include "Vorn/api/constants.h"
@@ -17,7 +18,8 @@
 
 namespace characters {
 
-constinit tables current = [] {
+namespace {
+constexpr tables of_c_locale = [] {
     tables result = {};
     for (int byte = 0; byte < 256; byte++) {
         const bool is_upper = byte >= 'A' && byte <= 'Z', is_lower = byte >= 'a' && byte <= 'z', is_digit = byte >= '0' && byte <= '9';
@@ -33,9 +35,16 @@ constinit tables current = [] {
     }
     return result;
 }();
+} // namespace
+
+constinit tables current = of_c_locale;
 
 void read_locale()
 {
+    if (MB_CUR_MAX > 1) { // No letter but those of ASCII is a single byte. Turkish ones have their partners elsewhere.
+        current = of_c_locale;
+        return;
+    }
     for (int byte = 0; byte < 256; byte++) {
         current.upper[byte] = static_cast<unsigned char>(toupper(byte));
         current.lower[byte] = static_cast<unsigned char>(tolower(byte));
@@ -63,7 +72,7 @@ vorn_string* qel_try_setlocale(int64_t category, qval* locale)
     basic_globals.locale_was_changed = true;
     if (category == LC_CTYPE || category == LC_ALL) {
         if (basic_globals.ctype_locale_name) vorn_string_release(basic_globals.ctype_locale_name);
-        basic_globals.ctype_locale_name = vorn_string_equals_literal(result, "C") ? nullptr : vorn_string_hold(result);
+        basic_globals.ctype_locale_name = vorn_string_equals_literal(result, "C") || MB_CUR_MAX > 1 ? nullptr : vorn_string_hold(result);
         characters::read_locale();
     }
     return result;

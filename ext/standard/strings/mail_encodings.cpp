@@ -54,7 +54,7 @@ vorn_string* qel_quot_print_encode(const unsigned char* bytes, size_t length)
             *to++ = '\n';
             at++;
             column = 0;
-        } else if (byte < ' ' || byte >= 127 || byte == '=' || (byte == ' ' && next == '\r')) {
+        } else if (byte < ' ' || byte >= 127 || byte == '=' || (byte == ' ' && (next == '\r' || at + 1 == end))) {
             make_room(room_for(byte), 3);
             to = put_hexadecimal(to, byte);
         } else {
@@ -135,7 +135,7 @@ vorn_string* qel_uudecode(const char* text, size_t length)
     if (!length) return nullptr;
     vorn_string* result = vorn_string_safe_alloc(length / 4 + 1, 3, 0);
     char* to = result->val;
-    for (const char *at = text, *end = text + length; at < end; at++) {
+    for (const char *at = text, *end = text + length; at < end; at = skip_line_end(at, end)) {
         const size_t line = bits_of(*at++);
         if (!line) break;
         if (size_t(end - at) < (line + 2) / 3 * 4) {
@@ -146,7 +146,7 @@ vorn_string* qel_uudecode(const char* text, size_t length)
             const unsigned bits = bits_of(at[0]) << 18 | bits_of(at[1]) << 12 | bits_of(at[2]) << 6 | bits_of(at[3]);
             for (size_t byte = 0; byte < 3 && i + byte < line; byte++) *to++ = char(bits >> (16 - 8 * byte));
         }
-        if (line < full_line) break;
+        if (line < full_line || at == end) break;
     }
     return vorn_string_resize(result, size_t(to - result->val));
 }

@@ -308,9 +308,8 @@ private:
         switch (code.kind) {
         case kind::text:
         case kind::hexadecimal: {
-            int64_t size = code.kind == kind::text ? count : (int64_t(count) + 1) / 2;
-            if (count == star) size = left();
-            if (!has(size)) return false;
+            const int64_t size = count == star ? left() : code.kind == kind::text ? count : (int64_t(count) + 1) / 2;
+            if (count != star && !has(size)) return false;
             put(1, 1, size);
             position += size;
             return true;

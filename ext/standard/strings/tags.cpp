@@ -10,6 +10,7 @@
 #include "Vorn/base/errors.h"
 #include "Vorn/base/smart_str.h"
 #include "ext/standard/arrays/elements.h"
+#include "ext/standard/strings/characters.h"
 #include "ext/standard/strings/strings.h"
 
 namespace {
@@ -22,7 +23,7 @@ bool is_allowed(std::string_view tag, std::string_view allowed)
     char* to = name->val;
     bool in_name = false;
     for (size_t i = 0; i < tag.size(); i++) {
-        const char c = char(tolower(static_cast<unsigned char>(tag[i])));
+        const char c = characters::to_lower(tag[i]);
         if (c == '>') break;
         if (c == '<') {
             *to++ = c;

@@ -61,7 +61,7 @@ bool check(qval* assertion, qval* description)
         qval_set_text(&assert_globals.callback, assert_globals.configured_callback);
     if (assert_globals.callback.type != QVAL_TYPE_UNDEF) call_callback(text);
     if (assert_globals.exception)
-        vorn_throw_exception(assertion_error, text ? text->val : nullptr, E_ERROR);
+        vorn_throw_exception_string(assertion_error, text ? vorn_string_hold(text) : nullptr, E_ERROR);
     else if (assert_globals.warning && text)
         qel_error_docref(nullptr, E_WARNING, "%s failed", text->val);
     else if (assert_globals.warning)

@@ -1,16 +1,24 @@
-/* The class of objects that were read while their own class was not there. Such an object keeps its properties and the name of its class, so
-   it can be stored again without loss. Whatever would use it as an object of its class is refused. */
+/* The class of objects that were read while their own class was not there. Such an object keeps its properties or payload and the name of its
+   class, so it can be stored again without loss. Whatever would use it as an object of its class is refused. */
 #include "Vorn/api/builders.h"
 #include "Vorn/api/class_builder.h"
+#include "Vorn/api/native_object.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
-#include "Vorn/objects/store.h"
+#include "Vorn/base/operators.h"
+#include "Vorn/objects/gc.h"
+#include "Vorn/objects/handlers.h"
 #include "ext/standard/variables/variables.h"
 #include "main/errors.h"
 
 vorn_class_entry* qel_ce_incomplete_class;
 
 namespace {
+
+struct incomplete_object : native::native_state<incomplete_object> {
+    qel_incomplete_payload payload;
+    vorn_object std;
+};
 
 constexpr char refusal[] = "The script tried to %s on an incomplete object. Please ensure that the class definition \"%s\" of the object you are "
                            "trying to operate on was loaded _before_ unserialize() gets called or provide an autoloader to load the class "
@@ -30,8 +38,49 @@ void refuse(vorn_object* object, const char* action, bool throws)
 void refuse_access(vorn_object* object) { refuse(object, "access a property", false); }
 void refuse_change(vorn_object* object) { refuse(object, "modify a property", true); }
 
+vorn_object* create(vorn_class_entry* ce);
+
+void free(vorn_object* object)
+{
+    vorn_object_std_dtor(object);
+    qel_incomplete_payload& payload = *qel_payload_of_incomplete(object);
+    if (payload.text) vorn_string_release(payload.text);
+    qval_release(&payload.value);
+}
+
+vorn_object* clone(vorn_object* object)
+{
+    vorn_object* copy = create(object->ce);
+    const qel_incomplete_payload& payload = *qel_payload_of_incomplete(object);
+    *qel_payload_of_incomplete(copy) = payload;
+    if (payload.text) vorn_string_hold(payload.text);
+    qval_hold(&payload.value);
+    vorn_objects_clone_members(copy, object);
+    return copy;
+}
+
+int compare(qval* first, qval* second)
+{
+    const int order = vorn_std_compare_objects(first, second);
+    if (order || first->type != QVAL_TYPE_OBJECT || second->type != QVAL_TYPE_OBJECT) return order;
+    qel_incomplete_payload &a = *qel_payload_of_incomplete(first->obj), &b = *qel_payload_of_incomplete(second->obj);
+    if (a.text || b.text) return !a.text || !b.text || !vorn_string_equals(a.text, b.text);
+    return vorn_compare(&a.value, &b.value);
+}
+
+vorn_array* get_gc(vorn_object* object, qval** slots, int* count)
+{
+    *slots = &qel_payload_of_incomplete(object)->value;
+    *count = 1;
+    return object->properties;
+}
+
 const vorn_object_handlers incomplete_handlers = [] {
-    vorn_object_handlers handlers = std_object_handlers;
+    vorn_object_handlers handlers = incomplete_object::standard_handlers();
+    handlers.free_obj = free;
+    handlers.clone_obj = clone;
+    handlers.compare = compare;
+    handlers.get_gc = get_gc;
     handlers.read_property = [](vorn_object* object, vorn_string*, int mode, void**, qval*) {
         refuse_access(object);
         return mode == VORN_ACCESS_WRITE || mode == VORN_ACCESS_READ_WRITE ? &executor_globals.error_qval : &executor_globals.null_qval;
@@ -56,17 +105,9 @@ const vorn_object_handlers incomplete_handlers = [] {
     return handlers;
 }();
 
-constexpr class_description incomplete_class = {
-    .name = QEL_INCOMPLETE_CLASS,
-    .flags = VORN_CLASS_FINAL,
-    .create_object =
-        [](vorn_class_entry* ce) {
-            vorn_object* object = vorn_objects_new(ce);
-            object_properties_init(object, ce);
-            object->handlers = &incomplete_handlers;
-            return object;
-        },
-};
+vorn_object* create(vorn_class_entry* ce) { return &incomplete_object::create(ce, &incomplete_handlers)->std; }
+
+constexpr class_description incomplete_class = { .name = QEL_INCOMPLETE_CLASS, .flags = VORN_CLASS_FINAL, .create_object = create };
 
 } // namespace
 
@@ -86,3 +127,5 @@ void qel_store_class_name(vorn_object* object, vorn_string* name)
     vorn_hash_str_update(
         object->handlers->get_properties(object), QEL_INCOMPLETE_CLASS_NAME_PROPERTY, sizeof QEL_INCOMPLETE_CLASS_NAME_PROPERTY - 1, &cell);
 }
+
+qel_incomplete_payload* qel_payload_of_incomplete(vorn_object* object) { return &incomplete_object::from(object)->payload; }

@@ -45,6 +45,8 @@ struct qel_var_serialize_state {
 
 namespace {
 
+void write(smart_str* text, qval* value, qel_var_serialize_state* state);
+
 /// What stands between "{" and "}" of an array or object.
 struct member_list {
     vorn_array* table; // held, unless `object` is set
@@ -96,24 +98,26 @@ void append_class(smart_str* text, char tag, const vorn_string* name)
     smart_str_appendl(text, VORN_LITERAL("\":"));
 }
 
-/// Gives an object or reference its number. False when it has one already: the text then refers to it.
+/// Gives an object or reference its number. False when it has one already: the text then refers to it. A reference to an object that stands
+/// somewhere else, too, has a number of its own: nothing ties it to that place.
 bool is_first_meeting(smart_str* text, const qval* value, qel_var_serialize_state* state)
 {
-    const bool is_reference = value->type == QVAL_TYPE_REFERENCE;
-    vorn_refcounted* payload = is_reference && value->ref->val.type == QVAL_TYPE_OBJECT ? value->ref->val.counted : value->counted;
-    bool is_new;
-    const int64_t number = *state->seen.take(payload, state->counter, &is_new);
-    if (is_new) {
-        payload->refcount++;
-        return true;
-    }
-    if (number == failed)
-        append_null(text);
-    else {
+    for (;; value = &value->ref->val) {
+        const bool is_reference = value->type == QVAL_TYPE_REFERENCE;
+        bool is_new;
+        const int64_t number = *state->seen.take(value->counted, state->counter, &is_new);
+        if (is_new) {
+            value->counted->refcount++;
+            if (!is_reference || value->ref->val.type != QVAL_TYPE_OBJECT) return true;
+            continue;
+        }
         if (is_reference) state->counter--;
-        append_number(text, is_reference ? 'R' : 'r', number, ';');
+        if (number == failed)
+            append_null(text);
+        else
+            append_number(text, is_reference ? 'R' : 'r', number, ';');
+        return false;
     }
-    return false;
 }
 
 /// Calls a method without parameters. What it serializes itself has a numbering of its own.
@@ -140,6 +144,15 @@ bool open_with_serialize(smart_str* text, vorn_object* object, member_list* memb
     return true;
 }
 
+void append_custom(smart_str* text, const vorn_string* class_name, const char* bytes, size_t length)
+{
+    append_class(text, 'C', class_name);
+    smart_str_append_unsigned(text, length);
+    smart_str_appendl(text, VORN_LITERAL(":{"));
+    smart_str_appendl(text, bytes, length);
+    smart_str_appendc(text, '}');
+}
+
 /// The object's class writes itself. Calls to serialize() that it makes go on with this numbering.
 void write_custom(smart_str* text, qval* object, qel_var_serialize_state* state)
 {
@@ -147,16 +160,22 @@ void write_custom(smart_str* text, qval* object, qel_var_serialize_state* state)
     unsigned char* bytes = nullptr;
     size_t length = 0;
     if (ce->serialize(object, &bytes, &length, state) == 0) {
-        append_class(text, 'C', ce->name);
-        smart_str_append_unsigned(text, length);
-        smart_str_appendl(text, VORN_LITERAL(":{"));
-        smart_str_appendl(text, reinterpret_cast<const char*>(bytes), length);
-        smart_str_appendc(text, '}');
+        append_custom(text, ce->name, reinterpret_cast<const char*>(bytes), length);
     } else {
         *state->seen.value_of(object->obj) = failed;
         append_null(text);
     }
     if (bytes) _efree(bytes);
+}
+
+/// The object's class is missing, and had written it by itself: that is repeated.
+void write_payload(smart_str* text, const vorn_string* class_name, qel_incomplete_payload* payload, qel_var_serialize_state* state)
+{
+    smart_str value = {};
+    if (!payload->text) write(&value, &payload->value, state);
+    const vorn_string* bytes = payload->text ? payload->text : value.s;
+    append_custom(text, class_name, bytes->val, bytes->len);
+    smart_str_free(&value);
 }
 
 /// Adds the property under one of its possible keys to what is written. True when the object has it.
@@ -288,6 +307,14 @@ bool has_declared_properties_only(vorn_object* object, member_list* members)
     }
     if (has_sleep) return open_with_sleep(text, object, members);
     vorn_string* stored_name = is_incomplete ? qel_lookup_class_name(object) : nullptr;
+    if (stored_name) {
+        qel_incomplete_payload* payload = qel_payload_of_incomplete(object);
+        if (payload->text || payload->value.type != QVAL_TYPE_UNDEF) {
+            write_payload(text, stored_name, payload, state);
+            vorn_string_release(stored_name);
+            return false;
+        }
+    }
     append_class(text, 'O', stored_name ? stored_name : ce->name);
     if (has_declared_properties_only(object, members)) return true;
     vorn_array* table = vorn_get_properties_for(&cell, VORN_PROPERTIES_FOR_SERIALIZE);

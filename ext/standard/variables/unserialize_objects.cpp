@@ -3,6 +3,7 @@
 #include "Vorn/api/call.h"
 #include "Vorn/api/classes.h"
 #include "Vorn/base/errors.h"
+#include "Vorn/base/nesting.h"
 #include "Vorn/base/property_names.h"
 #include "Vorn/objects/interfaces.h"
 #include "Vorn/objects/properties.h"
@@ -117,6 +118,27 @@ int64_t read_length(reader* from)
     return behind && !is_negative ? int64_t(number) : -1;
 }
 
+/// Keeps what a missing class has written. The class will read it with this text's numbering, as whatever follows refers to values in it: so a
+/// serialized value is read as one.
+void keep_payload(reader* from, vorn_object* object, size_t length)
+{
+    qel_var_unserialize_state* state = from->state;
+    qel_incomplete_payload* payload = qel_payload_of_incomplete(object);
+    const size_t first_slot = state->slot_count;
+    const unsigned char *at = from->cursor, *end = at + length;
+    vorn_check_nesting();
+    if (may_go_deeper(state)) {
+        state->depth++;
+        const bool is_value = qel_var_unserialize(&payload->value, &at, end, &state) && at == end;
+        state->depth--;
+        if (is_value) return;
+        state->slot_count = first_slot;
+        qval_copy_value(take_cells(state, 1), &payload->value);
+        qval_set_undef(&payload->value);
+    }
+    payload->text = vorn_string_init(reinterpret_cast<const char*>(from->cursor), length, false);
+}
+
 outcome read_custom(reader* from, qval* place, vorn_class_entry* ce)
 {
     qel_var_unserialize_state* state = from->state;
@@ -129,12 +151,17 @@ outcome read_custom(reader* from, qval* place, vorn_class_entry* ce)
     if (!ce->unserialize) {
         warn_about_record("Class %s has no unserializer", ce->name->val);
         if (object_init_ex(place, ce) != 0) return outcome::failed;
+        if (ce == qel_ce_incomplete_class) {
+            vorn_object* object = place->obj;
+            hold(state, place); // slots will lie in it
+            qel_store_class_name(object, state->class_name);
+            keep_payload(from, object, size_t(length));
+        }
     } else {
         hold_all_containers(state);
         if (ce->unserialize(place, ce, from->cursor, size_t(length), state) != 0) return outcome::failed;
     }
     from->cursor += length + 1;
-    if (ce == qel_ce_incomplete_class) qel_store_class_name(place->obj, state->class_name);
     if (state->holds_containers && place->type == QVAL_TYPE_OBJECT) hold(state, place);
     return outcome::finished;
 }

@@ -57,3 +57,9 @@ VORN_API vorn_class_entry* qel_register_incomplete_class(void);
 /* Held for the caller; null when the object stores none. */
 VORN_API vorn_string* qel_lookup_class_name(vorn_object* object);
 VORN_API void qel_store_class_name(vorn_object* object, vorn_string* name);
+/* What the class has written by itself, in a record of its own kind. */
+typedef struct qel_incomplete_payload {
+    vorn_string* text; /* null unless it is something else than one serialized value */
+    qval value; /* that value; undefined, with a text or without one, when there is none */
+} qel_incomplete_payload;
+qel_incomplete_payload* qel_payload_of_incomplete(vorn_object* object);

@@ -1,0 +1,110 @@
+/* Opening the logs that pools name: root does it, and a log's folder may belong to the pool's user.
+
+   He must not lead root to a file that is not his, nor keep the master waiting. So links are followed here, one by one: root's own lead anywhere,
+   those of another user only into folders that belong to him, too. */
+#include <errno.h>
+#include <fcntl.h>
+#include <limits.h>
+#include <linux/magic.h>
+#include <sys/stat.h>
+#include <sys/vfs.h>
+#include <unistd.h>
+
+#include <string>
+
+#include "sapi/ruk/ruk.h"
+
+namespace {
+
+constexpr int flags = O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NONBLOCK; // a pipe without a reader is an error
+constexpr mode_t mode = 0600;
+constexpr int most_links = 40;
+
+class path_walk {
+    int folder; // where the rest of the path begins
+    std::string rest;
+    uid_t guide = 0; // whose links have been followed, unless they were root's
+    int links = 0;
+
+    void enter(int next)
+    {
+        close(folder);
+        folder = next;
+    }
+
+    /// What a link in /proc leads to may have no path: a pipe, for example.
+    bool is_in_proc() const
+    {
+        struct statfs system;
+        return !fstatfs(folder, &system) && system.f_type == PROC_SUPER_MAGIC;
+    }
+
+    int open_file(const char* name) const
+    {
+        struct stat status;
+        if (guide && (fstat(folder, &status) || status.st_uid != guide)) {
+            errno = EACCES;
+            return -1;
+        }
+        const int file = openat(folder, name, flags | O_NOFOLLOW, mode);
+        return file < 0 && errno == ELOOP && is_in_proc() ? openat(folder, name, flags, mode) : file;
+    }
+
+    /// Puts the link's text in the place of its name.
+    bool follow(int link, uid_t owner)
+    {
+        char target[PATH_MAX];
+        const ssize_t length = readlinkat(link, "", target, sizeof target);
+        if (length <= 0) return false;
+        if (++links > most_links || (owner && guide && owner != guide)) {
+            errno = ELOOP;
+            return false;
+        }
+        if (owner) guide = owner;
+        rest.insert(0, target, static_cast<size_t>(length));
+        if (*target == '/') enter(open("/", O_PATH | O_CLOEXEC));
+        return true;
+    }
+
+public:
+    explicit path_walk(const char* path)
+        : folder(open(*path == '/' ? "/" : ".", O_PATH | O_CLOEXEC))
+        , rest(path)
+    {
+    }
+    ~path_walk()
+    {
+        const int error = errno;
+        close(folder);
+        errno = error;
+    }
+
+    int open_log()
+    {
+        for (;;) {
+            rest.erase(0, rest.find_first_not_of('/'));
+            const std::string name = rest.substr(0, rest.find('/'));
+            rest.erase(0, name.size());
+            if (rest.empty())
+                if (const int file = open_file(name.c_str()); file >= 0 || errno != ELOOP) return file;
+            const int item = openat(folder, name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC);
+            struct stat status;
+            if (item < 0 || fstat(item, &status)) return -1;
+            if (!S_ISLNK(status.st_mode)) {
+                enter(item);
+                continue;
+            }
+            const bool followed = follow(item, status.st_uid);
+            close(item);
+            if (!followed) return -1;
+        }
+    }
+};
+
+} // namespace
+
+int ruk_open_pool_log(const char* path)
+{
+    if (geteuid()) return open(path, flags, mode); // nobody gains anything
+    return path_walk(path).open_log();
+}

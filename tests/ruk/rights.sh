@@ -1,0 +1,72 @@
+# A pool's user is no friend: what he puts into his folders, sends to his pool or writes into the shared memory gives him no rights.
+[ "$(id -u)" = 0 ] || exec cat rights.out # nobody else can give a pool a user
+export PYTHONPATH=$PWD PYTHONDONTWRITEBYTECODE=1
+cd "$SCRATCH" && chmod 755 . && exec timeout 60 python3 - <<'EOF'
+import os
+import re
+import subprocess
+import time
+from fastcgi import *
+
+here, user = os.getcwd(), 12345
+
+
+def workers(manager):
+    return subprocess.run(['pgrep', '-P', str(manager.process.pid)], capture_output=True, text=True).stdout.split()
+
+
+def body(answer):
+    return answer[0].split('\r\n\r\n')[-1].split('\0')[0]
+
+
+pool = f'user = {user}\ngroup = {user}\nlisten.owner = {user}\npm = static\npm.max_children = 2\n'
+write('jail/etc/group', f'root:x:0:{user}\n')
+write('jail/hello.qel', '<?qel echo "hello";')
+with Manager(pool + f'chroot = {here}/jail') as manager:
+    print('jail:', body(manager.request('', SCRIPT_FILENAME='/hello.qel')))
+    print(*re.findall('(?:Uid|Groups):.*', open(f'/proc/{workers(manager)[0]}/status').read()), sep='\n')
+
+write('precious', '')
+write('site/slow\n* * * * *.qel', '<?qel sleep(2);')
+write('site/logs/slow.log', '')
+os.symlink(f'{here}/precious', 'site/slow.log')
+os.symlink('logs', 'site/current')
+for name in ['site', 'site/logs', 'site/slow.log', 'site/current']:
+    os.chown(name, user, user, follow_symlinks=False)
+for log in ['slow.log', 'current/slow.log']:
+    os.rename('site/slow.log', 'site/link')
+    with Manager(pool + f'request_slowlog_timeout = 1\nslowlog = {here}/site/{log}') as manager:
+        os.rename('site/link', 'site/slow.log')
+        manager.request('site/slow\n* * * * *.qel')
+print('precious:', open('precious').read())
+print('slow log:', re.sub(r'pid \d+|\[[^]]*\]', '[]', open('site/logs/slow.log').read()).replace(here, ''))
+
+write('secret', 'secret')
+write('site/inner.qel', '<?qel echo file_get_contents("qel://input"), @file_get_contents("../secret") ? " and all files" : " alone";')
+write('site/asks.qel', r'''<?qel
+function record($type, $content) { return pack('CCnnCx', 1, $type, 1, strlen($content), 0) . $content; }
+$parameters = ['REQUEST_METHOD' => 'POST', 'CONTENT_LENGTH' => 4, 'SCRIPT_FILENAME' => __DIR__ . '/inner.qel',
+    'QEL_ADMIN_VALUE' => 'open_basedir=/', 'REQUEST_BODY_FILE' => __DIR__ . '/../secret'];
+$text = '';
+foreach ($parameters as $name => $value) $text .= pack('NN', strlen($name) | 1 << 31, strlen($value) | 1 << 31) . $name . $value;
+$connection = stream_socket_client('unix://' . $_SERVER['socket']);
+fwrite($connection, record(1, pack('nCx5', 1, 0)) . record(4, $text) . record(4, '') . record(5, 'body') . record(5, ''));
+echo stream_get_contents($connection);
+''')
+write('site/spoils.qel', r'''<?qel
+foreach (file('/proc/self/maps') as $line) if (strpos($line, 'rw-s') && strpos($line, 'zero')) $at = hexdec(strstr($line, '-', true));
+$memory = fopen('/proc/self/mem', 'r+');
+fseek($memory, $at + 48); // behind the lock and the name
+echo fwrite($memory, str_repeat("\x7f", 80));
+''')
+with Manager(pool + f'process.dumpable = yes\nqel_admin_value[open_basedir] = {here}/site:/proc:{here}/pool.sock') as manager:
+    print('a script asks its own pool:', body(manager.request('site/asks.qel', socket=manager.address)))
+    print('the web server does:', body(manager.request('site/inner.qel', b'body', QEL_ADMIN_VALUE='open_basedir=/')))
+    time.sleep(1.5)
+    print(*re.findall('has ignored.*', open('error.log').read()))
+    print('spoilt:', body(manager.request('site/spoils.qel')))
+    for worker in workers(manager):
+        os.kill(int(worker), signal.SIGKILL)
+    time.sleep(0.5)
+    print('the master goes on:', manager.process.poll() is None, len(workers(manager)))
+EOF
