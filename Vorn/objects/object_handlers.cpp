@@ -10,6 +10,7 @@
 #include "Vorn/base/errors.h"
 #include "Vorn/base/nesting.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/base/walk_mark.h"
 #include "Vorn/objects/interfaces.h"
 #include "Vorn/objects/properties.h"
 #include "Vorn/objects/store.h"
@@ -326,11 +327,9 @@ int vorn_std_compare_objects(qval* first, qval* second)
         return vorn_compare_symbol_tables(vorn_std_get_properties(a), vorn_std_get_properties(b));
     }
     if (!a->ce->default_properties_count) return 0;
-    if (a->header.type_info & VORN_PROTECTED) vorn_nesting_too_deep();
-    a->header.type_info |= VORN_PROTECTED;
-    int order = compare_slots(a, b);
-    a->header.type_info &= ~static_cast<uint32_t>(VORN_PROTECTED);
-    return order;
+    if (is_being_walked(&a->header)) vorn_nesting_too_deep();
+    const walk_mark mark(&a->header);
+    return compare_slots(a, b);
 }
 
 int vorn_objects_not_comparable(qval*, qval*) { return 1; }

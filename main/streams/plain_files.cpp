@@ -17,6 +17,7 @@
 #include "Vorn/api/engine.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/errors.h"
+#include "main/basedir.h"
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/network.h"
@@ -321,9 +322,10 @@ int stdio_set_option(qel_stream* stream, int option, int value, void* parameter)
 
 // --- Making streams
 
-/// Takes nothing over when it fails.
+/// Takes nothing over when it fails; only when the request's memory is used up, nobody is left who could close the file.
 qel_stream* stream_over(FILE* file, int descriptor, const char* mode, const char* persistent_id)
 {
+    on_bailout close_it([=] { file ? fclose(file) : close(descriptor); });
     auto* data = static_cast<qel_stdio_stream_data*>(vorn_pecalloc(1, sizeof(qel_stdio_stream_data), persistent_id));
     data->file = file;
     data->fd = descriptor;
@@ -439,7 +441,11 @@ qel_stream* _qel_stream_fopen(const char* path, const char* mode, vorn_string** 
         }
     }
     // By the name as it is: the system knows names that have no other form, such as /dev/stdin for a pipe.
-    const int descriptor = open(path, flags, 0666);
+    const bool anywhere = options & QEL_OPEN_DISABLE_OPEN_BASEDIR;
+    int descriptor;
+    do {
+        descriptor = anywhere ? open(path, flags, 0666) : basedir::open(path, flags, 0666);
+    } while (descriptor < 0 && errno == EINTR && processes::may_wait_on()); // a pipe that nobody has opened at the other end
     if (descriptor >= 0) {
         stream = stream_over(nullptr, descriptor, mode, persistent_id);
         if (!stream) close(descriptor);
@@ -517,11 +523,15 @@ qel_stream* _qel_stream_fopen_temporary_file(const char* directory, const char* 
     vorn_string* path = nullptr;
     const int descriptor = qel_open_temporary_fd(directory, prefix, &path);
     if (descriptor < 0) return nullptr;
-    qel_stream* stream = _qel_stream_fopen_from_fd(descriptor, "r+b", nullptr);
-    stream->wrapper = &qel_plain_files_wrapper;
-    stream->orig_path = _estrndup(path->val, path->len);
+    qel_stream* stream;
+    {
+        on_bailout remove([=] { unlink(path->val); });
+        stream = _qel_stream_fopen_from_fd(descriptor, "r+b", nullptr);
+    }
     data_of(stream)->temp_name = path;
     data_of(stream)->temp_owner = getpid();
+    stream->wrapper = &qel_plain_files_wrapper;
+    stream->orig_path = _estrndup(path->val, path->len);
     if (opened_path) *opened_path = vorn_string_hold(path);
     return stream;
 }

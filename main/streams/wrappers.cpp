@@ -109,6 +109,14 @@ void display_errors(qel_stream_wrapper* wrapper, const char* path, const char* c
     vorn_string_release(reasons);
 }
 
+void set_path(qel_stream* stream, const char* path)
+{
+    const size_t size = strlen(path) + 1;
+    auto* copy = static_cast<char*>(memcpy(vorn_pemalloc(size, stream->is_persistent), path, size));
+    if (stream->orig_path) vorn_pefree(stream->orig_path, stream->is_persistent);
+    stream->orig_path = copy;
+}
+
 /// The stream as one that can seek, or null: it is closed then.
 qel_stream* make_seekable(qel_stream* stream, const char* path, int* options)
 {
@@ -116,8 +124,7 @@ qel_stream* make_seekable(qel_stream* stream, const char* path, int* options)
     const int status = _qel_stream_make_seekable(stream, &copy, *options & QEL_OPEN_WILL_CAST ? QEL_STREAM_PREFER_STDIO : 0);
     if (status == QEL_STREAM_UNCHANGED) return stream;
     if (status == QEL_STREAM_RELEASED) {
-        if (copy->orig_path) vorn_pefree(copy->orig_path, copy->is_persistent);
-        copy->orig_path = _estrdup(path);
+        set_path(copy, path);
         return copy;
     }
     _qel_stream_free(stream, QEL_STREAM_FREE_CLOSE);
@@ -323,9 +330,7 @@ qel_stream* _qel_stream_open_wrapper_ex(const char* path, const char* mode, int 
     if (wrapper) stream = open_with(wrapper, path_for_open, mode, options, opened_path, context, &error);
     if (stream) {
         if (opened_path && !*opened_path && resolved) *opened_path = vorn_string_hold(resolved);
-        if (stream->orig_path) vorn_pefree(stream->orig_path, stream->is_persistent);
-        const size_t size = strlen(path) + 1;
-        stream->orig_path = static_cast<char*>(memcpy(vorn_pemalloc(size, stream->is_persistent), path, size));
+        set_path(stream, path);
         if (options & QEL_OPEN_MUST_SEEK) stream = make_seekable(stream, path, &options);
     }
     if (stream && stream->ops->seek && !(stream->flags & QEL_STREAM_FLAG_NO_SEEK) && strchr(stream->mode, 'a') && stream->position == 0) {
