@@ -23,6 +23,8 @@
 #include "Vorn/base/hash.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/store.h"
+#include "main/basedir.h"
+#include "main/directives.h"
 #include "main/globals.h"
 #include "main/lifecycle.h"
 #include "main/output.h"
@@ -293,7 +295,8 @@ namespace {
 
 bool append_to_log_file(const char* path, const char* message)
 {
-    const int descriptor = open(path, O_CREAT | O_APPEND | O_WRONLY | O_CLOEXEC, 0644);
+    constexpr int flags = O_CREAT | O_APPEND | O_WRONLY | O_CLOEXEC;
+    const int descriptor = limits_error_log ? basedir::open(path, flags, 0644) : open(path, flags, 0644);
     if (descriptor < 0) return false;
     at_scope_end close_it([=] { close(descriptor); });
     constexpr char format[] = "d-M-Y H:i:s e";

@@ -151,10 +151,11 @@ int close_process(const qel_stdio_stream_data* data)
 }
 
 /// Disks of other machines, and quotas, may report only now that they are full.
-int close_file(const qel_stdio_stream_data* data)
+int close_file(const qel_stream* stream, const qel_stdio_stream_data* data)
 {
     if ((data->file ? fclose(data->file) : close(data->fd)) == 0) return 0;
-    return errno == EBADF || data->temp_name ? 0 : -1; // nothing was open, or the file goes anyway
+    const bool is_written = strpbrk(stream->mode, "wacx+") && !data->temp_name; // temporary files go anyway
+    return is_written && errno != EBADF ? -1 : 0;
 }
 
 int stdio_close(qel_stream* stream, int close_handle)
@@ -168,7 +169,7 @@ int stdio_close(qel_stream* stream, int close_handle)
         if (data->file && data->is_process_pipe)
             result = close_process(data);
         else if (data->file || data->fd >= 0)
-            is_lost = close_file(data) != 0;
+            is_lost = close_file(stream, data) != 0;
     }
     const int error = errno;
     if (data->temp_name) {

@@ -205,9 +205,8 @@ void look_at_end(qel_stream* stream)
 }
 
 /// Remembers an error for those who have already got what came before it.
-ssize_t read_underneath(qel_stream* stream, char* buffer, size_t count)
+ssize_t note_outcome(qel_stream* stream, ssize_t got)
 {
-    const ssize_t got = stream->ops->read(stream, buffer, count);
     if (got < 0) {
         if (record_of(stream)->end == streams::content_end::reached) {
             stream->eof = 1;
@@ -225,6 +224,12 @@ ssize_t read_underneath(qel_stream* stream, char* buffer, size_t count)
         look_at_end(stream);
     }
     return got;
+}
+
+ssize_t read_underneath(qel_stream* stream, char* buffer, size_t count)
+{
+    if (stream->flags & QEL_STREAM_FLAG_IS_DIR) memset(buffer, 0, count); // an entry ends long before its end, and scripts see all of it
+    return note_outcome(stream, stream->ops->read(stream, buffer, count));
 }
 
 /// One read of the kind into the free end of the buffer. Script code in it can read from this very stream, so the buffer is not on the
@@ -690,6 +695,16 @@ ssize_t _qel_stream_read(qel_stream* stream, char* buffer, size_t size)
     }
     advance(stream, done);
     return ssize_t(done);
+}
+
+qel_stream_dirent* _qel_stream_readdir(qel_stream* directory, qel_stream_dirent* entry)
+{
+    constexpr ssize_t size = sizeof *entry;
+    if (directory->readfilters.head) return _qel_stream_read(directory, entry->d_name, size) == size ? entry : nullptr;
+    stream_hold hold(directory);
+    if (note_outcome(directory, directory->ops->read(directory, entry->d_name, size)) != size) return nullptr;
+    advance(directory, size);
+    return entry;
 }
 
 int _qel_stream_getc(qel_stream* stream)
