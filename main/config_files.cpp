@@ -16,6 +16,7 @@
 #include "Vorn/api/ini.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/compiler/extensions.h"
 #include "Vorn/language/ini.h"
@@ -135,6 +136,7 @@ bool parse(FILE* file, const char* path, vorn_array* table)
     destination target = { table };
     vorn_file_handle handle;
     vorn_stream_init_fp(&handle, file, path);
+    on_bailout close_it([=] { fclose(file); });
     return vorn_parse_ini_file(&handle, true, VORN_INI_SCANNER_NORMAL, take_entry, &target) == 0;
 }
 

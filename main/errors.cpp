@@ -19,9 +19,12 @@
 #include "Vorn/api/ini.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/store.h"
+#include "main/basedir.h"
+#include "main/directives.h"
 #include "main/globals.h"
 #include "main/lifecycle.h"
 #include "main/output.h"
@@ -292,8 +295,10 @@ namespace {
 
 bool append_to_log_file(const char* path, const char* message)
 {
-    const int descriptor = open(path, O_CREAT | O_APPEND | O_WRONLY | O_CLOEXEC, 0644);
+    constexpr int flags = O_CREAT | O_APPEND | O_WRONLY | O_CLOEXEC;
+    const int descriptor = limits_error_log ? basedir::open(path, flags, 0644) : open(path, flags, 0644);
     if (descriptor < 0) return false;
+    at_scope_end close_it([=] { close(descriptor); });
     constexpr char format[] = "d-M-Y H:i:s e";
     vorn_string* stamp = qel_format_date(format, sizeof format - 1, time(nullptr), true);
     char* line;
@@ -301,7 +306,6 @@ bool append_to_log_file(const char* path, const char* message)
     vorn_string_release(stamp);
     [[maybe_unused]] ssize_t written = write(descriptor, line, length); // one call: lines of several processes do not mix
     _efree(line);
-    close(descriptor);
     return true;
 }
 
@@ -310,7 +314,7 @@ bool append_to_log_file(const char* path, const char* message)
 void qel_log_err_with_severity(const char* message, int syslog_priority)
 {
     if (core_globals.in_error_log) return;
-    core_globals.in_error_log = true;
+    temporarily logging(core_globals.in_error_log, true);
     const int saved_errno = errno;
     const char* target = core_globals.error_log;
     bool done = false;
@@ -321,7 +325,6 @@ void qel_log_err_with_severity(const char* message, int syslog_priority)
         done = append_to_log_file(target, message);
     if (!done && sapi_module.log_message) sapi_module.log_message(message, syslog_priority);
     errno = saved_errno;
-    core_globals.in_error_log = false;
 }
 
 void qel_engine_message_handler(int64_t message, const void* data)

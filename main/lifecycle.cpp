@@ -306,6 +306,14 @@ void send_buffers()
         if (guarded([=] { discard ? qel_output_discard_all() : qel_output_end_all(); })) break;
 }
 
+/// What a fatal error has interrupted goes on using no stream, and silences nothing with @.
+void forget_interrupted_work()
+{
+    qel_streams_forget_users();
+    vorn_ini_entry* reporting = vorn_ini_find(VORN_LITERAL("error_reporting"));
+    reporting->on_modify(reporting, reporting->value, nullptr, nullptr, nullptr, VORN_INI_STAGE_RUNTIME);
+}
+
 void release_superglobals()
 {
     for (qval& array : core_globals.http_globals) qval_clear(&array);
@@ -504,6 +512,7 @@ void qel_request_shutdown(void*)
     executor_globals.current_execute_data = nullptr;
     const bool report_leaks = core_globals.report_memleaks;
     vorn_llist_clean(&core_globals.tick_functions);
+    if (core_globals.modules_activated && compiler_globals.unclean_shutdown) forget_interrupted_work();
     if (vorn_observer_fcall_enabled()) vorn_observer_fcall_end_all();
 
     if (core_globals.modules_activated) guarded(qel_call_shutdown_functions);

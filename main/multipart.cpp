@@ -365,7 +365,10 @@ void read_file(upload& upload, const char* field, char* filename, const smart_st
             error = UPLOAD_ERR_NO_TMP_DIR;
         }
     }
-    if (path) vorn_hash_add_empty_element(sapi_globals.rfc1867_uploaded_files, path); // a fatal error must not leave it behind
+    if (path) {
+        on_bailout remove([=] { unlink(path->val); });
+        vorn_hash_add_empty_element(sapi_globals.rfc1867_uploaded_files, path); // whose files the request's end removes
+    }
     int64_t size;
     error = copy_to_file(upload, error, &size);
     if (!close_open_file() && !error) error = UPLOAD_ERR_CANT_WRITE;

@@ -304,6 +304,7 @@ int qel_network_accept_incoming(int listener, vorn_string** text, sockaddr** add
         return -1;
     }
     if (tcp_nodelay) switch_on(socket, IPPROTO_TCP, TCP_NODELAY);
+    on_bailout close_it([=] { close(socket); });
     qel_network_populate_name_from_sockaddr(reinterpret_cast<sockaddr*>(&peer), peer_length, text, address, length);
     return socket;
 }

@@ -206,7 +206,7 @@ outcome run_handler(qel_output_handler* handler, qel_output_context& context)
         release(context);
     else if (context.out.data == handler->buffer.data && !sapi_globals.headers_sent) {
         context.out.owned = 1; // a callback that runs before the headers may print into the buffer
-        handler->buffer.data = static_cast<char*>(_emalloc(handler->buffer.size));
+        handler->buffer = {};
     }
     handler->buffer.used = 0;
     return how;

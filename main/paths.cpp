@@ -1,5 +1,4 @@
-/* Which file a path means: absolute paths, the search along the include path, the script that a request names, and the folders that
-   open_basedir allows. */
+/* Which file a path means: absolute paths, the search along the include path, the script that a request names. */
 #include "main/paths.h"
 
 #include <errno.h>
@@ -15,6 +14,7 @@
 #include "Vorn/api/engine.h"
 #include "Vorn/api/ini.h"
 #include "Vorn/api/print.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/smart_str.h"
 #include "Vorn/language/source.h"
 #include "main/directives.h"
@@ -32,64 +32,6 @@ bool can_be_read(const char* path)
     const int descriptor = open(path, O_RDONLY | O_CLOEXEC);
     if (descriptor >= 0) close(descriptor);
     return descriptor >= 0;
-}
-
-// --- open_basedir
-
-/// Through all links, also where the path does not exist yet, and not from the cache: this decides about rights.
-bool resolve_for_check(const char* path, char* resolved)
-{
-    const int64_t cache_limit = virtual_cwd_globals.cache_limit;
-    virtual_cwd_globals.cache_limit = 0;
-    const bool done = expand_filepath_with_mode(path, resolved, nullptr, 0, PATH_MODE_LENIENT);
-    virtual_cwd_globals.cache_limit = cache_limit;
-    if (!done) return false;
-    for (size_t length = strlen(resolved); length > 1 && resolved[length - 1] == '/';) resolved[--length] = 0;
-    return true;
-}
-
-bool is_same_or_below(const char* path, const char* folder)
-{
-    const size_t length = strlen(folder);
-    if (length == 1 && *folder == '/') return true;
-    return strncmp(path, folder, length) == 0 && (!path[length] || path[length] == '/');
-}
-
-bool is_within(const char* path, const char* allowed)
-{
-    char resolved[VORN_MAX_PATH], folder[VORN_MAX_PATH], entry[VORN_MAX_PATH];
-    if (!resolve_for_check(path, resolved)) return false;
-    for (path_list list(allowed); list.next();) {
-        if (list.entry.empty() || list.entry.size() >= sizeof entry) continue;
-        entry[list.entry.copy(entry, list.entry.size())] = 0;
-        if (resolve_for_check(entry, folder) && is_same_or_below(resolved, folder)) return true;
-    }
-    return false;
-}
-
-/// What a script has narrowed the setting to. Its folders are absolute, because later it can go elsewhere.
-char* narrowed_basedir;
-
-/// The list with every folder resolved, from the system allocator; null when one lies outside of the current setting.
-char* narrow(const char* wanted)
-{
-    smart_str folders = {};
-    char entry[VORN_MAX_PATH], folder[VORN_MAX_PATH];
-    for (path_list list(wanted); list.next();) {
-        if (list.entry.empty()) continue;
-        if (list.entry.size() >= sizeof entry) return nullptr;
-        entry[list.entry.copy(entry, list.entry.size())] = 0;
-        if (!resolve_for_check(entry, folder) || qel_check_open_basedir_ex(folder, 0) != 0) {
-            smart_str_free(&folders);
-            return nullptr;
-        }
-        if (smart_str_length(&folders)) smart_str_appendc(&folders, ':');
-        smart_str_appends(&folders, folder);
-    }
-    if (!folders.s) return nullptr;
-    char* result = vorn_strndup(folders.s->val, folders.s->len);
-    smart_str_free(&folders);
-    return result;
 }
 
 // --- The include path
@@ -189,41 +131,6 @@ char* expand_filepath_with_mode(const char* path, char* buffer, const char* rela
     _efree(state.path);
     errno = error;
     return result;
-}
-
-int qel_check_open_basedir(const char* path) { return qel_check_open_basedir_ex(path, 1); }
-
-int qel_check_open_basedir_ex(const char* path, int warn)
-{
-    const char* allowed = core_globals.open_basedir;
-    if (!allowed || !*allowed) return 0;
-    if (strlen(path) >= VORN_MAX_PATH) {
-        if (warn)
-            qel_error_docref(
-                nullptr, E_WARNING, "File name is longer than the maximum allowed path length on this platform (%d): %s", VORN_MAX_PATH, path);
-        errno = EINVAL;
-        return -1;
-    }
-    if (is_within(path, allowed)) return 0;
-    if (warn)
-        qel_error_docref(nullptr, E_WARNING, "open_basedir restriction in effect. File(%s) is not within the allowed path(s): (%s)", path, allowed);
-    errno = EPERM;
-    return -1;
-}
-
-int qel_on_open_basedir(vorn_ini_entry* entry, vorn_string* value, void* arg1, void* arg2, void* arg3, int stage)
-{
-    char* narrower = nullptr;
-    if (stage == VORN_INI_STAGE_RUNTIME || stage == VORN_INI_STAGE_PERDIR_FILE) {
-        const bool is_set = core_globals.open_basedir && *core_globals.open_basedir;
-        if (value && value->len) narrower = narrow(value->val);
-        if (!narrower && (is_set || (value && value->len))) return -1;
-    }
-    OnUpdateString(entry, value, arg1, arg2, arg3, stage);
-    free(narrowed_basedir);
-    narrowed_basedir = narrower;
-    if (narrower) core_globals.open_basedir = narrower;
-    return 0;
 }
 
 vorn_string* qel_resolve_path(const char* filename, size_t length, const char* include_path)

@@ -2,7 +2,8 @@
 #include <stdlib.h>
 #include <unistd.h>
 
-#include "Vorn/base/string.h"
+#include "Vorn/base/owned.h"
+#include "main/basedir.h"
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/globals.h"
@@ -11,13 +12,15 @@
 
 namespace {
 
-int create_in(const char* directory, const char* prefix, vorn_string** opened_path)
+int create_in(const char* directory, const char* prefix, vorn_string** opened_path, bool within_basedir)
 {
     char folder[VORN_MAX_PATH], path[VORN_MAX_PATH];
     if (!*directory || !expand_filepath_with_mode(directory, folder, nullptr, 0, PATH_MODE_STRICT)) return -1;
     const int length = ap_qel_snprintf(path, sizeof path, "%s%s%sXXXXXX", folder, slash_after(folder), prefix);
-    const int descriptor = size_t(length) < sizeof path ? mkstemp(path) : -1;
-    if (descriptor >= 0 && opened_path) *opened_path = vorn_string_from_text(path);
+    if (size_t(length) >= sizeof path) return -1;
+    string_ref name(vorn_string_from_text(path));
+    const int descriptor = within_basedir ? basedir::mkstemp(name->val) : mkstemp(name->val);
+    if (descriptor >= 0 && opened_path) *opened_path = name.give_away();
     return descriptor;
 }
 
@@ -41,13 +44,13 @@ int qel_open_temporary_fd_ex(const char* directory, const char* prefix, vorn_str
     if (opened_path) *opened_path = nullptr;
     if (directory && *directory) {
         if (options & QEL_TMP_FILE_CHECK_EXPLICIT && qel_check_open_basedir(directory) != 0) return -1;
-        const int descriptor = create_in(directory, prefix, opened_path);
+        const int descriptor = create_in(directory, prefix, opened_path, options & QEL_TMP_FILE_CHECK_EXPLICIT);
         if (descriptor >= 0) return descriptor;
         if (!(options & QEL_TMP_FILE_SILENT)) qel_error_docref(nullptr, E_NOTICE, "file created in the system's temporary directory");
     }
     const char* fallback = qel_get_temporary_directory();
     if (!*fallback || (options & QEL_TMP_FILE_CHECK_FALLBACK && qel_check_open_basedir(fallback) != 0)) return -1;
-    return create_in(fallback, prefix, opened_path);
+    return create_in(fallback, prefix, opened_path, options & QEL_TMP_FILE_CHECK_FALLBACK);
 }
 
 int qel_open_temporary_fd(const char* directory, const char* prefix, vorn_string** opened_path)

@@ -114,9 +114,8 @@ bool evaluate(vorn_class_constant* constant, const char* class_name, const char*
         return false;
     }
     value->access_flags |= being_evaluated;
-    int result = qval_update_constant_ex(value, constant->ce);
-    value->access_flags &= ~being_evaluated;
-    return result == 0;
+    at_scope_end evaluated([=] { value->access_flags &= ~being_evaluated; });
+    return qval_update_constant_ex(value, constant->ce) == 0;
 }
 
 qval* find_class_constant(vorn_string* class_name, vorn_string* name, vorn_class_entry* scope, uint32_t flags)

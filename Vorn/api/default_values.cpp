@@ -4,6 +4,7 @@
 
 #include "Vorn/api/properties.h"
 #include "Vorn/base/arena.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/compiler/compile_source.h"
@@ -40,15 +41,14 @@ int compile_expression(qval* result, std::string_view text)
         if (arena) vorn_arena_destroy(arena);
         return -1;
     }
+    uint32_t& options = compiler_globals.compiler_options;
+    temporarily in_full(options, options | VORN_COMPILE_NO_CONSTANT_SUBSTITUTION | VORN_COMPILE_NO_PERSISTENT_CONSTANT_SUBSTITUTION);
     vorn_arena* saved_arena = compiler_globals.ast_arena;
-    const uint32_t saved_options = compiler_globals.compiler_options;
     vorn_file_context saved_context;
     compiler_globals.ast_arena = arena;
-    compiler_globals.compiler_options |= VORN_COMPILE_NO_CONSTANT_SUBSTITUTION | VORN_COMPILE_NO_PERSISTENT_CONSTANT_SUBSTITUTION;
     vorn_file_context_begin(&saved_context);
     vorn_const_expr_to_qval(result, &reinterpret_cast<vorn_ast_list*>(tree)->child[0]);
     vorn_file_context_end(&saved_context);
-    compiler_globals.compiler_options = saved_options;
     arena = compiler_globals.ast_arena; // it may have grown
     compiler_globals.ast_arena = saved_arena;
     vorn_ast_destroy(tree);

@@ -53,6 +53,12 @@ void call_script_handler(int type, const char* file, uint32_t line, vorn_string*
     qval_copy_value(&handler, &executor_globals.user_error_handler);
     qval_set_undef(&executor_globals.user_error_handler);
     const int32_t level = executor_globals.user_error_handler_level;
+    // A handler that changed which handler is in force means it, also when it left none.
+    const auto is_wanted_back
+        = [=] { return executor_globals.user_error_handler.type == QVAL_TYPE_UNDEF && executor_globals.user_error_handler_level == level; };
+    on_bailout put_back([=] {
+        if (is_wanted_back()) qval_copy_value(&executor_globals.user_error_handler, &handler);
+    });
     vorn_compile_state compile;
     vorn_suspend_compile(&compile);
 
@@ -67,8 +73,7 @@ void call_script_handler(int type, const char* file, uint32_t line, vorn_string*
     vorn_resume_compile(&compile);
     qval_release(&arguments[2]);
     qval_release(&arguments[1]);
-    // A handler that changed which handler is in force means it, also when it left none.
-    if (executor_globals.user_error_handler.type == QVAL_TYPE_UNDEF && executor_globals.user_error_handler_level == level)
+    if (is_wanted_back())
         qval_copy_value(&executor_globals.user_error_handler, &handler);
     else
         qval_release(&handler);
@@ -270,6 +275,22 @@ const char* vorn_get_object_type(const vorn_class_entry* ce)
     return ce->ce_flags & VORN_CLASS_INTERFACE ? "interface" : "class";
 }
 
+vorn_scope_end* vorn_scope_ends;
+
+namespace {
+
+vorn_scope_end* ends_outside_of_guard;
+
+void end_scopes()
+{
+    while (vorn_scope_ends != ends_outside_of_guard) {
+        vorn_scope_end* innermost = vorn_scope_ends;
+        vorn_scope_ends = innermost->outer;
+        innermost->run(innermost);
+    }
+}
+} // namespace
+
 void _vorn_bailout(const char* source_file, uint32_t source_line)
 {
     if (!executor_globals.bailout) {
@@ -283,8 +304,8 @@ void _vorn_bailout(const char* source_file, uint32_t source_line)
     executor_globals.exception_class = nullptr;
     executor_globals.fake_scope = nullptr;
     compiler_globals.unclean_shutdown = true;
+    end_scopes();
     vorn_abandon_compile();
-    vorn_hash_abandon_comparisons();
     longjmp(*executor_globals.bailout, -1);
 }
 
@@ -292,12 +313,12 @@ bool vorn_guarded(void (*body)(void* context), void* context)
 {
     jmp_buf point;
     jmp_buf* const outer = executor_globals.bailout;
+    vorn_scope_end* const outer_ends = ends_outside_of_guard;
     executor_globals.bailout = &point;
-    if (setjmp(point) == 0) {
-        body(context);
-        executor_globals.bailout = outer;
-        return true;
-    }
+    ends_outside_of_guard = vorn_scope_ends;
+    const bool finished = setjmp(point) == 0;
+    if (finished) body(context);
     executor_globals.bailout = outer;
-    return false;
+    ends_outside_of_guard = outer_ends;
+    return finished;
 }

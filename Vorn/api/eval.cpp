@@ -15,10 +15,8 @@ vorn_op_array* compile_code(const char* code, size_t length, bool as_expression,
     qval source;
     qval_set_new_string(
         &source, as_expression ? vorn_string_concat3(VORN_LITERAL("return "), code, length, ";", 1) : vorn_string_init(code, length, false));
-    const uint32_t options = compiler_globals.compiler_options;
-    compiler_globals.compiler_options = VORN_COMPILE_DEFAULT_FOR_EVAL;
+    temporarily options(compiler_globals.compiler_options, VORN_COMPILE_DEFAULT_FOR_EVAL);
     vorn_op_array* op_array = vorn_compile_string(&source, name);
-    compiler_globals.compiler_options = options;
     qval_release(&source);
     return op_array;
 }
@@ -37,7 +35,7 @@ int vorn_eval_stringl(const char* code, size_t length, qval* result, const char*
     if (!op_array) return -1;
     qval value;
     qval_set_undef(&value);
-    executor_globals.no_extensions = true;
+    temporarily without_extensions(executor_globals.no_extensions, true);
     op_array->scope = vorn_get_executed_scope();
     if (!guarded([&] { vorn_execute(op_array, &value); })) {
         destroy(op_array);
@@ -48,7 +46,6 @@ int vorn_eval_stringl(const char* code, size_t length, qval* result, const char*
         qval_copy_value(result, &value);
     } else
         qval_release(&value);
-    executor_globals.no_extensions = false;
     destroy(op_array);
     return 0;
 }

@@ -73,14 +73,6 @@ bool restore(vorn_ini_entry* entry, int stage)
     return true;
 }
 
-void remember(vorn_ini_entry* entry, uint8_t modifiable)
-{
-    entry->saved_value = entry->value;
-    entry->saved_modifiable = modifiable;
-    entry->modified = true;
-    vorn_hash_add_ptr(modified_entries(), entry->name, entry);
-}
-
 vorn_string* chosen_value(const char* name, size_t length, int orig, vorn_ini_entry** entry)
 {
     *entry = vorn_ini_find(name, length);
@@ -164,16 +156,13 @@ int vorn_alter_ini_entry_ex(vorn_string* name, vorn_string* value, int level, in
 {
     vorn_ini_entry* entry = find(name);
     if (!entry) return -1;
-    const uint8_t modifiable = entry->modifiable;
-    const bool modified = entry->modified;
-    if (stage == VORN_INI_STAGE_ACTIVATE && level == VORN_INI_SYSTEM)
-        entry->modifiable = VORN_INI_SYSTEM; // beyond the reach of scripts for this request
-    else if (!force && !(entry->modifiable & level))
-        return -1;
+    const bool modified = entry->modified, locks = stage == VORN_INI_STAGE_ACTIVATE && level == VORN_INI_SYSTEM;
+    if (!locks && !force && !(entry->modifiable & level)) return -1;
 
     // Between requests there is nothing to restore, and no request memory to remember it in. Front ends prepare a request a little
     // before it is active.
-    if (!modified && (executor_globals.active || stage & VORN_INI_STAGE_IN_REQUEST)) remember(entry, modifiable);
+    if (!modified && (executor_globals.active || stage & VORN_INI_STAGE_IN_REQUEST)) vorn_ini_remember(entry);
+    if (locks) entry->modifiable = VORN_INI_SYSTEM; // beyond the reach of scripts for this request
     if (value) vorn_string_hold(value);
     if (notify(entry, value, stage) != 0) {
         release_value(value);
@@ -185,10 +174,18 @@ int vorn_alter_ini_entry_ex(vorn_string* name, vorn_string* value, int level, in
     return 0;
 }
 
+void vorn_ini_remember(vorn_ini_entry* entry)
+{
+    vorn_hash_add_ptr(modified_entries(), entry->name, entry);
+    entry->saved_value = entry->value;
+    entry->saved_modifiable = entry->modifiable;
+    entry->modified = true;
+}
+
 void vorn_ini_replace_value(vorn_ini_entry* entry, vorn_string* value)
 {
     if (!entry->modified)
-        remember(entry, entry->modifiable);
+        vorn_ini_remember(entry);
     else if (entry->value != entry->saved_value)
         release_value(entry->value);
     entry->value = value;

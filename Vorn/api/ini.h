@@ -16,6 +16,8 @@ VORN_API int vorn_alter_ini_entry_ex(vorn_string* name, vorn_string* value, int 
 VORN_API int vorn_alter_ini_entry_chars(vorn_string* name, const char* value, size_t length, int level, int stage);
 VORN_API int vorn_alter_ini_entry_chars_ex(vorn_string* name, const char* value, size_t length, int level, int stage, int force);
 VORN_API int vorn_restore_ini_entry(vorn_string* name, int stage);
+/* Request end gives the entry, which was not modified yet, its present value back. */
+VORN_API void vorn_ini_remember(vorn_ini_entry* entry);
 /* For the rest of the request, without asking handler or rights. Takes over the value. */
 VORN_API void vorn_ini_replace_value(vorn_ini_entry* entry, vorn_string* value);
 

@@ -12,29 +12,35 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/nesting.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/base/property_names.h"
+#include "Vorn/base/walk_mark.h"
 #include "Vorn/objects/handlers.h"
 
 namespace {
 
 constexpr char recursion[] = " *RECURSION*";
 
-/// False when the payload is being printed already. Immutable arrays are shared and cannot contain themselves.
-bool enter(vorn_refcounted* payload)
-{
-    vorn_check_nesting();
-    if (payload->type_info & VORN_PROTECTED) return false;
-    if (payload->type_info & VORN_IMMUTABLE) return true;
-    payload->type_info |= VORN_PROTECTED;
-    payload->refcount++;
-    return true;
-}
-void leave(vorn_refcounted* payload)
-{
-    if (payload->type_info & VORN_IMMUTABLE) return;
-    payload->type_info &= ~uint32_t(VORN_PROTECTED);
-    if (--payload->refcount == 0) rc_dtor_func(payload);
-}
+/// Of an array or object whose entries are being printed.
+class printing {
+public:
+    explicit printing(vorn_refcounted* payload)
+        : held(hold(payload))
+        , mark(payload)
+    {
+        vorn_check_nesting();
+    }
+
+private:
+    payload_ref held;
+    walk_mark mark;
+
+    static vorn_refcounted* hold(vorn_refcounted* payload)
+    {
+        if (!(payload->type_info & VORN_IMMUTABLE)) payload->refcount++;
+        return payload;
+    }
+};
 
 void append_blanks(smart_str* text, int count) { memset(smart_str_extend(text, size_t(count)), ' ', size_t(count)); }
 
@@ -95,14 +101,14 @@ void append_object(smart_str* text, qval* value, int indent)
     vorn_object* object = value->obj;
     append_class_name(text, object);
     smart_str_appends(text, " Object\n");
-    if (!enter(&object->header)) {
+    if (is_being_walked(&object->header)) {
         smart_str_appends(text, recursion);
         return;
     }
+    const printing here(&object->header);
     vorn_array* properties = vorn_get_properties_for(value, VORN_PROPERTIES_FOR_DEBUG);
     append_entries(text, properties, indent, true);
     vorn_release_properties(properties);
-    leave(&object->header);
 }
 
 void append_tree(smart_str* text, qval* value, int indent)
@@ -112,12 +118,12 @@ void append_tree(smart_str* text, qval* value, int indent)
     case QVAL_TYPE_ARRAY: {
         vorn_array* array = value->arr;
         smart_str_appends(text, "Array\n");
-        if (!enter(&array->header)) {
+        if (is_being_walked(&array->header)) {
             smart_str_appends(text, recursion);
             return;
         }
+        const printing here(&array->header);
         append_entries(text, array, indent, false);
-        leave(&array->header);
         break;
     }
     case QVAL_TYPE_OBJECT: append_object(text, value, indent); break;
@@ -202,15 +208,15 @@ void vorn_print_flat_qval_r(qval* value)
         vorn_string_release(name);
     }
     write(is_object ? " Object (" : "Array (");
-    if (!enter(payload)) {
+    if (is_being_walked(payload)) {
         write(recursion);
         return;
     }
+    const printing here(payload);
     vorn_array* entries = is_object ? value->obj->handlers->get_properties(value->obj) : value->arr;
     if (entries) vorn_array_hold(entries);
     print_flat_entries(entries);
     if (entries) vorn_array_release(entries);
-    leave(payload);
 }
 
 void vorn_ini_boolean_displayer_cb(vorn_ini_entry* entry, int kind)

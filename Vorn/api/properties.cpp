@@ -57,8 +57,9 @@ uint32_t place_static(vorn_class_entry* ce, vorn_string* name, const qval* defau
         qval_release(&ce->default_static_members_table[index]);
         vorn_hash_del(&ce->properties_info, name);
     } else {
-        index = uint32_t(ce->default_static_members_count++);
-        grow(ce->default_static_members_table, ce->default_static_members_count, is_native(ce));
+        index = uint32_t(ce->default_static_members_count);
+        grow(ce->default_static_members_table, ce->default_static_members_count + 1, is_native(ce));
+        ce->default_static_members_count++;
     }
     qval_copy_value(&ce->default_static_members_table[index], default_value);
     // A module loaded by a script goes behind the request's memory: its classes keep their values where the defaults are.
@@ -78,13 +79,14 @@ uint32_t place_instance(vorn_class_entry* ce, vorn_string* name, const qval* def
         vorn_hash_del(&ce->properties_info, name);
         if (ce->property_slot_table) ce->property_slot_table[(offset - offsetof(vorn_object, properties_table)) / sizeof(qval)] = info;
     } else {
-        const int32_t slot = ce->default_properties_count++;
+        const int32_t slot = ce->default_properties_count;
         offset = uint32_t(offsetof(vorn_object, properties_table) + size_t(slot) * sizeof(qval));
-        grow(ce->default_properties_table, ce->default_properties_count, is_native(ce));
+        grow(ce->default_properties_table, slot + 1, is_native(ce));
         if (is_native(ce)) {
-            grow(ce->property_slot_table, ce->default_properties_count, true);
+            grow(ce->property_slot_table, slot + 1, true);
             ce->property_slot_table[slot] = info;
         }
+        ce->default_properties_count++;
     }
     qval* cell = &ce->default_properties_table[(offset - offsetof(vorn_object, properties_table)) / sizeof(qval)];
     qval_copy_value(cell, default_value);

@@ -164,7 +164,7 @@ void vorn_close_rsrc_list(vorn_array* list)
     for (uint32_t position = list->used; position-- > 0;) {
         if (position >= list->used) continue;
         const qval* cell = vorn_hash_value_at(list, position);
-        if (cell->type != QVAL_TYPE_UNDEF && cell->res->type >= 0) close_resource(cell->res);
+        if (cell->type != QVAL_TYPE_UNDEF && cell->res->type >= 0) guarded([=] { close_resource(cell->res); });
     }
 }
 

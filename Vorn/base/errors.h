@@ -91,4 +91,57 @@ template <typename Body> bool guarded(Body&& body)
     else
         return vorn_guarded([](void* context) { (*static_cast<function*>(context))(); }, const_cast<std::remove_const_t<function>*>(&body));
 }
+
+struct vorn_scope_end {
+    void (*run)(vorn_scope_end*);
+    vorn_scope_end* outer;
+};
+VORN_API vorn_scope_end* vorn_scope_ends; /* innermost first */
+
+/* What only a fatal error that leaves the scope undoes: on_bailout close_it([=] { close(descriptor); });
+   The action takes no memory and runs no script code. */
+template <typename Action> class on_bailout : vorn_scope_end {
+public:
+    explicit on_bailout(Action action)
+        : vorn_scope_end{ [](vorn_scope_end* self) { static_cast<on_bailout*>(self)->action(); }, vorn_scope_ends }
+        , action(action)
+    {
+        vorn_scope_ends = this;
+    }
+    on_bailout(const on_bailout&) = delete;
+    ~on_bailout() { vorn_scope_ends = outer; }
+
+protected:
+    Action action;
+};
+
+/* What is changed for as long as the scope lasts, however it ends:
+
+       object->readers++;
+       at_scope_end done([=] { object->readers--; }); */
+template <typename Action> class at_scope_end : on_bailout<Action> {
+public:
+    explicit at_scope_end(Action action)
+        : on_bailout<Action>(action)
+    {
+    }
+    ~at_scope_end() { this->action(); }
+};
+
+/* Another value for a variable until the scope ends: temporarily locked(object->locked, true); */
+template <typename Value> class temporarily {
+public:
+    temporarily(Value& variable, std::type_identity_t<Value> value)
+        : end({ &variable, variable })
+    {
+        variable = value;
+    }
+
+private:
+    struct put_back {
+        Value *variable, old;
+        void operator()() const { *variable = old; }
+    };
+    at_scope_end<put_back> end;
+};
 #endif

@@ -184,8 +184,6 @@ VORN_API void vorn_hash_bucket_swap(vorn_bucket* a, vorn_bucket* b);
 VORN_API void vorn_hash_bucket_packed_swap(vorn_bucket* a, vorn_bucket* b);
 VORN_API void vorn_hash_bucket_renum_swap(vorn_bucket* a, vorn_bucket* b);
 VORN_API int vorn_hash_compare(vorn_array* first, vorn_array* second, vorn_value_compare compare, bool ordered);
-/* For the bailout: the comparisons it jumps out of leave no marks on their tables. */
-void vorn_hash_abandon_comparisons(void);
 VORN_API qval* vorn_hash_minmax(const vorn_array* table, vorn_bucket_compare compare, uint32_t maximum);
 static inline void vorn_hash_sort(vorn_array* table, vorn_bucket_compare compare, bool renumber)
 {

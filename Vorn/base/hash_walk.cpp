@@ -6,6 +6,8 @@
 #include "Vorn/base/executor_globals.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/nesting.h"
+#include "Vorn/base/owned.h"
+#include "Vorn/base/walk_mark.h"
 
 namespace {
 
@@ -480,44 +482,16 @@ int compare_elements(const vorn_array* first, const vorn_array* second, vorn_val
 }
 } // namespace
 
-/// The tables that comparisons are inside of, innermost first.
-struct comparison {
-    vorn_array* table;
-    comparison* outer;
-};
-
-namespace {
-
-comparison* comparisons;
-}
-
-void vorn_hash_abandon_comparisons()
-{
-    for (; comparisons; comparisons = comparisons->outer) comparisons->table->header.type_info &= ~static_cast<uint32_t>(VORN_PROTECTED);
-}
-
 int vorn_hash_compare(vorn_array* first, vorn_array* second, vorn_value_compare compare, bool ordered)
 {
     if (first == second) return 0;
-    if (first->header.type_info & VORN_PROTECTED) vorn_nesting_too_deep();
+    if (is_being_walked(&first->header)) vorn_nesting_too_deep();
     vorn_check_nesting();
     if (first->element_count != second->element_count) return first->element_count > second->element_count ? 1 : -1;
     // Objects among the elements can run script code; holding the tables keeps it from changing them.
-    vorn_array_hold(second);
-    int result;
-    if (vorn_array_is_immutable(first)) {
-        result = compare_elements(first, second, compare, ordered);
-    } else {
-        comparison here = { vorn_array_hold(first), comparisons };
-        comparisons = &here;
-        first->header.type_info |= VORN_PROTECTED;
-        result = compare_elements(first, second, compare, ordered);
-        first->header.type_info &= ~static_cast<uint32_t>(VORN_PROTECTED);
-        comparisons = here.outer;
-        vorn_array_release(first);
-    }
-    vorn_array_release(second);
-    return result;
+    const array_ref held_second(vorn_array_hold(second)), held_first(vorn_array_hold(first));
+    const walk_mark mark(&first->header);
+    return compare_elements(first, second, compare, ordered);
 }
 
 qval* vorn_hash_minmax(const vorn_array* table, vorn_bucket_compare compare, uint32_t maximum)

@@ -1,5 +1,5 @@
-/* Owners of counted strings and arrays, which give their count back on every way out of a function but one: a fatal error leaves by a long
-   jump that runs no destructors. What they hold is request memory then, and goes with the request.
+/* Owners of counted strings, arrays and other payloads, which give their count back on every way out of a function but one: a fatal error leaves by a
+   long jump that runs no destructors. What they hold is request memory then, and goes with the request.
 
    Dropping an array can run script code. */
 #pragma once
@@ -14,7 +14,7 @@
 /// The bytes of a string; empty for none.
 inline std::string_view view(const vorn_string* string) { return string ? std::string_view(string->val, string->len) : std::string_view(); }
 
-/// One count of a string or an array, or none. Made of a count that the caller gives away.
+/// One count of a payload, or none. Made of a count that the caller gives away.
 template <typename Payload> class counted_ref {
 public:
     explicit counted_ref(Payload* payload = nullptr)
@@ -47,9 +47,14 @@ public:
 private:
     static void release(vorn_string* string) { vorn_string_release(string); }
     static void release(vorn_array* array) { vorn_array_release(array); }
+    static void release(vorn_refcounted* any)
+    {
+        if (!(any->type_info & VORN_IMMUTABLE) && --any->refcount == 0) rc_dtor_func(any);
+    }
 
     Payload* payload;
 };
 
 using string_ref = counted_ref<vorn_string>;
 using array_ref = counted_ref<vorn_array>;
+using payload_ref = counted_ref<vorn_refcounted>;

@@ -196,15 +196,17 @@ void set_jump_target(uint32_t number, uint32_t target) { *target_of(number) = ta
 uint32_t vorn_add_literal(qval* value)
 {
     vorn_op_array* op_array = active();
-    uint32_t index = op_array->last_literal++;
+    uint32_t index = op_array->last_literal;
     if (index >= compiler_globals.context.literals_size) {
-        compiler_globals.context.literals_size = index < 16 ? 16 : index * 2; // in proportion: generated files have 100,000 literals
-        op_array->literals = static_cast<qval*>(_erealloc(op_array->literals, compiler_globals.context.literals_size * sizeof(qval)));
+        const uint32_t size = index < 16 ? 16 : index * 2; // in proportion: generated files have 100,000 literals
+        op_array->literals = static_cast<qval*>(_erealloc(op_array->literals, size * sizeof(qval)));
+        compiler_globals.context.literals_size = size;
     }
-    qval* literal = &op_array->literals[index];
     if (value->type == QVAL_TYPE_STRING) qval_set_string(value, vorn_new_interned_string(value->str));
+    qval* literal = &op_array->literals[index];
     qval_copy_value(literal, value);
     literal->cache_slot = 0;
+    op_array->last_literal++;
     return index;
 }
 
@@ -252,11 +254,12 @@ uint32_t vorn_lookup_cv(vorn_string* name)
     uint32_t i = 0;
     while (i < op_array->last_var && op_array->vars[i] != name) i++;
     if (i == op_array->last_var) {
-        if (op_array->last_var++ >= compiler_globals.context.vars_size) {
-            compiler_globals.context.vars_size += 16;
-            op_array->vars = static_cast<vorn_string**>(_erealloc(op_array->vars, compiler_globals.context.vars_size * sizeof(vorn_string*)));
+        if (i >= compiler_globals.context.vars_size) {
+            op_array->vars = static_cast<vorn_string**>(_erealloc(op_array->vars, (i + 16) * sizeof(vorn_string*)));
+            compiler_globals.context.vars_size = i + 16;
         }
         op_array->vars[i] = name;
+        op_array->last_var++;
     }
     return (VORN_FRAME_SLOTS + i) * sizeof(qval);
 }

@@ -205,10 +205,10 @@ void pass_two(vorn_op_array* op_array)
 
     vorn_share_temporaries(op_array);
     join_literals(op_array);
-    op_array->fn_flags |= VORN_FN_DONE;
     finisher finisher(op_array);
     for (uint32_t i = 0; i < op_array->last; i++) finisher.finish(&op_array->opcodes[i]);
     vorn_vm_join_instructions(op_array);
     vorn_calc_live_ranges(op_array, nullptr);
+    op_array->fn_flags |= VORN_FN_DONE;
     check_finished_op_array(op_array);
 }

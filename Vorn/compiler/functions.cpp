@@ -144,11 +144,12 @@ private:
             return VORN_RECV;
         }
         // Constants are read at each call: reflection wants to see their names, and a cached script may meet other values.
-        uint32_t options = compiler_globals.compiler_options;
-        compiler_globals.compiler_options |= VORN_COMPILE_NO_CONSTANT_SUBSTITUTION | VORN_COMPILE_NO_PERSISTENT_CONSTANT_SUBSTITUTION;
         value->op_type = VORN_OPERAND_CONST;
-        vorn_const_expr_to_qval(&value->u.constant, parameter.default_value);
-        compiler_globals.compiler_options = options;
+        {
+            uint32_t& options = compiler_globals.compiler_options;
+            temporarily in_full(options, options | VORN_COMPILE_NO_CONSTANT_SUBSTITUTION | VORN_COMPILE_NO_PERSISTENT_CONSTANT_SUBSTITUTION);
+            vorn_const_expr_to_qval(&value->u.constant, parameter.default_value);
+        }
         // `Type $name = null` is the old way to write a nullable parameter, not an optional one.
         if (!first_optional && !(parameter.type && value->u.constant.type == QVAL_TYPE_NULL)) first_optional = parameter.name;
         return VORN_RECV_INIT;

@@ -1,4 +1,5 @@
 /* The compiler's state: request life, and the contexts that nested compiles save and put back. */
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/compiler/services.h"
@@ -31,6 +32,16 @@ void destroy_stacks()
     vorn_stack_destroy(&compiler_globals.short_circuiting_opnums);
 }
 
+void begin_afresh()
+{
+    vorn_compiler_globals& state = compiler_globals;
+    state.loop_var_stack.top = state.delayed_oplines_stack.top = state.short_circuiting_opnums.top = 0;
+    state.active_class_entry = nullptr;
+    state.memoized_exprs = nullptr;
+    state.memoize_mode = 0;
+    state.in_compilation = false;
+}
+
 } // namespace
 
 void vorn_compiler_activate()
@@ -40,11 +51,10 @@ void vorn_compiler_activate()
     compiler_globals.active_op_array = nullptr;
     compiler_globals.compiled_filename = nullptr;
     compiler_globals.delayed_variance_obligations = nullptr;
-    compiler_globals.waiting_declarations = 0;
     compiler_globals.delayed_autoloads = nullptr;
     compiler_globals.unclean_shutdown = false; // the last request's
     init_stacks();
-    vorn_abandon_compile();
+    begin_afresh();
     vorn_llist_init(
         &compiler_globals.open_files, sizeof(vorn_file_handle), [](void* handle) { vorn_file_handle_dtor(static_cast<vorn_file_handle*>(handle)); },
         false);
@@ -68,7 +78,7 @@ void vorn_suspend_compile(vorn_compile_state* saved)
     *saved = { state.loop_var_stack, state.delayed_oplines_stack, state.short_circuiting_opnums, state.active_class_entry, state.memoized_exprs,
         state.memoize_mode, state.in_compilation };
     init_stacks();
-    vorn_abandon_compile();
+    begin_afresh();
 }
 
 void vorn_resume_compile(const vorn_compile_state* saved)
@@ -84,14 +94,26 @@ void vorn_resume_compile(const vorn_compile_state* saved)
     state.in_compilation = saved->in_compilation;
 }
 
+namespace {
+
+/// Functions are known by name while their body is compiled. What there is of them goes with the request's memory.
+void withdraw_unfinished_functions()
+{
+    vorn_array* table = compiler_globals.function_table;
+    temporarily kept(table->destructor, nullptr);
+    for (uint32_t i = table->used; i-- > executor_globals.persistent_functions_count;) {
+        vorn_bucket* bucket = &table->buckets[i];
+        if (bucket->val.type != QVAL_TYPE_UNDEF && bucket->val.func->type == VORN_USER_FUNCTION
+            && !(bucket->val.func->common.fn_flags & VORN_FN_DONE))
+            vorn_hash_del_bucket(table, bucket);
+    }
+}
+} // namespace
+
 void vorn_abandon_compile()
 {
-    vorn_compiler_globals& state = compiler_globals;
-    state.loop_var_stack.top = state.delayed_oplines_stack.top = state.short_circuiting_opnums.top = 0;
-    state.active_class_entry = nullptr;
-    state.memoized_exprs = nullptr;
-    state.memoize_mode = 0;
-    state.in_compilation = false;
+    withdraw_unfinished_functions();
+    begin_afresh();
 }
 
 // --- Contexts

@@ -178,13 +178,11 @@ void skip_line(context& context)
 int parse(bool opened, const vorn_ini_scanner_globals& outer, bool unbuffered_errors, vorn_ini_parser_callback callback, void* argument)
 {
     if (!opened) return -1;
-    uint8_t outer_unbuffered = compiler_globals.ini_parser_unbuffered_errors;
-    compiler_globals.ini_parser_unbuffered_errors = unbuffered_errors;
+    temporarily unbuffered(compiler_globals.ini_parser_unbuffered_errors, unbuffered_errors);
     context context = { callback, argument };
     int result = vorn_ini_parse(&context);
     // One mistake does not take the settings below it away.
     for (int last = result; last == 1 && unbuffered_errors; last = vorn_ini_parse(&context)) skip_line(context);
-    compiler_globals.ini_parser_unbuffered_errors = outer_unbuffered;
     vorn_ini_scanner_close();
     ini_scanner_globals = outer;
     return result == 0 ? 0 : -1;

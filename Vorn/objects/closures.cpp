@@ -32,24 +32,25 @@ bool is_user_function(const vorn_function* function) { return function->type != 
 
 // --- Making closures
 
-/// Everything behind the object's head is left for the caller to fill.
+/// A closure of nothing, until the caller has all that belongs to its function.
 vorn_closure* new_closure(vorn_class_entry* ce)
 {
     auto* closure = static_cast<vorn_closure*>(_emalloc(sizeof(vorn_closure)));
     vorn_object_std_init(&closure->std, ce);
     closure->std.handlers = &closure_handlers;
     qval_set_undef(&closure->this_ptr);
+    closure->func.type = VORN_INTERNAL_FUNCTION;
+    closure->original_handler = nullptr;
     return closure;
 }
 
-/// A closure of nothing: only reflection asks for one.
+/// Only reflection asks for a closure of nothing.
 vorn_object* create_object(vorn_class_entry* ce)
 {
     vorn_closure* closure = new_closure(ce);
     closure->func = {};
     closure->func.type = VORN_INTERNAL_FUNCTION;
     closure->called_scope = nullptr;
-    closure->original_handler = nullptr;
     return &closure->std;
 }
 
@@ -66,22 +67,26 @@ bool shares_cache(vorn_op_array* original, vorn_class_entry* scope)
 
 void copy_user_function(vorn_closure* closure, vorn_op_array* original, vorn_class_entry* scope)
 {
-    const bool shared = shares_cache(original, scope);
+    void** own_cache = nullptr;
+    if (!shares_cache(original, scope)) {
+        // The block begins with the slot that points at the rest.
+        own_cache = static_cast<void**>(_ecalloc(1, sizeof(void*) + size_t(original->cache_size)));
+        own_cache[0] = own_cache + 1;
+    }
+    vorn_array* variables = nullptr;
+    if (original->static_variables) {
+        vorn_array* current = vorn_map_ptr_get(original->static_variables_ptr);
+        variables = vorn_array_dup_positions(current ? current : original->static_variables);
+    }
     vorn_op_array* copy = &closure->func.op_array;
     *copy = *original;
     copy->fn_flags |= VORN_FN_CLOSURE;
     if (copy->refcount) ++*copy->refcount;
     if (copy->function_name) vorn_string_hold(copy->function_name);
-    if (original->static_variables) {
-        vorn_array* variables = vorn_map_ptr_get(original->static_variables_ptr);
-        copy->static_variables = vorn_array_dup_positions(variables ? variables : original->static_variables);
-    }
+    copy->static_variables = variables;
     copy->static_variables_ptr = &copy->static_variables;
-    if (!shared) {
-        // The block begins with the slot that points at the rest.
-        auto** block = static_cast<void**>(_ecalloc(1, sizeof(void*) + size_t(copy->cache_size)));
-        block[0] = block + 1;
-        copy->run_time_cache = block;
+    if (own_cache) {
+        copy->run_time_cache = own_cache;
         copy->fn_flags |= VORN_FN_HEAP_CACHE;
     }
 }

@@ -15,7 +15,9 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/base/smart_str.h"
+#include "Vorn/base/walk_mark.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/language/source.h"
 #include "Vorn/objects/interfaces.h"
@@ -290,20 +292,23 @@ vorn_object* previous_of(vorn_object* object)
 vorn_string* to_string(vorn_object* self)
 {
     // Conversions on the way can run script code that changes the chain.
-    vorn_array* chain = vorn_new_array(0);
-    for (vorn_object* object = self; object && !(object->header.type_info & VORN_PROTECTED); object = previous_of(object)) {
-        object->header.type_info |= VORN_PROTECTED;
-        qval held;
-        qval_set_object(&held, object);
-        qval_hold(&held);
-        vorn_hash_next_index_insert(chain, &held);
-    }
+    const array_ref chain(vorn_new_array(0));
     smart_str builder = {};
-    for (uint32_t i = chain->used; i-- > 0;) describe(&builder, vorn_hash_value_at(chain, i)->obj);
-    for (vorn_element bucket : elements(chain)) bucket.val.obj->header.type_info &= ~uint32_t(VORN_PROTECTED);
+    {
+        at_scope_end unmark([&] {
+            for (vorn_element bucket : elements(chain)) bucket.val.obj->header.type_info &= ~uint32_t(VORN_PROTECTED);
+        });
+        for (vorn_object* object = self; object && !is_being_walked(&object->header); object = previous_of(object)) {
+            qval held;
+            qval_set_object(&held, object);
+            qval_hold(&held);
+            vorn_hash_next_index_insert(chain, &held);
+            object->header.type_info |= VORN_PROTECTED;
+        }
+        for (uint32_t i = chain->used; i-- > 0;) describe(&builder, vorn_hash_value_at(chain, i)->obj);
+    }
     vorn_string* text = smart_str_extract(&builder);
     set_text(self, STRING, vorn_string_hold(text));
-    vorn_array_release(chain);
     return text;
 }
 

@@ -514,10 +514,10 @@ void vorn_build_property_slot_table(vorn_class_entry* ce)
 vorn_class_entry* vorn_do_link_class(vorn_class_entry* ce, vorn_string* lower_case_parent_name)
 {
     ancestors from = {};
-    compiler_globals.waiting_declarations++;
-    const bool is_complete = load_ancestors(ce, lower_case_parent_name, &from);
-    compiler_globals.waiting_declarations--;
-    if (!is_complete) return nullptr;
+    {
+        temporarily waiting(compiler_globals.waiting_declarations, compiler_globals.waiting_declarations + 1);
+        if (!load_ancestors(ce, lower_case_parent_name, &from)) return nullptr;
+    }
     const auto& [parent, interfaces, traits] = from;
     if (!(ce->ce_flags & VORN_CLASS_RESOLVED_INTERFACES) && ce->num_interfaces) release_interface_names(ce);
     ce->ce_flags |= VORN_CLASS_RESOLVED_INTERFACES;

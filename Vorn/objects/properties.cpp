@@ -130,8 +130,8 @@ void call_magic(vorn_object* object, vorn_function* method, uint32_t bit, vorn_s
     qval_set_string(&arguments[0], name);
     if (value) qval_copy_value(&arguments[1], value);
     *vorn_get_property_guard(object, name) |= bit;
+    at_scope_end called([=] { *vorn_get_property_guard(object, name) &= ~bit; });
     vorn_call_known_function(method, object, object->ce, result, value ? 2 : 1, arguments, nullptr);
-    *vorn_get_property_guard(object, name) &= ~bit;
 }
 
 bool ask_isset(vorn_object* object, vorn_string* name)

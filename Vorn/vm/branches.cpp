@@ -3,6 +3,7 @@
 
    Jump targets are byte distances from the instruction that holds them. Every taken jump looks at the interrupt flag. */
 
+#include "Vorn/api/ini.h"
 #include "Vorn/api/module.h"
 #include "Vorn/api/parse.h"
 #include "Vorn/api/print.h"
@@ -232,27 +233,18 @@ vm_step defined(vorn_execute_data* frame, const vorn_op* op)
 /// Request end puts the setting back, whatever happens inside the brackets.
 void remember_error_reporting()
 {
-    vorn_string* name = vorn_known_string(VORN_STR_ERROR_REPORTING);
     vorn_ini_entry*& entry = executor_globals.error_reporting_ini_entry;
-    if (!entry) entry = static_cast<vorn_ini_entry*>(vorn_hash_find_ptr(executor_globals.ini_directives, name));
-    if (!entry || entry->modified) return;
-    vorn_array*& modified = executor_globals.modified_ini_directives;
-    if (!modified) {
-        modified = static_cast<vorn_array*>(_emalloc(sizeof(vorn_array)));
-        _vorn_hash_init(modified, 8, nullptr, false);
-    }
-    if (!vorn_hash_add_ptr(modified, name, entry)) return;
-    entry->saved_value = entry->value;
-    entry->saved_modifiable = entry->modifiable;
-    entry->modified = true;
+    if (!entry)
+        entry = static_cast<vorn_ini_entry*>(vorn_hash_find_ptr(executor_globals.ini_directives, vorn_known_string(VORN_STR_ERROR_REPORTING)));
+    if (entry && !entry->modified) vorn_ini_remember(entry);
 }
 
 vm_step begin_silence(vorn_execute_data* frame, const vorn_op* op)
 {
     qval_set_int(result(frame, op), executor_globals.error_reporting);
     if (executor_globals.error_reporting & ~VORN_FATAL_ERRORS) {
-        executor_globals.error_reporting &= VORN_FATAL_ERRORS;
         remember_error_reporting();
+        executor_globals.error_reporting &= VORN_FATAL_ERRORS;
     }
     VM_CONTINUE(frame, op + 1);
 }

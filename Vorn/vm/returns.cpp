@@ -272,24 +272,25 @@ void place_value(vorn_execute_data* frame, const vorn_op* op, qval* target)
         store<VAR>(target, read<VAR>(frame, op, op->op1));
 }
 
-/// On its own: with a cell of its own the handler could not end by a jump.
+/// On its own: with a cell of its own the handler could not end by a jump. Whether the frame has come to its end: for a handler that
+/// throws, too, and then there is no value.
 template <void (*place)(vorn_execute_data*, const vorn_op*, qval*)>
-[[gnu::noinline]] void show_return_value(vorn_execute_data* frame, const vorn_op* op)
+[[gnu::noinline]] bool show_return_value(vorn_execute_data* frame, const vorn_op* op)
 {
     qval unwanted;
     qval* target = frame->return_value ? frame->return_value : &unwanted;
     qval_set_null(target);
     place(frame, op, target);
-    if (!executor_globals.exception) vorn_observer_fcall_end(frame, target);
-    if (target == &unwanted) qval_release_plain(target);
+    const bool ends = !executor_globals.exception;
+    if (ends) vorn_observer_fcall_end(frame, target);
+    if (target == &unwanted || executor_globals.exception) qval_clear(target);
+    return ends;
 }
 
 template <void (*place)(vorn_execute_data*, const vorn_op*, qval*)> vm_step return_observed(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
-    show_return_value<place>(frame, op);
-    if (executor_globals.exception) [[unlikely]]
-        VM_UNWIND(frame);
+    if (!show_return_value<place>(frame, op)) VM_UNWIND(frame);
     VM_BECOME(vorn_leave_helper);
 }
 

@@ -31,6 +31,8 @@ bool has_cookie(const char* name)
 unsigned filter_input_hook(int source, const char* name, char** buffer, size_t length, size_t* new_length)
 {
     qval* target = superglobal_of_source(source);
+    qval value;
+    qval_set_bytes(&value, *buffer, length);
     if (target) {
         qval* received = &filter_globals.received[source];
         const bool begins_anew = target->type == QVAL_TYPE_ARRAY && !target->arr->element_count; // a source can be read twice
@@ -39,13 +41,19 @@ unsigned filter_input_hook(int source, const char* name, char** buffer, size_t l
             qval_set_new_array(&empty, 0);
             filter_replace(received, empty);
         }
-        if (source == SAPI_SOURCE_COOKIE && has_cookie(name)) return 0;
-        qel_register_variable_safe(name, *buffer, length, received);
+        if (source == SAPI_SOURCE_COOKIE && has_cookie(name)) {
+            qval_release(&value);
+            return 0;
+        }
+        qval copy;
+        qval_copy(&copy, &value);
+        qel_register_variable_ex(name, &copy, received);
     }
-    qval value;
-    qval_set_bytes(&value, *buffer, length);
-    if (length && filter_globals.default_filter != FILTER_UNSAFE_RAW)
+    if (length && filter_globals.default_filter != FILTER_UNSAFE_RAW) {
+        qval_release(&value);
+        qval_set_bytes(&value, *buffer, length); // filters write to it
         filter_apply(&value, filter_globals.default_filter, filter_globals.default_filter_flags, nullptr);
+    }
     if (target) {
         qel_register_variable_ex(name, &value, target);
         return 0;

@@ -32,7 +32,7 @@ bool openssl_x509_export_to_file(qval* certificate, path output_filename, bool n
     const crypto::certificate handle = need_certificate(certificate, 1);
     path_buffer name;
     if (!handle || !resolve_path({ output_filename.string->val, output_filename.string->len }, name, { 2 })) return false;
-    const bio file = BIO_new_file(name, "w");
+    const bio file = open_resolved(name, "w");
     if (!file) return failed("Error opening file %s", name);
     if (!no_text && !X509_print(file, handle)) drain_errors();
     return (PEM_write_bio_X509(file, handle) && is_complete(file)) || failed();

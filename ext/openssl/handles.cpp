@@ -13,6 +13,7 @@
 #include "Vorn/base/smart_str.h"
 #include "Vorn/objects/handlers.h"
 #include "ext/openssl/handles.h"
+#include "main/basedir.h"
 
 namespace crypto {
 
@@ -92,7 +93,7 @@ bio source_of(std::string_view bytes, const origin& from)
     if (!is_file_url(bytes)) return read_from(bytes);
     path_buffer path;
     if (!resolve_path(bytes, path, from, true)) return {};
-    bio file = BIO_new_file(path, "r");
+    bio file = open_resolved(path, "r");
     if (!file) drain_errors();
     return file;
 }
@@ -195,6 +196,18 @@ EVP_PKEY* key_in(vorn_object* object) { return handle_object<EVP_PKEY>::from(obj
 
 int give_no_passphrase(char*, int, int, void*) { return -1; }
 
+bio open_resolved(const char* path, const char* mode)
+{
+    if (!basedir::is_set()) return BIO_new_file(path, mode);
+    const int flags = *mode == 'r' ? O_RDONLY : O_WRONLY | O_CREAT | (*mode == 'a' ? O_APPEND : O_TRUNC);
+    const int fd = basedir::open(path, flags | O_CLOEXEC, 0666);
+    FILE* file = fd >= 0 ? fdopen(fd, mode) : nullptr;
+    if (file) return BIO_new_fp(file, BIO_CLOSE);
+    ERR_raise(ERR_LIB_SYS, errno);
+    if (fd >= 0) close(fd);
+    return {};
+}
+
 bool resolve_path(std::string_view name, path_buffer& result, const origin& from, bool is_url)
 {
     result[0] = 0;
@@ -292,14 +305,14 @@ bio open_file(std::string_view name, uint32_t argument, const char* mode)
 {
     path_buffer path;
     if (!resolve_path(name, path, { argument })) return {};
-    bio file = BIO_new_file(path, mode);
+    bio file = open_resolved(path, mode);
     if (!file) drain_errors();
     return file;
 }
 
 bio create_private_file(const char* path)
 {
-    const int fd = open(path, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
+    const int fd = basedir::open(path, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
     FILE* file = fd >= 0 ? fdopen(fd, "w") : nullptr;
     if (file) return BIO_new_fp(file, BIO_CLOSE);
     ERR_raise(ERR_LIB_SYS, errno);
@@ -340,7 +353,7 @@ certificate_list certificates_in_file(std::string_view name, uint32_t argument)
 {
     path_buffer path;
     if (!resolve_path(name, path, { argument })) return {};
-    const bio file = BIO_new_file(path, "r");
+    const bio file = open_resolved(path, "r");
     if (!file) return failed("Error opening the file, %s", path), certificate_list();
     const owned<STACK_OF(X509_INFO), [](STACK_OF(X509_INFO) * list) { sk_X509_INFO_pop_free(list, X509_INFO_free); }> items
         = PEM_X509_INFO_read_bio(file, nullptr, give_no_passphrase, nullptr);

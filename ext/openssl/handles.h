@@ -111,8 +111,6 @@ struct held_value {
 
 /// Moves the library's errors to where openssl_error_string() finds them.
 void drain_errors();
-/// All of them, those still in the library as well: the next request is somebody else's.
-void forget_errors();
 /// False, after drain_errors().
 inline bool failed()
 {
@@ -150,6 +148,8 @@ struct origin {
 using path_buffer = char[VORN_MAX_PATH];
 /// The absolute path, if scripts may use it; an empty name stays empty. `is_url` says that "file://" stands in front.
 bool resolve_path(std::string_view name, path_buffer& result, const origin& from, bool is_url = false);
+/// The file of a path that comes from there. Null with the library's error.
+bio open_resolved(const char* path, const char* mode);
 inline bool is_file_url(std::string_view text) { return text.size() > 7 && text.starts_with("file://"); }
 
 /// An object, PEM text or a "file://" name. Null without a warning, except about paths.

@@ -49,7 +49,7 @@ bool define_objects(const request_config& config)
 {
     path_buffer path;
     if (const char* name = config.value(nullptr, "oid_file"); name && resolve_path(name, path, { 0, "oid_file" })) {
-        if (const bio file = BIO_new_file(path, "r")) name_objects(file);
+        if (const bio file = open_resolved(path, "r")) name_objects(file);
         drain_errors();
     }
     const char* section = config.value(nullptr, "oid_section");

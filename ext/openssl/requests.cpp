@@ -209,7 +209,7 @@ bool openssl_csr_export_to_file(qval* csr, path output_filename, bool no_text)
     const signing_request request = need_request(csr);
     path_buffer name;
     if (!request || !resolve_path({ output_filename.string->val, output_filename.string->len }, name, { 2 })) return false;
-    const bio file = BIO_new_file(name, "w");
+    const bio file = open_resolved(name, "w");
     if (!file) return failed("Error opening file %s", name);
     if (!no_text && !X509_REQ_print(file, request)) drain_errors();
     return (PEM_write_bio_X509_REQ(file, request) && is_complete(file)) || failed("Error writing PEM to file %s", name);

@@ -7,6 +7,7 @@
 #include <sys/ioctl.h>
 #include <unistd.h>
 
+#include "Vorn/base/errors.h"
 #include "Vorn/base/smart_str.h"
 #include "ext/openssl/tls.h"
 #include "main/network.h"
@@ -26,10 +27,10 @@ public:
     socket_mode(connection* connection, bool blocks)
         : owner(connection)
         , before(connection->socket.is_blocked)
+        , end({ this })
     {
         set(blocks);
     }
-    ~socket_mode() { set(before); }
     bool was_blocking() const { return before; }
     /// Leaves the socket as it is.
     void keep() { before = owner->socket.is_blocked; }
@@ -39,8 +40,13 @@ private:
     {
         if (blocks != bool(owner->socket.is_blocked) && qel_set_sock_blocking(owner->socket.socket, blocks) == 0) owner->socket.is_blocked = blocks;
     }
+    struct put_back {
+        socket_mode* mode;
+        void operator()() const { mode->set(mode->before); }
+    };
     connection* owner;
     bool before;
+    at_scope_end<put_back> end;
 };
 
 /// No limit for a call that does not wait anyway, nor when the time is 0 or less.
@@ -331,11 +337,16 @@ void accept(qel_stream* stream, qel_stream_xport_param* operation)
         operation->want_addr ? &outputs.addr : nullptr, operation->want_addr ? &outputs.addrlen : nullptr, operation->inputs.timeout,
         operation->want_errortext ? &outputs.error_text : nullptr, &outputs.error_code, nodelay && qval_is_true(nodelay));
     if (socket < 0) return;
-    connection* data = new_connection(false);
-    data->socket = listener->socket;
-    data->socket.socket = socket;
-    data->socket.is_blocked = 1;
-    qel_stream* client = _qel_stream_alloc(stream->ops, data, nullptr, "r+");
+    connection* data;
+    qel_stream* client;
+    {
+        on_bailout close_it([=] { ::close(socket); });
+        data = new_connection(false);
+        data->socket = listener->socket;
+        data->socket.socket = socket;
+        data->socket.is_blocked = 1;
+        client = _qel_stream_alloc(stream->ops, data, nullptr, "r+");
+    }
     qel_stream_context_set(client, context);
     if (listener->starts_at_once) {
         data->starts_at_once = true;

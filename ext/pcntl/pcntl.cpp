@@ -21,6 +21,7 @@
 #include "Vorn/api/parse.h"
 #include "Vorn/api/signals.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/objects/exceptions.h"
 #include "ext/standard/core/core.h"
 #include "main/errors.h"
@@ -122,7 +123,7 @@ void call_handler(const siginfo_t& info)
 void run_handlers()
 {
     if (state.running || state.taken == state.written) return;
-    state.running = true;
+    temporarily running(state.running, true);
     for (const uint32_t end = state.written; state.taken != end;) {
         const siginfo_t info = state.ring[state.taken % ring_size];
         state.taken = state.taken + 1;
@@ -131,7 +132,6 @@ void run_handlers()
         call_handler(info);
         vorn_exception_bring_back(pending);
     }
-    state.running = false;
     if (state.async && state.taken != state.written) executor_globals.vm_interrupt = true;
 }
 

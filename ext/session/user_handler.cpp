@@ -8,6 +8,7 @@
 #include "Vorn/api/class_builder.h"
 #include "Vorn/api/classes.h"
 #include "Vorn/api/parse.h"
+#include "Vorn/base/errors.h"
 #include "ext/session/running_session.h"
 #include "ext/standard/core/core.h"
 
@@ -28,15 +29,14 @@ template <size_t Count> bool user_call_callback(int slot, qval (&arguments)[Coun
     qval_set_undef(result);
     const bool refused = ps_globals.in_user_callback;
     if (refused) {
-        ps_globals.in_user_callback = 0; // a callback that died has left the mark behind: the next call is let through
+        ps_globals.in_user_callback = 0;
         qel_error_docref(nullptr, E_WARNING, "Cannot call session save handler in a recursive manner");
     } else {
-        ps_globals.in_user_callback = 1;
+        temporarily calling(ps_globals.in_user_callback, 1);
         qval callback; // the script can install another one meanwhile
         qval_copy(&callback, &ps_globals.user_callbacks[slot]);
         call_user_function(nullptr, &callback, result, count, arguments);
         qval_release(&callback);
-        ps_globals.in_user_callback = 0;
     }
     for (uint32_t i = 0; i < count; i++) qval_release(&arguments[i]);
     return !refused;
@@ -165,11 +165,10 @@ void set_callback(int slot, const qval* value) { qval_replace(&ps_globals.user_c
 void switch_to_user_handler()
 {
     if (ps_globals.handler == &user_handler) return;
-    ps_globals.handler_being_set = 1;
+    temporarily setting(ps_globals.handler_being_set, 1);
     vorn_string* name = vorn_string_from_text("user");
     change_setting("save_handler", name);
     vorn_string_release(name);
-    ps_globals.handler_being_set = 0;
 }
 
 constexpr const char shutdown_name[] = "session_shutdown";

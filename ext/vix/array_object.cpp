@@ -249,9 +249,11 @@ void sort(array_object* self, const char* name, qval* argument, qval* return_val
     qval_set_array(&arguments[0], object ? vorn_array_dup(table_of(owner)) : copy_of_table(owner)); // properties keep their names
     vorn_reference* reference = make_reference(&arguments[0]);
     if (argument) qval_copy_value(&arguments[1], argument);
-    owner->sorting++;
-    vorn_call_known_function(function, nullptr, nullptr, return_value, argument ? 2 : 1, arguments, nullptr);
-    owner->sorting--;
+    {
+        owner->sorting++;
+        at_scope_end done([=] { owner->sorting--; });
+        vorn_call_known_function(function, nullptr, nullptr, return_value, argument ? 2 : 1, arguments, nullptr);
+    }
     if (reference->val.type == QVAL_TYPE_ARRAY) {
         if (object) {
             order_properties(object, vorn_array_separate(&reference->val));

@@ -12,6 +12,7 @@
 #include "ext/standard/files/files.h"
 #include "ext/standard/strings/strings.h"
 #include "ext/vix/file_system.h"
+#include "main/basedir.h"
 #include "main/errors.h"
 #include "main/paths.h"
 
@@ -91,7 +92,7 @@ void read_link(const char* path, const char* name, qval* return_value)
     qval_set_bool(return_value, false);
     if (qel_check_open_basedir(path) != 0) return;
     char target[VORN_MAX_PATH];
-    const ssize_t length = readlink(path, target, sizeof target - 1);
+    const ssize_t length = basedir::readlink(path, target, sizeof target - 1);
     if (length >= 0)
         qval_set_bytes(return_value, target, size_t(length));
     else

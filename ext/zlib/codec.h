@@ -27,10 +27,11 @@ enum encoding { raw_deflate = -15, zlib_format = 15, gzip_format = 31, zlib_or_g
 constexpr bool is_encoding(int64_t value) { return value == raw_deflate || value == zlib_format || value == gzip_format; }
 constexpr char encoding_names[] = "must be one of ZLIB_ENCODING_RAW, ZLIB_ENCODING_GZIP, or ZLIB_ENCODING_DEFLATE";
 
-/// Ready for deflateInit2 or inflateInit2. Its memory is the request's, unless persistent.
+/// Ready for the two below. Its memory is the request's, unless persistent.
 z_stream new_stream(bool persistent = false);
-/// Starts compressing, with the memory level that the module uses everywhere.
-int start_deflate(z_stream* stream, int64_t level, int encoding);
+/// Start compressing and decompressing; the defaults are what the module uses nearly everywhere.
+int start_deflate(z_stream* stream, int64_t level, int encoding, int64_t memory = MAX_MEM_LEVEL, int64_t strategy = Z_DEFAULT_STRATEGY);
+int start_inflate(z_stream* stream, int encoding);
 /// Room that compressed data never exceeds.
 constexpr size_t compressed_size_limit(size_t length) { return length + length / 64 + 64; }
 

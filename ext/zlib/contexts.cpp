@@ -149,7 +149,7 @@ vorn_object* start_deflating(int64_t encoding, const vorn_array* options)
     if (is_encoding(encoding)) {
         context = qel_zlib_context::from(create<deflate_handlers>(deflate_class));
         const int bits = window_bits(encoding, window.value);
-        if (deflateInit2(&context->Z, int(level.value), Z_DEFLATED, bits, int(memory.value), int(strategy.value)) != Z_OK) {
+        if (start_deflate(&context->Z, level.value, bits, memory.value, strategy.value) != Z_OK) {
             if (dictionary) vorn_string_release(dictionary);
             return fail(context, "Failed allocating zlib.deflate context");
         }
@@ -183,7 +183,7 @@ vorn_object* start_inflating(int64_t encoding, const vorn_array* options)
     }
     qel_zlib_context* context = qel_zlib_context::from(create<inflate_handlers>(inflate_class));
     context->inflate_dict = dictionary;
-    if (inflateInit2(&context->Z, window_bits(encoding, window)) != Z_OK) return fail(context, "Failed allocating zlib.inflate context");
+    if (start_inflate(&context->Z, window_bits(encoding, window)) != Z_OK) return fail(context, "Failed allocating zlib.inflate context");
     context->starts_with_dictionary = encoding == raw_deflate && dictionary;
     if (context->starts_with_dictionary) install_dictionary(context);
     return &context->std;

@@ -12,6 +12,7 @@
 #include <tuple>
 
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "ext/standard/files/files.h"
 #include "ext/zlib/codec.h"
 
@@ -130,9 +131,13 @@ qel_stream* open(qel_stream_wrapper* wrapper, const char* path, const char* mode
         _qel_stream_free(inner, QEL_STREAM_FREE_CLOSE);
         return nullptr;
     }
-    auto* data = static_cast<qel_gz_stream_data*>(_emalloc(sizeof(qel_gz_stream_data)));
-    *data = { file, inner, descriptor };
-    qel_stream* stream = _qel_stream_alloc(&file_ops, data, nullptr, mode);
+    qel_stream* stream;
+    {
+        on_bailout close_it([=] { gzclose(file); });
+        auto* data = static_cast<qel_gz_stream_data*>(_emalloc(sizeof(qel_gz_stream_data)));
+        *data = { file, inner, descriptor };
+        stream = _qel_stream_alloc(&file_ops, data, nullptr, mode);
+    }
     stream->flags |= QEL_STREAM_FLAG_NO_BUFFER;
     qel_stream_encloses(stream, inner);
     // Converting the level and the warning run script code: the stream is complete.

@@ -124,7 +124,7 @@ vorn_array* options_in(const qval* parameters)
 int start_inflating(z_stream* stream, const qval* parameters)
 {
     const vorn_array* options = options_in(parameters);
-    return inflateInit2(stream, options ? read_option(options, "window", "window size", -15, 47, raw_deflate) : raw_deflate);
+    return start_inflate(stream, options ? read_option(options, "window", "window size", -15, 47, raw_deflate) : raw_deflate);
 }
 
 int start_deflating(z_stream* stream, qval* parameters)
@@ -145,7 +145,7 @@ int start_deflating(z_stream* stream, qval* parameters)
         qel_error_docref(nullptr, E_WARNING, "Invalid compression level specified. (%ld)", level);
         level = Z_DEFAULT_COMPRESSION;
     }
-    return deflateInit2(stream, int(level), Z_DEFLATED, window, memory, Z_DEFAULT_STRATEGY);
+    return start_deflate(stream, level, window, memory);
 }
 
 /// Null for other names, and for window sizes that the library refuses.

@@ -1,6 +1,7 @@
 /* Whole strings compressed and decompressed, and the loop around the library that all of the module uses. */
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/function.h"
+#include "Vorn/base/errors.h"
 #include "ext/zlib/codec.h"
 #include "main/errors.h"
 
@@ -43,7 +44,7 @@ template <encoding Usual> vorn_string* encode_as(std::string_view data, int64_t 
 int decode(std::string_view data, int encoding, size_t limit, smart_str* output)
 {
     z_stream stream = new_stream();
-    int status = inflateInit2(&stream, encoding);
+    int status = start_inflate(&stream, encoding);
     if (status != Z_OK) return status;
     smart_str_erealloc(output, data.size() < limit ? data.size() : limit);
     status = run(&stream, inflate, data, Z_NO_FLUSH, output, limit);
@@ -74,9 +75,23 @@ z_stream zlib::new_stream(bool persistent)
     return { .zalloc = allocate, .zfree = release, .opaque = persistent ? &mark : nullptr };
 }
 
-int zlib::start_deflate(z_stream* stream, int64_t level, int encoding)
+namespace {
+
+/// When memory runs out in there, the library's half-made state must not be found by whoever ends the stream.
+template <typename Start> int start(z_stream* stream, Start library_function)
 {
-    return deflateInit2(stream, int(level), Z_DEFLATED, encoding, MAX_MEM_LEVEL, Z_DEFAULT_STRATEGY);
+    on_bailout forget([=] { stream->state = nullptr; });
+    return library_function();
+}
+} // namespace
+
+int zlib::start_deflate(z_stream* stream, int64_t level, int encoding, int64_t memory, int64_t strategy)
+{
+    return start(stream, [=] { return deflateInit2(stream, int(level), Z_DEFLATED, encoding, int(memory), int(strategy)); });
+}
+int zlib::start_inflate(z_stream* stream, int encoding)
+{
+    return start(stream, [=] { return inflateInit2(stream, encoding); });
 }
 
 int zlib::run(z_stream* stream, int (*step)(z_stream*, int), std::string_view& input, int flush, smart_str* output, size_t limit)

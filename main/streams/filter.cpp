@@ -5,6 +5,7 @@
 #include <string.h>
 
 #include "Vorn/api/resources.h"
+#include "Vorn/base/errors.h"
 #include "main/errors.h"
 #include "main/streams/globals.h"
 #include "main/streams/internal.h"
@@ -60,6 +61,7 @@ int streams::run_filters(qel_stream* stream, qel_stream_filter* first, qel_strea
     int status = PSFS_ERR_FATAL;
     const uint32_t outer = stream->flags & QEL_STREAM_FLAG_FILTERING;
     stream->flags |= QEL_STREAM_FLAG_FILTERING;
+    at_scope_end filtered([=] { stream->flags = (stream->flags & ~uint32_t(QEL_STREAM_FLAG_FILTERING)) | outer; });
     for (qel_stream_filter* filter = first; filter; filter = filter->next) {
         status = filter->fops->filter(stream, filter, &in, &out, filter == first ? consumed : nullptr, flags);
         // A filter with nothing to add must not keep the end of the data from those behind it.
@@ -71,7 +73,6 @@ int streams::run_filters(qel_stream* stream, qel_stream_filter* first, qel_strea
         out = {};
         if (first_only) flags = PSFS_FLAG_NORMAL;
     }
-    if (!outer) stream->flags &= ~uint32_t(QEL_STREAM_FLAG_FILTERING);
     if (status == PSFS_PASS_ON) {
         *data = in;
         for (qel_stream_bucket* bucket = in.head; bucket; bucket = bucket->next) bucket->brigade = data;

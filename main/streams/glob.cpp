@@ -6,6 +6,8 @@
 
 #include <utility>
 
+#include "Vorn/base/errors.h"
+#include "main/basedir.h"
 #include "main/globals.h"
 #include "main/paths.h"
 #include "main/streams/internal.h"
@@ -63,12 +65,11 @@ int rewind_matches(qel_stream* stream, int64_t, int, int64_t* new_offset)
 }
 
 /// A match can lie outside of open_basedir although the pattern does not: wildcards follow links.
-size_t put_allowed_first(const glob_t& matches, bool all)
+size_t put_allowed_first(const glob_t& matches, const char* pattern)
 {
-    if (all || !core_globals.open_basedir || !*core_globals.open_basedir) return matches.gl_pathc;
     size_t count = 0;
     for (size_t i = 0; i < matches.gl_pathc; i++)
-        if (qel_check_open_basedir_ex(matches.gl_pathv[i], false) == 0) std::swap(matches.gl_pathv[count++], matches.gl_pathv[i]);
+        if (basedir::may_see(matches.gl_pathv[i], pattern)) std::swap(matches.gl_pathv[count++], matches.gl_pathv[i]);
     return count;
 }
 
@@ -79,12 +80,14 @@ qel_stream* open_pattern(qel_stream_wrapper*, const char* url, const char* mode,
     const bool anywhere = options & QEL_OPEN_DISABLE_OPEN_BASEDIR;
     if (!anywhere && qel_check_open_basedir(pattern) != 0) return nullptr;
     auto* data = static_cast<glob_data*>(_ecalloc(1, sizeof(glob_data)));
-    const int status = glob(pattern, 0, nullptr, &data->matches);
+    const int status = basedir::glob(pattern, 0, &data->matches);
     if (status != 0 && status != GLOB_NOMATCH) {
+        globfree(&data->matches);
         _efree(data);
         return nullptr;
     }
-    data->count = put_allowed_first(data->matches, anywhere);
+    on_bailout forget([=] { globfree(&data->matches); });
+    data->count = anywhere ? data->matches.gl_pathc : put_allowed_first(data->matches, pattern);
     const char* slash = strrchr(pattern, '/');
     const char* name = slash ? slash + 1 : pattern;
     data->pattern_length = strlen(name);

@@ -72,7 +72,7 @@ inline bool is_exhausted(const qel_stream* stream)
     return stream->eof && !qel_stream_has_buffered(stream) && (!stream->readfilters.head || stream->flags & QEL_STREAM_FLAG_FILTERS_CLOSED);
 }
 
-/// Fills an entry of a folder, with zeros behind the name: fread() shows all of it to scripts. The entry's size.
+/// Fills an entry of a folder as far as the name goes. The entry's size.
 ssize_t fill_entry(char* buffer, const char* name);
 
 /// For the result of an operation on a name, 0 when it failed: what was known of names may no longer be true.

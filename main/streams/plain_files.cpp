@@ -17,6 +17,7 @@
 #include "Vorn/api/engine.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/errors.h"
+#include "main/basedir.h"
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/network.h"
@@ -159,10 +160,11 @@ int close_process(const qel_stdio_stream_data* data)
 }
 
 /// Disks of other machines, and quotas, may report only now that they are full.
-int close_file(const qel_stdio_stream_data* data)
+int close_file(const qel_stream* stream, const qel_stdio_stream_data* data)
 {
     if ((data->file ? fclose(data->file) : close(data->fd)) == 0) return 0;
-    return errno == EBADF || data->temp_name ? 0 : -1; // nothing was open, or the file goes anyway
+    const bool is_written = strpbrk(stream->mode, "wacx+") && !data->temp_name; // temporary files go anyway
+    return is_written && errno != EBADF ? -1 : 0;
 }
 
 int stdio_close(qel_stream* stream, int close_handle)
@@ -176,7 +178,7 @@ int stdio_close(qel_stream* stream, int close_handle)
         if (data->file && data->is_process_pipe)
             result = close_process(data);
         else if (data->file || data->fd >= 0)
-            is_lost = close_file(data) != 0;
+            is_lost = close_file(stream, data) != 0;
     }
     const int error = errno;
     if (data->temp_name) {
@@ -321,9 +323,10 @@ int stdio_set_option(qel_stream* stream, int option, int value, void* parameter)
 
 // --- Making streams
 
-/// Takes nothing over when it fails.
+/// Takes nothing over when it fails; only when the request's memory is used up, nobody is left who could close the file.
 qel_stream* stream_over(FILE* file, int descriptor, const char* mode, const char* persistent_id)
 {
+    on_bailout close_it([=] { file ? fclose(file) : close(descriptor); });
     auto* data = static_cast<qel_stdio_stream_data*>(vorn_pecalloc(1, sizeof(qel_stdio_stream_data), persistent_id));
     data->file = file;
     data->fd = descriptor;
@@ -439,7 +442,11 @@ qel_stream* _qel_stream_fopen(const char* path, const char* mode, vorn_string** 
         }
     }
     // By the name as it is: the system knows names that have no other form, such as /dev/stdin for a pipe.
-    const int descriptor = open(path, flags, 0666);
+    const bool anywhere = options & QEL_OPEN_DISABLE_OPEN_BASEDIR;
+    int descriptor;
+    do {
+        descriptor = anywhere ? open(path, flags, 0666) : basedir::open(path, flags, 0666);
+    } while (descriptor < 0 && errno == EINTR && processes::may_wait_on()); // a pipe that nobody has opened at the other end
     if (descriptor >= 0) {
         stream = stream_over(nullptr, descriptor, mode, persistent_id);
         if (!stream) close(descriptor);
@@ -517,11 +524,15 @@ qel_stream* _qel_stream_fopen_temporary_file(const char* directory, const char* 
     vorn_string* path = nullptr;
     const int descriptor = qel_open_temporary_fd(directory, prefix, &path);
     if (descriptor < 0) return nullptr;
-    qel_stream* stream = _qel_stream_fopen_from_fd(descriptor, "r+b", nullptr);
-    stream->wrapper = &qel_plain_files_wrapper;
-    stream->orig_path = _estrndup(path->val, path->len);
+    qel_stream* stream;
+    {
+        on_bailout remove([=] { unlink(path->val); });
+        stream = _qel_stream_fopen_from_fd(descriptor, "r+b", nullptr);
+    }
     data_of(stream)->temp_name = path;
     data_of(stream)->temp_owner = getpid();
+    stream->wrapper = &qel_plain_files_wrapper;
+    stream->orig_path = _estrndup(path->val, path->len);
     if (opened_path) *opened_path = vorn_string_hold(path);
     return stream;
 }

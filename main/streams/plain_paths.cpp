@@ -10,6 +10,7 @@
 #include <utime.h>
 
 #include "Vorn/base/errors.h"
+#include "main/basedir.h"
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/paths.h"
@@ -32,14 +33,14 @@ int stat_path(qel_stream_wrapper*, const char* url, int flags, qel_stream_statbu
 {
     const char* path = without_scheme(url);
     if (qel_check_open_basedir_ex(path, !(flags & QEL_STREAM_URL_STAT_QUIET)) != 0) return -1;
-    return flags & QEL_STREAM_URL_STAT_LINK ? lstat(path, buffer) : stat(path, buffer);
+    return flags & QEL_STREAM_URL_STAT_LINK ? basedir::lstat(path, buffer) : basedir::stat(path, buffer);
 }
 
 int delete_file(qel_stream_wrapper*, const char* url, int options, qel_stream_context*)
 {
     const char* path = without_scheme(url);
     if (qel_check_open_basedir(path) != 0) return 0;
-    if (unlink(path) != 0) {
+    if (basedir::unlink(path) != 0) {
         if (options & QEL_OPEN_REPORT_ERRORS) qel_error_docref1(nullptr, url, E_WARNING, "%s", strerror(errno));
         return 0;
     }
@@ -52,25 +53,26 @@ int move_by_copy(const char* from, const char* to)
 {
     struct stat status;
     const auto warn = [&] { qel_error_docref2(nullptr, from, to, E_WARNING, "%s", strerror(errno)); };
-    if (stat(from, &status) != 0) {
+    if (basedir::stat(from, &status) != 0) {
         warn();
         return 0;
     }
-    const mode_t mask = umask(077);
-    const bool copied = qel_copy_file(from, to) == 0;
-    umask(mask);
-    if (!copied) return 0;
-    if (chown(to, status.st_uid, status.st_gid) != 0) {
+    {
+        const mode_t mask = umask(077);
+        at_scope_end restore_mask([=] { umask(mask); });
+        if (qel_copy_file(from, to) != 0) return 0;
+    }
+    if (basedir::chown(to, status.st_uid, status.st_gid) != 0) {
         const bool forbidden = errno == EPERM;
         warn();
         if (!forbidden) return 0;
     }
-    if (chmod(to, status.st_mode) != 0) {
+    if (basedir::chmod(to, status.st_mode) != 0) {
         const bool forbidden = errno == EPERM;
         warn();
         if (!forbidden) return 0;
     }
-    if (unlink(from) == 0) return 1;
+    if (basedir::unlink(from) == 0) return 1;
     warn();
     return 0;
 }
@@ -79,7 +81,7 @@ int rename_path(qel_stream_wrapper*, const char* url_from, const char* url_to, i
 {
     const char *from = without_scheme(url_from), *to = without_scheme(url_to);
     if (qel_check_open_basedir(from) != 0 || qel_check_open_basedir(to) != 0) return 0;
-    if (rename(from, to) != 0) {
+    if (basedir::rename(from, to) != 0) {
         if (errno != EXDEV) {
             qel_error_docref2(nullptr, from, to, E_WARNING, "%s", strerror(errno));
             return 0;
@@ -106,7 +108,7 @@ int make_directories(const char* url, mode_t mode, int options)
         if (!slash || slash == path) break;
         *slash = 0;
         struct stat status;
-        const bool exists = stat(path, &status) == 0;
+        const bool exists = basedir::stat(path, &status) == 0 || errno == EPERM; // what lies above the allowed folders is there
         if (exists) {
             *slash = '/';
             break;
@@ -117,7 +119,7 @@ int make_directories(const char* url, mode_t mode, int options)
     while (cut < end) {
         *cut = '/';
         cut += strlen(cut);
-        if (mkdir(path, mode) == 0) continue;
+        if (basedir::mkdir(path, mode) == 0) continue;
         if (options & QEL_OPEN_REPORT_ERRORS) qel_error_docref(nullptr, E_WARNING, "%s", strerror(errno));
         return 0;
     }
@@ -135,7 +137,7 @@ int remove_directory(qel_stream_wrapper*, const char* url, int, qel_stream_conte
 {
     const char* path = without_scheme(url);
     if (qel_check_open_basedir(path) != 0) return 0;
-    if (rmdir(path) != 0) {
+    if (basedir::rmdir(path) != 0) {
         qel_error_docref1(nullptr, url, E_WARNING, "%s", strerror(errno));
         return 0;
     }
@@ -154,15 +156,15 @@ int change_metadata(qel_stream_wrapper*, const char* url, int option, void* valu
     gid_t group = gid_t(-1);
     switch (option) {
     case QEL_STREAM_META_TOUCH:
-        if (access(path, F_OK) != 0) {
-            const int descriptor = open(path, O_WRONLY | O_CREAT, 0666); // not truncated: somebody else may fill it meanwhile
+        if (basedir::access(path, F_OK) != 0) {
+            const int descriptor = basedir::open(path, O_WRONLY | O_CREAT, 0666); // not truncated: somebody else may fill it meanwhile
             if (descriptor < 0) {
                 qel_error_docref1(nullptr, url, E_WARNING, "Unable to create file %s because %s", url, strerror(errno));
                 return 0;
             }
             close(descriptor);
         }
-        status = utime(path, static_cast<utimbuf*>(value));
+        status = basedir::utime(path, static_cast<utimbuf*>(value));
         break;
     case QEL_STREAM_META_OWNER_NAME:
     case QEL_STREAM_META_OWNER:
@@ -172,7 +174,7 @@ int change_metadata(qel_stream_wrapper*, const char* url, int option, void* valu
             qel_error_docref1(nullptr, url, E_WARNING, "Unable to find uid for %s", static_cast<char*>(value));
             return 0;
         }
-        status = chown(path, owner, gid_t(-1));
+        status = basedir::chown(path, owner, gid_t(-1));
         break;
     case QEL_STREAM_META_GROUP_NAME:
     case QEL_STREAM_META_GROUP:
@@ -182,9 +184,9 @@ int change_metadata(qel_stream_wrapper*, const char* url, int option, void* valu
             qel_error_docref1(nullptr, url, E_WARNING, "Unable to find gid for %s", static_cast<char*>(value));
             return 0;
         }
-        status = chown(path, uid_t(-1), group);
+        status = basedir::chown(path, uid_t(-1), group);
         break;
-    case QEL_STREAM_META_ACCESS: status = chmod(path, mode_t(*static_cast<int64_t*>(value))); break;
+    case QEL_STREAM_META_ACCESS: status = basedir::chmod(path, mode_t(*static_cast<int64_t*>(value))); break;
     default: vorn_value_error("Unknown option %d for stream_metadata", option); return 0;
     }
     if (status != 0) {
@@ -226,8 +228,10 @@ qel_stream* open_directory(
     if (options & QEL_OPEN_GLOB_DIR)
         return qel_glob_stream_wrapper.wops->dir_opener(&qel_glob_stream_wrapper, path, mode, options, opened_path, context);
     if (qel_check_open_basedir(path) != 0) return nullptr;
-    DIR* directory = opendir(path);
-    return directory ? _qel_stream_alloc(&directory_ops, directory, nullptr, mode) : nullptr;
+    DIR* directory = basedir::opendir(path);
+    if (!directory) return nullptr;
+    on_bailout close_it([=] { closedir(directory); });
+    return _qel_stream_alloc(&directory_ops, directory, nullptr, mode);
 }
 
 constexpr qel_stream_wrapper_ops plain_files_ops = {

@@ -12,6 +12,7 @@
 #include "Vorn/api/builders.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "main/errors.h"
 #include "main/network.h"
 #include "main/streams/globals.h"
@@ -176,11 +177,14 @@ void accept_client(qel_stream* stream, qel_stream_socket_data* data, qel_stream_
         operation->want_addr ? &outputs.addr : nullptr, operation->want_addr ? &outputs.addrlen : nullptr, operation->inputs.timeout,
         operation->want_errortext ? &outputs.error_text : nullptr, &outputs.error_code, wants(stream, "tcp_nodelay"));
     if (socket < 0) return;
-    qel_stream_socket_data* client = new_data(false);
-    *client = *data;
-    client->socket = socket;
-    client->is_blocked = 1;
-    outputs.client = _qel_stream_alloc(stream->ops, client, nullptr, "r+");
+    {
+        on_bailout close_it([=] { close(socket); });
+        qel_stream_socket_data* client = new_data(false);
+        *client = *data;
+        client->socket = socket;
+        client->is_blocked = 1;
+        outputs.client = _qel_stream_alloc(stream->ops, client, nullptr, "r+");
+    }
     qel_stream_context_set(outputs.client, qel_stream_get_context(stream));
     outputs.returncode = 0;
 }
@@ -410,6 +414,7 @@ qel_stream* qel_stream_generic_socket_factory(
 
 qel_stream* _qel_stream_sock_open_from_socket(int socket, const char* persistent_id)
 {
+    on_bailout close_it([=] { close(socket); });
     qel_stream_socket_data* data = new_data(persistent_id);
     data->socket = socket;
     qel_stream* stream = _qel_stream_alloc(&qel_stream_generic_socket_ops, data, persistent_id, "r+");

@@ -261,9 +261,12 @@ void put_group(converter* state, const char* bytes, unsigned count, smart_string
 conversion encode_base64(converter* state, const char* bytes, size_t length, smart_string* out)
 {
     while (state->pending && length) {
-        state->kept[state->pending++] = *bytes++;
+        state->kept[state->pending] = *bytes++;
         length--;
-        if (state->pending < 3) continue;
+        if (state->pending < 2) {
+            state->pending++;
+            continue;
+        }
         put_group(state, state->kept, 3, out);
         state->pending = 0;
     }
@@ -317,10 +320,10 @@ conversion decode_base64(converter* state, const char* bytes, size_t length, sma
         }
         if (value < 0 || state->finished) return conversion::invalid;
         // Each digit completes the byte that the one before has begun.
-        const unsigned place = state->pending++;
+        const unsigned place = state->pending;
         if (place) smart_string_appendc(out, char(state->kept[0] << (2 * place) | value >> (6 - 2 * place)));
         state->kept[0] = char(value);
-        state->pending &= 3;
+        state->pending = (place + 1) & 3;
     }
     return conversion::done;
 }

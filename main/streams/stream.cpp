@@ -182,14 +182,19 @@ bool release_record(qel_stream* stream, int options)
 // --- Reading
 
 /// Remembers an error for those who have already got what came before it.
-ssize_t read_underneath(qel_stream* stream, char* buffer, size_t count)
+ssize_t note_outcome(qel_stream* stream, ssize_t got)
 {
-    const ssize_t got = stream->ops->read(stream, buffer, count);
     if (got < 0)
         stream->flags |= QEL_STREAM_FLAG_READ_FAILED;
     else if (got > 0)
         stream->flags &= ~uint32_t(QEL_STREAM_FLAG_READ_FAILED);
     return got;
+}
+
+ssize_t read_underneath(qel_stream* stream, char* buffer, size_t count)
+{
+    if (stream->flags & QEL_STREAM_FLAG_IS_DIR) memset(buffer, 0, count); // an entry ends long before its end, and scripts see all of it
+    return note_outcome(stream, stream->ops->read(stream, buffer, count));
 }
 
 /// One read of the kind into the free end of the buffer. Script code in it can read from this very stream, so the buffer is not on the
@@ -420,6 +425,7 @@ streams::sending streams::send(qel_stream* stream, qel_stream_bucket_brigade* da
     if (stream->flags & QEL_STREAM_FLAG_SENDING) return sending::done;
     if (!record->unsent.head) return sending::done;
     stream->flags |= QEL_STREAM_FLAG_SENDING;
+    at_scope_end sent([=] { stream->flags &= ~uint32_t(QEL_STREAM_FLAG_SENDING); });
     undo_read_ahead(stream);
     sending status = sending::done;
     while (qel_stream_bucket* bucket = record->unsent.head) {
@@ -438,7 +444,6 @@ streams::sending streams::send(qel_stream* stream, qel_stream_bucket_brigade* da
         qel_stream_bucket_unlink(bucket);
         qel_stream_bucket_delref(bucket);
     }
-    stream->flags &= ~uint32_t(QEL_STREAM_FLAG_SENDING);
     if (status == sending::failed) {
         record->sent = 0;
         release_buckets(&record->unsent);
@@ -456,12 +461,14 @@ qel_stream* _qel_stream_alloc(const qel_stream_ops* ops, void* abstract, const c
     stream->is_persistent = persistent;
     stream->chunk_size = file_globals.def_chunk_size;
     if (file_globals.auto_detect_line_endings) stream->flags |= QEL_STREAM_FLAG_DETECT_EOL;
-    if (persistent && !vorn_register_persistent_resource(persistent_id, strlen(persistent_id), stream, persistent_stream_type)) {
-        free(stream);
-        return nullptr;
-    }
-    stream->res = vorn_register_resource(stream, persistent ? persistent_stream_type : stream_type);
     qel_strlcpy(stream->mode, mode, sizeof stream->mode);
+    {
+        on_bailout forget([=] {
+            if (persistent) free(stream);
+        });
+        stream->res = vorn_register_resource(stream, persistent ? persistent_stream_type : stream_type);
+    }
+    if (persistent) vorn_register_persistent_resource(persistent_id, strlen(persistent_id), stream, persistent_stream_type);
     return stream;
 }
 
@@ -487,6 +494,13 @@ int qel_stream_from_persistent_id(const char* persistent_id, qel_stream** stream
         (*stream)->res = vorn_register_resource(*stream, persistent_stream_type);
     }
     return QEL_STREAM_PERSISTENT_SUCCESS;
+}
+
+void qel_streams_forget_users()
+{
+    for (vorn_element entry : elements(&executor_globals.regular_list))
+        if (const int type = entry.val.res->type; type == stream_type || type == persistent_stream_type)
+            static_cast<qel_stream*>(entry.val.res->ptr)->flags &= ~uint32_t(QEL_STREAM_FLAG_IN_USE);
 }
 
 int qel_streams_request_shutdown(int, int)
@@ -541,7 +555,9 @@ int _qel_stream_free(qel_stream* stream, int options)
     }
 
     const bool must_flush = stream->flags & QEL_STREAM_FLAG_WAS_WRITTEN || stream->writefilters.head || has_unsent(stream);
-    bool is_complete = !must_flush || flush_at_end(stream);
+    bool is_complete = true;
+    // A script's filter can throw: the file is closed all the same.
+    const bool returned = !must_flush || guarded([&] { is_complete = flush_at_end(stream); });
 
     if (vorn_resource* resource = stream->res) {
         vorn_list_close(resource);
@@ -556,6 +572,7 @@ int _qel_stream_free(qel_stream* stream, int options)
         if (stream->fclose_stdiocast == QEL_STREAM_FCLOSE_FOPENCOOKIE) {
             stream->in_free = 0;
             const int status = fclose(stream->stdiocast); // comes back here without the FILE*
+            if (!returned) vorn_bailout();
             return is_complete || status ? status : -1;
         }
         FILE* file = stream->fclose_stdiocast == QEL_STREAM_FCLOSE_FDOPEN && !keep_handle ? stream->stdiocast : nullptr;
@@ -570,6 +587,7 @@ int _qel_stream_free(qel_stream* stream, int options)
     else if (!release_record(stream, options))
         is_complete = false;
     if (context) vorn_list_delete(context);
+    if (!returned) vorn_bailout();
     return is_complete || result ? result : -1;
 }
 
@@ -604,6 +622,16 @@ ssize_t _qel_stream_read(qel_stream* stream, char* buffer, size_t size)
     }
     advance(stream, done);
     return ssize_t(done);
+}
+
+qel_stream_dirent* _qel_stream_readdir(qel_stream* directory, qel_stream_dirent* entry)
+{
+    constexpr ssize_t size = sizeof *entry;
+    if (directory->readfilters.head) return _qel_stream_read(directory, entry->d_name, size) == size ? entry : nullptr;
+    stream_hold hold(directory);
+    if (note_outcome(directory, directory->ops->read(directory, entry->d_name, size)) != size) return nullptr;
+    advance(directory, size);
+    return entry;
 }
 
 int _qel_stream_getc(qel_stream* stream)

@@ -31,18 +31,25 @@ void set_property(vorn_object* object, const char* name, qval value)
 
 // --- The filter
 
-/// A resource for the time of one call.
+/// A resource for the time of one call: the brigade is on the caller's stack.
 struct brigade_handle {
     vorn_resource* resource;
     explicit brigade_handle(qel_stream_bucket_brigade* brigade)
         : resource(vorn_register_resource(brigade, brigade_resource))
+        , end({ resource })
     {
     }
-    ~brigade_handle()
-    {
-        vorn_list_close(resource);
-        vorn_list_delete(resource);
-    }
+
+private:
+    struct release {
+        vorn_resource* resource;
+        void operator()() const
+        {
+            vorn_list_close(resource);
+            vorn_list_delete(resource);
+        }
+    };
+    at_scope_end<release> end;
 };
 
 int call_filter(
@@ -81,10 +88,13 @@ int filter_data(
 {
     if (compiler_globals.unclean_shutdown) return PSFS_ERR_FATAL;
     if (flags == PSFS_FLAG_START_AGAIN) return PSFS_FEED_ME; // scripts know nothing of this
-    const uint32_t was_open_to_fclose = stream->flags & QEL_STREAM_FLAG_NO_FCLOSE;
-    stream->flags |= QEL_STREAM_FLAG_NO_FCLOSE;
-    const int status = call_filter(stream, filter->abstract.obj, in, out, bytes_consumed, flags & PSFS_FLAG_FLUSH_CLOSE);
-    if (!was_open_to_fclose) stream->flags &= ~uint32_t(QEL_STREAM_FLAG_NO_FCLOSE);
+    int status;
+    {
+        const uint32_t outer = stream->flags & QEL_STREAM_FLAG_NO_FCLOSE;
+        stream->flags |= QEL_STREAM_FLAG_NO_FCLOSE;
+        at_scope_end done([=] { stream->flags = (stream->flags & ~uint32_t(QEL_STREAM_FLAG_NO_FCLOSE)) | outer; });
+        status = call_filter(stream, filter->abstract.obj, in, out, bytes_consumed, flags & PSFS_FLAG_FLUSH_CLOSE);
+    }
     if (in->head && !executor_globals.exception) qel_error_docref(nullptr, E_WARNING, "Unprocessed filter buckets remaining on input brigade");
     streams::release_buckets(in);
     if (status != PSFS_PASS_ON) streams::release_buckets(out);

@@ -15,6 +15,7 @@
 #include "Vorn/api/properties.h"
 #include "Vorn/api/resources.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/globals.h"
@@ -105,13 +106,11 @@ void report_excess(
 }
 
 /// Code that a local wrapper offers to include must not come from the network in truth.
-struct include_protection {
-    const uint8_t outer = core_globals.in_user_include;
+struct include_protection : temporarily<uint8_t> {
     explicit include_protection(bool including)
+        : temporarily(core_globals.in_user_include, including || core_globals.in_user_include)
     {
-        if (including) core_globals.in_user_include = 1;
     }
-    ~include_protection() { core_globals.in_user_include = outer; }
 };
 
 ssize_t read_stream(qel_stream* stream, char* buffer, size_t count)
@@ -328,23 +327,15 @@ qel_stream* open_object(
 qel_stream* open_stream(
     qel_stream_wrapper* wrapper, const char* path, const char* mode, int options, vorn_string** opened_path, qel_stream_context* context)
 {
-    const char* outer_path = file_globals.user_stream_current_filename;
-    if (outer_path && strcmp(outer_path, path) == 0) {
+    const char*& current_path = file_globals.user_stream_current_filename;
+    if (current_path && strcmp(current_path, path) == 0) {
         qel_stream_wrapper_log_error(wrapper, options, "infinite recursion prevented");
         return nullptr;
     }
     const bool local_include = options & QEL_OPEN_FOR_INCLUDE && !wrapper->is_url;
-    file_globals.user_stream_current_filename = path;
-    qel_stream* stream = nullptr;
-    const bool finished = guarded([&] {
-        include_protection protection(local_include);
-        stream = open_object(wrapper, path, mode, options, opened_path, context);
-    });
-    file_globals.user_stream_current_filename = outer_path;
-    if (!finished) {
-        core_globals.in_user_include = 0;
-        vorn_bailout();
-    }
+    temporarily opening(current_path, path);
+    include_protection protection(local_include);
+    qel_stream* stream = open_object(wrapper, path, mode, options, opened_path, context);
     if (stream && local_include) stream->wrapperthis = wrapper;
     return stream;
 }

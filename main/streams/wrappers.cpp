@@ -110,6 +110,14 @@ void display_errors(qel_stream_wrapper* wrapper, const char* path, const char* c
     vorn_string_release(reasons);
 }
 
+void set_path(qel_stream* stream, const char* path)
+{
+    const size_t size = strlen(path) + 1;
+    auto* copy = static_cast<char*>(memcpy(vorn_pemalloc(size, stream->is_persistent), path, size));
+    if (stream->orig_path) vorn_pefree(stream->orig_path, stream->is_persistent);
+    stream->orig_path = copy;
+}
+
 /// The stream as one that can seek, or null: it is closed then.
 qel_stream* make_seekable(qel_stream* stream, const char* path, int* options)
 {
@@ -117,8 +125,7 @@ qel_stream* make_seekable(qel_stream* stream, const char* path, int* options)
     const int status = _qel_stream_make_seekable(stream, &copy, *options & QEL_OPEN_WILL_CAST ? QEL_STREAM_PREFER_STDIO : 0);
     if (status == QEL_STREAM_UNCHANGED) return stream;
     if (status == QEL_STREAM_RELEASED) {
-        if (copy->orig_path) vorn_pefree(copy->orig_path, copy->is_persistent);
-        copy->orig_path = _estrdup(path);
+        set_path(copy, path);
         return copy;
     }
     _qel_stream_free(stream, QEL_STREAM_FREE_CLOSE);
@@ -324,9 +331,7 @@ qel_stream* _qel_stream_open_wrapper_ex(const char* path, const char* mode, int 
     if (wrapper) stream = open_with(wrapper, path_for_open, mode, options, opened_path, context, &error);
     if (stream) {
         if (opened_path && !*opened_path && resolved) *opened_path = vorn_string_hold(resolved);
-        if (stream->orig_path) vorn_pefree(stream->orig_path, stream->is_persistent);
-        const size_t size = strlen(path) + 1;
-        stream->orig_path = static_cast<char*>(memcpy(vorn_pemalloc(size, stream->is_persistent), path, size));
+        set_path(stream, path);
         if (options & QEL_OPEN_MUST_SEEK) stream = make_seekable(stream, path, &options);
     }
     if (stream && stream->ops->seek && !(stream->flags & QEL_STREAM_FLAG_NO_SEEK) && strchr(stream->mode, 'a') && stream->position == 0) {
@@ -411,14 +416,10 @@ qel_stream* _qel_stream_opendir(const char* path, int options, qel_stream_contex
 ssize_t streams::fill_entry(char* buffer, const char* name)
 {
     auto* entry = reinterpret_cast<qel_stream_dirent*>(buffer);
-    strncpy(entry->d_name, name, sizeof entry->d_name - 1);
-    entry->d_name[sizeof entry->d_name - 1] = 0;
+    const size_t length = strnlen(name, sizeof entry->d_name - 1);
+    memcpy(entry->d_name, name, length);
+    entry->d_name[length] = 0;
     return sizeof *entry;
-}
-
-qel_stream_dirent* _qel_stream_readdir(qel_stream* directory, qel_stream_dirent* entry)
-{
-    return _qel_stream_read(directory, entry->d_name, sizeof *entry) == ssize_t(sizeof *entry) ? entry : nullptr;
 }
 
 int _qel_stream_scandir(const char* path, vorn_string*** names, int, qel_stream_context* context, qel_stream_dirent_compare compare)

@@ -392,13 +392,19 @@ void clean_up()
 void cli_server_logf(int level, const char* format, ...)
 {
     if (level > own.log_level) return;
-    char* message;
-    va_list arguments;
+    char short_message[512];
+    va_list arguments, again;
     va_start(arguments, format);
-    vorn_vspprintf(&message, 0, format, arguments);
+    va_copy(again, arguments);
+    const int length = vsnprintf(short_message, sizeof short_message, format, arguments);
+    std::string long_message;
+    if (length >= int(sizeof short_message)) {
+        long_message.resize(size_t(length));
+        vsnprintf(long_message.data(), size_t(length) + 1, format, again);
+    }
+    va_end(again);
     va_end(arguments);
-    write_log(message);
-    _efree(message);
+    write_log(long_message.empty() ? short_message : long_message.c_str());
 }
 
 void web::append_status_line(client* c, int status)
@@ -422,25 +428,19 @@ void web::log_request(const client* c, int status, const char* text)
 {
     if (own.log_level < 3) return;
     const bool has_error = core_globals.last_error_type & VORN_FATAL_ERRORS;
-    char *error = nullptr, *line;
-    if (has_error)
-        vorn_spprintf(
-            &error, 0, " - %s in %s on line %d", core_globals.last_error_message->val, core_globals.last_error_file, core_globals.last_error_lineno);
-    vorn_spprintf(&line, 0, "%s [%d]: %s %s%s%s%s", c->peer.c_str(), status, qel_http_method_name(c->parser.method), c->uri.c_str(),
-        text ? " - " : "", text ? text : "", error ? error : "");
-    if (error) _efree(error);
+    // Not in the request's memory, which the script may have used up.
+    std::string line = c->peer + " [" + std::to_string(status) + "]: " + qel_http_method_name(c->parser.method) + " " + c->uri;
+    if (text) line.append(" - ").append(text);
+    if (has_error) {
+        line.append(" - ").append(core_globals.last_error_message->val, core_globals.last_error_message->len);
+        line.append(" in ").append(core_globals.last_error_file).append(" on line ").append(std::to_string(core_globals.last_error_lineno));
+    }
 
     static const bool on_terminal = isatty(STDOUT_FILENO);
     if (status == 200 && has_error) status = 500;
     const int color = status >= 500 ? 1 : status >= 400 ? 3 : status >= 200 ? 2 : 0;
-    if (settings.color && on_terminal && color) {
-        char* colored;
-        vorn_spprintf(&colored, 0, "\33[3%dm%s\33[0m", color, line);
-        _efree(line);
-        line = colored;
-    }
-    write_log(line);
-    _efree(line);
+    if (settings.color && on_terminal && color) line = "\33[3" + std::to_string(color) + "m" + line + "\33[0m";
+    write_log(line.c_str());
 }
 
 int cli_server_run(int count, char** words)

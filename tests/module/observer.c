@@ -1,4 +1,4 @@
-/* A module that watches script functions begin and end, with what they return, and refuses one. */
+/* A module that watches script functions begin and end, with what they return, and refuses two of them. */
 #include "qel_module.h"
 
 static const char* name_of(const vorn_execute_data* frame)
@@ -20,6 +20,7 @@ static void end(vorn_execute_data* frame, qval* value)
     else
         vorn_printf("thrown");
     vorn_printf("> ");
+    if (!strcmp(name_of(frame), "regretted")) vorn_throw_error(NULL, "not allowed");
 }
 
 static vorn_observer_fcall_handlers choose(vorn_execute_data* frame)

@@ -34,6 +34,8 @@ eval('return value("e");');
 function refused($a, $b) { return $a . $b; }
 $kept = [value("v$variable")];
 foreach ([1, 2] as $i) try { $kept[] = refused("r$i", 'b'); } catch (Error $e) { $kept[] = value("c$i"); }
+function regretted($text) { try { return "$text$text"; } catch (Error $e) { return 'caught too late'; } }
+try { $kept[] = regretted($variable); } catch (Error $e) { $kept[] = $e->getMessage(); }
 echo json_encode($kept);
 foreach (generates() as $x) break;
 trigger_error('the end', E_USER_ERROR);

@@ -13,6 +13,7 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/property_names.h"
+#include "Vorn/base/walk_mark.h"
 #include "Vorn/objects/closures.h"
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/properties.h"
@@ -78,7 +79,6 @@ bool add_class_variables(vorn_array* result, vorn_class_entry* ce, bool statics)
 }
 
 bool has_only_dynamic_properties(const vorn_object* object) { return !object->ce->default_properties_count; }
-bool is_being_walked(const vorn_array* table) { return table->header.type_info & VORN_PROTECTED; }
 
 bool is_closure_invoke(const vorn_class_entry* ce, const vorn_string* method)
 {
@@ -185,7 +185,7 @@ vorn_array* core::get_object_vars(vorn_object* object)
     vorn_array* properties = object->handlers->get_properties(object);
     if (!properties) return VORN_EMPTY_ARRAY;
     const bool is_standard = object->handlers == &std_object_handlers;
-    if (has_only_dynamic_properties(object) && properties == object->properties && !is_being_walked(properties))
+    if (has_only_dynamic_properties(object) && properties == object->properties && !is_being_walked(&properties->header))
         return vorn_proptable_to_symtable(properties, !is_standard);
 
     vorn_array* result = vorn_new_array(properties->element_count);
@@ -213,7 +213,7 @@ vorn_array* core::get_mangled_object_vars(vorn_object* object)
     vorn_array* properties = object->handlers->get_properties(object);
     if (!properties) return VORN_EMPTY_ARRAY;
     return vorn_proptable_to_symtable(
-        properties, !has_only_dynamic_properties(object) || object->handlers != &std_object_handlers || is_being_walked(properties));
+        properties, !has_only_dynamic_properties(object) || object->handlers != &std_object_handlers || is_being_walked(&properties->header));
 }
 
 vorn_array* core::get_class_methods(unchecked object_or_class)

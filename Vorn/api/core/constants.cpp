@@ -8,6 +8,7 @@
 #include "Vorn/api/parse.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/nesting.h"
+#include "Vorn/base/walk_mark.h"
 
 namespace {
 
@@ -20,23 +21,18 @@ bool refuse_value(const qval* value)
 bool is_valid_array(vorn_array* array)
 {
     vorn_check_nesting(); // the copy, which follows, needs no more of the stack
-    auto is_valid = [array] {
-        for (auto [index, key, value] : followed_elements(array)) {
-            value = qval_deref(value);
-            if (!qval_is_counted(value) || value->type == QVAL_TYPE_STRING || value->type == QVAL_TYPE_RESOURCE) continue;
-            if (value->type != QVAL_TYPE_ARRAY) return refuse_value(value);
-            if (value->arr->header.type_info & VORN_PROTECTED) {
-                vorn_argument_value_error(2, "cannot be a recursive array");
-                return false;
-            }
-            if (!is_valid_array(value->arr)) return false;
+    const walk_mark mark(&array->header);
+    for (auto [index, key, value] : followed_elements(array)) {
+        value = qval_deref(value);
+        if (!qval_is_counted(value) || value->type == QVAL_TYPE_STRING || value->type == QVAL_TYPE_RESOURCE) continue;
+        if (value->type != QVAL_TYPE_ARRAY) return refuse_value(value);
+        if (is_being_walked(&value->arr->header)) {
+            vorn_argument_value_error(2, "cannot be a recursive array");
+            return false;
         }
-        return true;
-    };
-    array->header.type_info |= VORN_PROTECTED;
-    bool result = is_valid();
-    array->header.type_info &= ~uint32_t(VORN_PROTECTED);
-    return result;
+        if (!is_valid_array(value->arr)) return false;
+    }
+    return true;
 }
 
 vorn_array* copy_deeply(vorn_array* source)

@@ -1,6 +1,7 @@
 /* The script's error and exception handlers. Setting one pushes the one in force, which keeps its reference on the stack. */
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/core/functions.h"
+#include "Vorn/base/errors.h"
 
 namespace {
 
@@ -32,7 +33,9 @@ bool pop_handler(vorn_stack* stack, qval* handler)
 
 void core::set_error_handler(callable& callback, std::optional<int64_t> error_levels, qval* result)
 {
-    vorn_stack_push(&executor_globals.user_error_handlers_error_reporting, &executor_globals.user_error_handler_error_reporting);
+    vorn_stack* masks = &executor_globals.user_error_handlers_error_reporting;
+    vorn_stack_push(masks, &executor_globals.user_error_handler_error_reporting);
+    on_bailout undo([=] { vorn_stack_del_top(masks); });
     push_handler(&executor_globals.user_error_handlers, &executor_globals.user_error_handler, callback, result);
     if (callback) executor_globals.user_error_handler_error_reporting = int32_t(error_levels.value_or(E_ALL));
     executor_globals.user_error_handler_level++;

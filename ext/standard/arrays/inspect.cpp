@@ -4,6 +4,7 @@
 #include "Vorn/api/parse.h"
 #include "Vorn/api/properties.h"
 #include "Vorn/base/nesting.h"
+#include "Vorn/base/walk_mark.h"
 #include "ext/standard/arrays/compare.h"
 #include "ext/standard/arrays/elements.h"
 #include "ext/standard/arrays/search.h"
@@ -107,14 +108,11 @@ void array_search(qval* needle, vorn_array* haystack, bool strict, qval* result)
 int64_t qel_count_recursive(vorn_array* table)
 {
     vorn_check_nesting();
-    const bool can_be_marked = !vorn_array_is_immutable(table);
-    if (can_be_marked) {
-        if (table->header.type_info & VORN_PROTECTED) {
-            qel_error_docref(nullptr, E_WARNING, "Recursion detected");
-            return 0;
-        }
-        table->header.type_info |= VORN_PROTECTED;
+    if (is_being_walked(&table->header)) {
+        qel_error_docref(nullptr, E_WARNING, "Recursion detected");
+        return 0;
     }
+    const walk_mark mark(&table->header);
     int64_t count = vorn_array_count(table);
     for (vorn_element bucket : elements(table)) {
         const qval* value = qval_deref(&bucket.val);
@@ -124,7 +122,6 @@ int64_t qel_count_recursive(vorn_array* table)
         count += qel_count_recursive(inner);
         vorn_array_release(inner);
     }
-    if (can_be_marked) table->header.type_info &= ~uint32_t(VORN_PROTECTED);
     return count;
 }
 

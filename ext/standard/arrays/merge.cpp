@@ -7,34 +7,21 @@
 #include "Vorn/api/parse.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/nesting.h"
+#include "Vorn/base/walk_mark.h"
 #include "Vorn/vm/variables.h"
 #include "ext/standard/arrays/arrays.h"
 #include "ext/standard/arrays/elements.h"
 
 namespace {
 
-/// Marks an array while a recursive function is inside of it.
-struct recursion_mark {
-    vorn_array* array;
-    bool is_circle; // it had the mark already, and an Error is pending
-
-    explicit recursion_mark(vorn_array* inside)
-        : array(inside && !vorn_array_is_immutable(inside) ? inside : nullptr)
-        , is_circle(array && array->header.type_info & VORN_PROTECTED)
-    {
-        vorn_check_nesting();
-        if (is_circle) {
-            vorn_throw_error(nullptr, "Recursion detected");
-            array = nullptr;
-        }
-        if (array) array->header.type_info |= VORN_PROTECTED;
-    }
-    recursion_mark(const recursion_mark&) = delete;
-    ~recursion_mark()
-    {
-        if (array) array->header.type_info &= ~uint32_t(VORN_PROTECTED);
-    }
-};
+/// Whether a recursive function is in this array already, after throwing.
+bool is_circle(const vorn_array* array)
+{
+    vorn_check_nesting();
+    if (!array || !is_being_walked(&array->header)) return false;
+    vorn_throw_error(nullptr, "Recursion detected");
+    return true;
+}
 
 vorn_array* array_in(qval* cell)
 {
@@ -65,8 +52,9 @@ void make_own_array(qval* cell)
 /// Joins two values that have the same name. False after throwing.
 bool merge_into(qval* cell, qval* added)
 {
-    const recursion_mark mark(array_in(cell));
-    if (mark.is_circle) return false;
+    vorn_array* inside = array_in(cell);
+    if (is_circle(inside)) return false;
+    const walk_mark mark(inside ? &inside->header : nullptr);
     make_own_array(cell);
     added = qval_deref(added);
     if (added->type != QVAL_TYPE_ARRAY && added->type != QVAL_TYPE_OBJECT) return array_builder(cell->arr).append(added);
@@ -167,8 +155,8 @@ int qel_array_replace_recursive(vorn_array* target, vorn_array* source)
             array_builder(target).put(h, key, value);
             continue;
         }
-        const recursion_mark mark(inner);
-        if (mark.is_circle) return 0;
+        if (is_circle(inner)) return 0;
+        const walk_mark mark(&inner->header);
         make_own(present);
         if (!qel_array_replace_recursive(present->arr, inner)) return 0;
     }

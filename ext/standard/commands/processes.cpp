@@ -329,8 +329,10 @@ vorn_array* make_streams(process* process)
     for (size_t i = 0; i < process->count; i++) {
         descriptor& descriptor = process->descriptors[i];
         if (descriptor.parent_end == -1) continue;
-        qel_stream* stream = descriptor.mode ? _qel_stream_fopen_from_fd(descriptor.parent_end, descriptor.mode, nullptr)
-                                             : _qel_stream_sock_open_from_socket(descriptor.parent_end, nullptr);
+        const int end = std::exchange(descriptor.parent_end, -1); // when memory runs out in there, it has been closed
+        qel_stream* stream
+            = descriptor.mode ? _qel_stream_fopen_from_fd(end, descriptor.mode, nullptr) : _qel_stream_sock_open_from_socket(end, nullptr);
+        descriptor.parent_end = end;
         if (!stream) continue;
         stream->flags |= QEL_STREAM_FLAG_NO_SEEK;
         qval value;

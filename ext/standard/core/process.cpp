@@ -17,6 +17,7 @@
 #include "Vorn/base/hash.h"
 #include "ext/standard/core/core.h"
 #include "ext/standard/files/files.h"
+#include "main/basedir.h"
 #include "main/errors.h"
 #include "main/globals.h"
 #include "main/paths.h"
@@ -127,10 +128,10 @@ bool move_uploaded_file(vorn_string* from, path to)
 {
     if (!sapi_globals.rfc1867_uploaded_files || !vorn_hash_find(sapi_globals.rfc1867_uploaded_files, from)) return false;
     if (qel_check_open_basedir(to) != 0) return false;
-    if (rename(from->val, to) == 0) {
+    if (basedir::rename(from->val, to, true) == 0) {
         const mode_t mask = umask(077);
         umask(mask);
-        if (chmod(to, 0666 & ~mask) != 0) qel_error_docref(nullptr, E_WARNING, "%s", strerror(errno));
+        if (basedir::chmod(to, 0666 & ~mask) != 0) qel_error_docref(nullptr, E_WARNING, "%s", strerror(errno));
     } else if (qel_copy_file_ex(from->val, to, QEL_OPEN_DISABLE_OPEN_BASEDIR) == 0)
         unlink(from->val);
     else {

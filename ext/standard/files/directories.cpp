@@ -12,6 +12,7 @@
 #include "Vorn/api/class_builder.h"
 #include "ext/standard/basic_globals.h"
 #include "ext/standard/files/files.h"
+#include "main/basedir.h"
 #include "main/errors.h"
 #include "main/globals.h"
 #include "main/paths.h"
@@ -153,22 +154,22 @@ vorn_array* find_paths(path pattern, int64_t flags)
         return nullptr;
     }
     glob_t found = {};
-    const int status = glob(pattern, int(flags), nullptr, &found);
+    const int status = basedir::glob(pattern, int(flags), &found);
     if (status != 0 && status != GLOB_NOMATCH) {
         globfree(&found);
         return nullptr;
     }
-    const bool limited = core_globals.open_basedir && *core_globals.open_basedir;
+    const bool limited = basedir::is_set();
     bool refused = limited && !found.gl_pathc && qel_check_open_basedir_ex(pattern, false) != 0;
     vorn_array* list = vorn_new_array(uint32_t(found.gl_pathc));
     for (size_t index = 0; index < found.gl_pathc; index++) {
         const char* name = found.gl_pathv[index];
-        if (limited && qel_check_open_basedir_ex(name, false) != 0) {
+        if (limited && !basedir::may_see(name, pattern)) {
             refused = true;
             continue;
         }
         struct stat status;
-        if (flags & GLOB_ONLYDIR && (stat(name, &status) != 0 || !S_ISDIR(status.st_mode))) continue; // the system's flag is only a hint
+        if (flags & GLOB_ONLYDIR && (basedir::stat(name, &status) != 0 || !S_ISDIR(status.st_mode))) continue; // the system's flag is only a hint
         qval text;
         qval_set_string(&text, vorn_string_from_text(name));
         vorn_hash_next_index_insert_new(list, &text);
@@ -191,7 +192,7 @@ void forget_relative(char** path)
 bool change_directory(path directory)
 {
     if (qel_check_open_basedir(directory) != 0) return false;
-    if (chdir(directory) != 0) {
+    if (basedir::chdir(directory) != 0) {
         const int error = errno;
         qel_error_docref(nullptr, E_WARNING, "%s (errno %d)", strerror(error), error);
         return false;

@@ -7,6 +7,7 @@
 
 #include "ext/standard/files/files.h"
 #include "ext/standard/strings/strings.h"
+#include "main/basedir.h"
 #include "main/errors.h"
 #include "main/paths.h"
 
@@ -18,7 +19,7 @@ vorn_string* read_link(path filename)
 {
     if (qel_check_open_basedir(filename) != 0) return nullptr;
     char target[VORN_MAX_PATH];
-    const ssize_t length = readlink(filename, target, sizeof target - 1);
+    const ssize_t length = basedir::readlink(filename, target, sizeof target - 1);
     if (length >= 0) return vorn_string_init_fast(target, size_t(length));
     warn_of_failure();
     return nullptr;
@@ -32,7 +33,7 @@ std::optional<int64_t> link_device(path filename)
     _efree(folder);
     if (!allowed) return {};
     struct stat status;
-    if (lstat(filename, &status) == 0) return int64_t(status.st_dev);
+    if (basedir::lstat(filename, &status) == 0) return int64_t(status.st_dev);
     warn_of_failure();
     return -1;
 }
@@ -72,14 +73,14 @@ bool make_symbolic_link(path target, path link)
     strcpy(folder, full_link);
     const size_t length = qel_dirname(folder, strlen(folder));
     if (!expand_filepath_ex(target, full_target, folder, length)) return refuse_path();
-    return !names_url(target, link, "symlink") && may_link(full_target, full_link) && report(symlink(target, link));
+    return !names_url(target, link, "symlink") && may_link(full_target, full_link) && report(basedir::symlink(target, link));
 }
 
 bool make_hard_link(path target, path link)
 {
     char full_target[VORN_MAX_PATH], full_link[VORN_MAX_PATH];
     if (!expand_filepath(link, full_link) || !expand_filepath(target, full_target)) return refuse_path();
-    return !names_url(target, link, "link") && may_link(full_target, full_link) && report(::link(target, link));
+    return !names_url(target, link, "link") && may_link(full_target, full_link) && report(basedir::link(target, link));
 }
 
 } // namespace

@@ -8,6 +8,7 @@
 #include "ext/standard/basic_globals.h"
 #include "ext/standard/files/files.h"
 #include "ext/standard/strings/strings.h"
+#include "main/basedir.h"
 #include "main/errors.h"
 #include "main/paths.h"
 #include "main/services.h"
@@ -173,7 +174,7 @@ int qel_copy_file(const char* source, const char* destination) { return qel_copy
 int qel_mkdir_ex(const char* path, int mode, int options)
 {
     if (qel_check_open_basedir(path) != 0) return -1;
-    const int status = mkdir(path, mode_t(mode));
+    const int status = basedir::mkdir(path, mode_t(mode));
     if (status < 0 && options & QEL_OPEN_REPORT_ERRORS) qel_error_docref(nullptr, E_WARNING, "%s", strerror(errno));
     return status;
 }

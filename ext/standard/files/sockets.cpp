@@ -10,6 +10,7 @@
 #include "Vorn/api/ini.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/owned.h"
 #include "ext/standard/digests/digests.h"
 #include "ext/standard/files/files.h"
@@ -202,7 +203,11 @@ vorn_array* socket_pair(int64_t domain, int64_t type, int64_t protocol)
         qel_error_docref(nullptr, E_WARNING, "Failed to create sockets: [%d]: %s", error, strerror(error));
         return nullptr;
     }
-    qel_stream* first = _qel_stream_sock_open_from_socket(sockets[0], nullptr);
+    qel_stream* first;
+    {
+        on_bailout close_other([=] { close(sockets[1]); });
+        first = _qel_stream_sock_open_from_socket(sockets[0], nullptr);
+    }
     qel_stream* second = first ? _qel_stream_sock_open_from_socket(sockets[1], nullptr) : nullptr;
     if (!second) {
         if (first)

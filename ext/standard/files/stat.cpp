@@ -17,6 +17,7 @@
 #include "Vorn/api/paths.h"
 #include "ext/standard/basic_globals.h"
 #include "ext/standard/files/files.h"
+#include "main/basedir.h"
 #include "main/errors.h"
 #include "main/paths.h"
 #include "main/services.h"
@@ -137,7 +138,7 @@ bool chmod_file(path filename, int64_t permissions)
 {
     qel_stream_wrapper* wrapper;
     if (!is_local(filename, &wrapper)) return change_by_wrapper(wrapper, filename, QEL_STREAM_META_ACCESS, &permissions, "chmod");
-    return qel_check_open_basedir(filename) == 0 && succeeded(chmod(filename, mode_t(permissions)));
+    return qel_check_open_basedir(filename) == 0 && succeeded(basedir::chmod(filename, mode_t(permissions)));
 }
 
 template <bool IsGroup, bool OfLink> bool change_owner(path filename, qval* owner)
@@ -158,14 +159,14 @@ template <bool IsGroup, bool OfLink> bool change_owner(path filename, qval* owne
     if (qel_check_open_basedir(filename) != 0) return false;
     const uid_t user = IsGroup ? uid_t(-1) : id;
     const gid_t group = IsGroup ? id : gid_t(-1);
-    return succeeded(OfLink ? lchown(filename, user, group) : chown(filename, user, group));
+    return succeeded(basedir::chown(filename, user, group, OfLink));
 }
 
 /// True when the file exists then. It is not emptied: somebody else may be filling it.
 bool create_if_missing(const char* filename)
 {
-    if (access(filename, F_OK) == 0) return true;
-    const int descriptor = open(filename, O_WRONLY | O_CREAT, 0666);
+    if (basedir::access(filename, F_OK) == 0) return true;
+    const int descriptor = basedir::open(filename, O_WRONLY | O_CREAT, 0666);
     if (descriptor >= 0) return close(descriptor), true;
     qel_error_docref(nullptr, E_WARNING, "Unable to create file %s because %s", filename, strerror(errno));
     return false;
@@ -189,7 +190,7 @@ bool touch(path filename, std::optional<int64_t> modified, std::optional<int64_t
         return stream != nullptr;
     }
     if (qel_check_open_basedir(filename) != 0 || !create_if_missing(filename)) return false;
-    if (utime(filename, times) == 0) return true;
+    if (basedir::utime(filename, times) == 0) return true;
     qel_error_docref(nullptr, E_WARNING, "Utime failed: %s", strerror(errno));
     return false;
 }
@@ -201,7 +202,7 @@ template <fsblkcnt_t statvfs::*Blocks> std::optional<double> disk_space(path dir
     char absolute[VORN_MAX_PATH];
     if (!expand_filepath(directory, absolute) || qel_check_open_basedir(absolute) != 0) return {};
     struct statvfs disk;
-    if (!succeeded(statvfs(absolute, &disk))) return {};
+    if (!succeeded(basedir::statvfs(absolute, &disk))) return {};
     return double(disk.*Blocks) * double(disk.f_frsize ? disk.f_frsize : disk.f_bsize);
 }
 
@@ -253,7 +254,7 @@ void qel_stat(const char* filename, size_t length, int kind, qval* return_value)
     const int mode = access_mode(kind);
     if (qel_stream_locate_url_wrapper(filename, &local, 0) == &qel_plain_files_wrapper) {
         if (qel_check_open_basedir(local) != 0) return;
-        if (mode >= 0) return qval_set_bool(return_value, access(local, mode) == 0);
+        if (mode >= 0) return qval_set_bool(return_value, basedir::access(local, mode) == 0);
     }
 
     struct stat status;

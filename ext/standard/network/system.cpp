@@ -13,7 +13,9 @@
 #include "Vorn/api/builders.h"
 #include "Vorn/api/constants.h"
 #include "Vorn/api/function.h"
+#include "Vorn/base/errors.h"
 #include "ext/standard/network/network.h"
+#include "main/basedir.h"
 #include "main/errors.h"
 #include "main/paths.h"
 
@@ -101,7 +103,10 @@ int64_t key_of_file(path filename, std::string_view project_id)
         return -1;
     }
     if (qel_check_open_basedir(filename) != 0) return -1;
-    const key_t key = ftok(filename, project_id[0]);
+    struct stat status;
+    // As ftok() makes it, which would follow the path by itself.
+    const auto mix = [&] { return uint32_t(status.st_ino & 0xffff) | uint32_t(status.st_dev & 0xff) << 16 | uint32_t(uint8_t(project_id[0])) << 24; };
+    const key_t key = basedir::stat(filename, &status) == 0 ? key_t(mix()) : -1;
     if (key == -1) qel_error_docref(nullptr, E_WARNING, "ftok() failed - %s", strerror(errno));
     return key;
 }
@@ -140,18 +145,15 @@ void add_interface(vorn_array* interfaces, const ifaddrs& source)
 
 vorn_array* network_interfaces()
 {
-    static ifaddrs* list; // one that a fatal error has left behind goes with the next call
-    if (list) freeifaddrs(list);
-    list = nullptr;
+    ifaddrs* list;
     if (getifaddrs(&list) != 0) {
         const int error = errno;
         vorn_error(E_WARNING, "getifaddrs() failed %d: %s", error, strerror(error));
         return nullptr;
     }
+    at_scope_end done([=] { freeifaddrs(list); });
     vorn_array* interfaces = vorn_new_array(0);
     for (const ifaddrs* source = list; source; source = source->ifa_next) add_interface(interfaces, *source);
-    freeifaddrs(list);
-    list = nullptr;
     return interfaces;
 }
 

@@ -7,6 +7,7 @@
 #include "Vorn/base/nesting.h"
 #include "Vorn/base/property_names.h"
 #include "Vorn/base/smart_str.h"
+#include "Vorn/base/walk_mark.h"
 #include "Vorn/objects/properties.h"
 #include "Vorn/objects/store.h"
 #include "ext/standard/strings/strings.h"
@@ -39,7 +40,7 @@ struct query_writer {
     /// The table is held meanwhile: the notice about a malformed property name can run script code.
     void write(vorn_array* table, std::string_view number_prefix, std::string_view suffix, vorn_object* object)
     {
-        if (!table || table->header.type_info & VORN_PROTECTED) return;
+        if (!table || is_being_walked(&table->header)) return;
         vorn_check_nesting();
         vorn_array_hold(table);
         for (vorn_element element : elements(table)) {
@@ -98,8 +99,7 @@ private:
     /// Tables on the way down are marked, so that circles end. Some objects have another table each time they are asked.
     void write_nested(vorn_array* table, qval* value)
     {
-        const bool can_be_marked = !vorn_array_is_immutable(table);
-        if (can_be_marked) table->header.type_info |= VORN_PROTECTED;
+        const walk_mark mark(&table->header);
         if (value->type == QVAL_TYPE_ARRAY)
             write(value->arr, {}, "%5D", nullptr);
         else {
@@ -108,7 +108,6 @@ private:
             write_object(object);
             vorn_object_release(object);
         }
-        if (can_be_marked) table->header.type_info &= ~uint32_t(VORN_PROTECTED);
     }
     void write_object(vorn_object* object)
     {

@@ -10,6 +10,7 @@
 #include "Vorn/base/hash.h"
 #include "Vorn/base/nesting.h"
 #include "Vorn/base/property_names.h"
+#include "Vorn/base/walk_mark.h"
 #include "Vorn/compiler/types.h"
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/store.h"
@@ -83,6 +84,7 @@ private:
     void print_head(const qval* value, vorn_array* table, int indent, const char* mark, uint32_t count);
     void print_key(const vorn_element& element, int indent, bool is_property);
     void print_uninitialized(const vorn_property_info* property, int indent);
+    void dump_entries(qval* walked, uint32_t count, int level, const char* mark);
 };
 
 void dumper::print_scalar(const qval* value, int indent, const char* mark)
@@ -170,26 +172,31 @@ void dumper::dump(qval* value, int level)
     qval walked;
     qval_copy_value(&walked, value);
     if (walked.type == QVAL_TYPE_ARRAY) qval_set_array(&walked, walked.arr);
-    const bool counted = qval_is_counted(&walked);
-    if (counted) {
-        if (walked.counted->type_info & VORN_PROTECTED) return print(indent, "*RECURSION*\n");
-        walked.counted->refcount++;
-        walked.counted->type_info |= VORN_PROTECTED;
-    }
-    const bool is_object = walked.type == QVAL_TYPE_OBJECT;
-    if (is_object && walked.obj->ce->debuginfo) flush();
-    vorn_array* table = is_object ? vorn_get_properties_for(&walked, VORN_PROPERTIES_FOR_DEBUG) : walked.arr;
+    if (!qval_is_counted(&walked)) return dump_entries(&walked, 1, level, mark);
+    if (is_being_walked(walked.counted)) return print(indent, "*RECURSION*\n");
+    dump_entries(&walked, walked.counted->refcount++, level, mark);
+    if (walked.counted->refcount == 1) flush();
+    qval_release(&walked);
+}
+
+void dumper::dump_entries(qval* walked, uint32_t count, int level, const char* mark)
+{
+    const walk_mark inside(qval_is_counted(walked) ? walked->counted : nullptr);
+    const int indent = level - 1;
+    const bool is_object = walked->type == QVAL_TYPE_OBJECT;
+    if (is_object && walked->obj->ce->debuginfo) flush();
+    vorn_array* table = is_object ? vorn_get_properties_for(walked, VORN_PROPERTIES_FOR_DEBUG) : walked->arr;
     // Script code adds variables to it at any time, whoever holds it.
     const bool is_globals = table == &executor_globals.symbol_table;
     if (is_globals) table = vorn_array_dup(table);
-    print_head(&walked, table, indent, mark, counted ? walked.counted->refcount - 1 : 1);
+    print_head(walked, table, indent, mark, count);
     if (table) {
         for (vorn_element element : elements(table)) {
             qval* member = const_cast<qval*>(&element.val);
             vorn_property_info* typed = nullptr;
             if (member->type == QVAL_TYPE_INDIRECT) {
                 member = member->indirect;
-                if (is_object && member->type == QVAL_TYPE_UNDEF) typed = vorn_get_typed_property_info_for_slot(walked.obj, member);
+                if (is_object && member->type == QVAL_TYPE_UNDEF) typed = vorn_get_typed_property_info_for_slot(walked->obj, member);
                 if (member->type == QVAL_TYPE_UNDEF && !typed) continue;
             }
             print_key(element, level + 1, is_object);
@@ -202,11 +209,6 @@ void dumper::dump(qval* value, int level)
         if (is_object || is_globals) vorn_release_properties(table);
     }
     print(indent, "}\n");
-    if (counted) {
-        walked.counted->type_info &= ~VORN_PROTECTED;
-        if (walked.counted->refcount == 1) flush();
-        qval_release(&walked);
-    }
 }
 
 // --- var_export
@@ -276,17 +278,25 @@ void append_quoted(smart_str* text, std::string_view bytes, bool escape_zero = t
     smart_str_appends(text, "::__set_state(array(\n");
 }
 
-bool begin_walk(vorn_refcounted* payload)
+void export_entries(smart_str* text, qval* walked, int level)
 {
-    vorn_check_nesting();
-    if (payload->type_info & VORN_IMMUTABLE) return true;
-    if (payload->type_info & VORN_PROTECTED) return false;
-    payload->type_info |= VORN_PROTECTED;
-    return true;
-}
-void end_walk(vorn_refcounted* payload)
-{
-    if (!(payload->type_info & VORN_IMMUTABLE)) payload->type_info &= ~VORN_PROTECTED;
+    const bool is_object = walked->type == QVAL_TYPE_OBJECT;
+    // The object itself is marked: its table of properties may be a new one each time.
+    const walk_mark mark(is_object ? &walked->obj->header : &walked->arr->header);
+    vorn_array* table = is_object ? vorn_get_properties_for(walked, VORN_PROPERTIES_FOR_VAR_EXPORT) : walked->arr;
+    export_head(text, is_object ? walked->obj : nullptr, level - 1);
+    if (table) {
+        for (vorn_element element : elements(table)) {
+            qval* member = qval_follow_indirect(const_cast<qval*>(&element.val));
+            if (member->type == QVAL_TYPE_UNDEF) continue;
+            export_key(text, element, level + 1 + is_object, is_object);
+            qel_var_export_ex(member, level + 2, text);
+            smart_str_appendl(text, VORN_LITERAL(",\n"));
+        }
+    }
+    append_blanks(text, level - 1);
+    smart_str_appends(text, is_object && walked->obj->ce != vorn_standard_class_def ? "))" : ")");
+    if (is_object && table) vorn_release_properties(table);
 }
 
 } // namespace
@@ -311,29 +321,12 @@ void qel_var_export_ex(qval* value, int level, smart_str* text)
 
     qval walked;
     qval_copy(&walked, value);
-    const bool is_object = walked.type == QVAL_TYPE_OBJECT;
-    // The object itself is marked: its table of properties may be a new one each time.
-    vorn_refcounted* payload = is_object ? &walked.obj->header : &walked.arr->header;
-    if (!begin_walk(payload)) {
+    vorn_check_nesting();
+    if (is_being_walked(walked.type == QVAL_TYPE_OBJECT ? &walked.obj->header : &walked.arr->header)) {
         smart_str_appends(text, "NULL");
         vorn_error(E_WARNING, "var_export does not handle circular references");
-        return qval_release(&walked);
-    }
-    vorn_array* table = is_object ? vorn_get_properties_for(&walked, VORN_PROPERTIES_FOR_VAR_EXPORT) : walked.arr;
-    export_head(text, is_object ? walked.obj : nullptr, level - 1);
-    if (table) {
-        for (vorn_element element : elements(table)) {
-            qval* member = qval_follow_indirect(const_cast<qval*>(&element.val));
-            if (member->type == QVAL_TYPE_UNDEF) continue;
-            export_key(text, element, level + 1 + is_object, is_object);
-            qel_var_export_ex(member, level + 2, text);
-            smart_str_appendl(text, VORN_LITERAL(",\n"));
-        }
-    }
-    append_blanks(text, level - 1);
-    smart_str_appends(text, is_object && walked.obj->ce != vorn_standard_class_def ? "))" : ")");
-    end_walk(payload);
-    if (is_object && table) vorn_release_properties(table);
+    } else
+        export_entries(text, &walked, level);
     qval_release(&walked);
 }
 

@@ -49,8 +49,9 @@ void warn_about_record(const char* format, ...)
 void add_slot(qel_var_unserialize_state* state, qval* place)
 {
     if (state->slot_count == state->slot_capacity) {
-        state->slot_capacity = state->slot_capacity ? state->slot_capacity * 2 : 32;
-        state->slots = static_cast<qval**>(_safe_erealloc(state->slots, state->slot_capacity, sizeof(qval*), 0));
+        const size_t capacity = state->slot_capacity ? state->slot_capacity * 2 : 32;
+        state->slots = static_cast<qval**>(_safe_erealloc(state->slots, capacity, sizeof(qval*), 0));
+        state->slot_capacity = capacity;
     }
     state->slots[state->slot_count++] = place;
 }
