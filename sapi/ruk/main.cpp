@@ -180,6 +180,10 @@ int run(int count, char** words, command_line& command)
     const int listening_socket = ruk_master_run(&max_requests);
     const int status = ruk_serve(listening_socket, max_requests);
     qel_module_shutdown_at_exit();
+#ifndef QEL_CHECKED // which looks for leaks at the very end
+    fflush(nullptr);
+    _exit(status); // every page that a library tidies up would first be copied from the master
+#endif
     return status;
 }
 
