@@ -5,7 +5,6 @@
    they are made, because of their links; what a script wrote itself (E_USER_…) may hold markup and is left alone. */
 #include "main/errors.h"
 
-#include <ctype.h>
 #include <errno.h>
 #include <fcntl.h>
 #include <stdio.h>
@@ -19,6 +18,7 @@
 #include "Vorn/api/engine.h"
 #include "Vorn/api/ini.h"
 #include "Vorn/api/print.h"
+#include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/objects/exceptions.h"
@@ -183,7 +183,7 @@ char* manual_page(const char* class_name, const char* name)
     char* page;
     while (*name == '_') name++;
     vorn_spprintf(&page, 0, "%s.%s", *class_name ? class_name : "function", name);
-    for (char* c = page; *c; c++) *c = *c == '_' ? '-' : char(tolower(static_cast<unsigned char>(*c)));
+    for (char* c = page; *c; c++) *c = *c == '_' ? '-' : vorn_tolower_ascii(*c);
     return page;
 }
 

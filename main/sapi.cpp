@@ -79,7 +79,7 @@ void read_post_data()
     sapi_request_record& request = sapi_globals.request;
     const size_t length = strlen(request.content_type), type_length = strcspn(request.content_type, ";, ");
     char* type = _estrndup(request.content_type, length);
-    for (size_t i = 0; i < type_length; i++) type[i] = char(tolower(static_cast<unsigned char>(type[i])));
+    for (size_t i = 0; i < type_length; i++) type[i] = vorn_tolower_ascii(type[i]);
     request.post_entry = static_cast<sapi_post_entry*>(vorn_hash_str_find_ptr(&sapi_globals.known_post_content_types, type, type_length));
     if (!request.post_entry && !sapi_module.default_post_reader) {
         request.content_type_dup = nullptr;

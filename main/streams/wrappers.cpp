@@ -12,6 +12,7 @@
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/engine.h"
 #include "Vorn/api/print.h"
+#include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "main/errors.h"
 #include "main/globals.h"
@@ -43,7 +44,7 @@ qel_stream_wrapper* find_wrapper(vorn_array* registry, const char* scheme, size_
     void* found = vorn_hash_str_find_ptr(registry, scheme, length);
     if (!found) {
         char* lower = _estrndup(scheme, length);
-        for (char* letter = lower; *letter; letter++) *letter = char(tolower(static_cast<unsigned char>(*letter)));
+        for (char* letter = lower; *letter; letter++) *letter = vorn_tolower_ascii(*letter);
         found = vorn_hash_str_find_ptr(registry, lower, length);
         _efree(lower);
     }
