@@ -3,7 +3,6 @@
    Later text wins: what the front end seeds, the main file, the files of the scan folders, the front end's own text. Sections that begin with
    PATH or HOST hold settings for one directory tree or one host; they wait in tables of their own. Streams do not exist yet, so files are
    read with the C library. */
-#include <ctype.h>
 #include <dirent.h>
 #include <errno.h>
 #include <stdio.h>
@@ -81,7 +80,7 @@ void open_section(destination& target, const vorn_string* header)
     while (start < end && (*start == '=' || *start == ' ' || *start == '\t')) start++;
     char* name = _estrndup(start, size_t(end - start));
     if (is_host)
-        for (char* c = name; *c; c++) *c = char(tolower(static_cast<unsigned char>(*c)));
+        for (char* c = name; *c; c++) *c = vorn_tolower_ascii(*c);
     (is_path ? has_path_sections : has_host_sections) = true;
     target.section = nested_table(target.table, name, size_t(end - start));
     _efree(name);

@@ -22,6 +22,8 @@
 core_globals_record core_globals;
 int (*qel_internal_encoding_changed)();
 
+bool limits_error_log, limits_mail_log;
+
 namespace {
 
 #define HANDLER(name)                                                                                                                               \
@@ -58,20 +60,28 @@ void show_display_errors(vorn_ini_entry* entry, int kind)
     qel_printf("%s", text);
 }
 
+bool is_chosen_by_request(int stage) { return stage == VORN_INI_STAGE_RUNTIME || stage == VORN_INI_STAGE_PERDIR_FILE; }
+
 /// Logs are files that the request writes: while it runs they stay where open_basedir allows.
 bool is_allowed_log(const vorn_string* value, int stage)
 {
-    const bool checked = stage == VORN_INI_STAGE_RUNTIME || stage == VORN_INI_STAGE_PERDIR_FILE;
-    return !checked || !value || !core_globals.open_basedir || !*core_globals.open_basedir || qel_check_open_basedir(value->val) == 0;
+    return !is_chosen_by_request(stage) || !value || !core_globals.open_basedir || !*core_globals.open_basedir
+        || qel_check_open_basedir(value->val) == 0;
 }
 
 HANDLER(on_error_log)
 {
     if (!(value && strcmp(value->val, "syslog") == 0) && !is_allowed_log(value, stage)) return -1;
+    limits_error_log = is_chosen_by_request(stage);
     return OnUpdateString(entry, value, arg1, arg2, arg3, stage);
 }
 
-HANDLER(on_mail_log) { return is_allowed_log(value, stage) ? OnUpdateString(entry, value, arg1, arg2, arg3, stage) : -1; }
+HANDLER(on_mail_log)
+{
+    if (!is_allowed_log(value, stage)) return -1;
+    limits_mail_log = is_chosen_by_request(stage);
+    return OnUpdateString(entry, value, arg1, arg2, arg3, stage);
+}
 
 HANDLER(on_mail_parameters) { return stage == VORN_INI_STAGE_PERDIR_FILE ? -1 : 0; }
 

@@ -5,7 +5,6 @@
    they are made, because of their links; what a script wrote itself (E_USER_…) may hold markup and is left alone. */
 #include "main/errors.h"
 
-#include <ctype.h>
 #include <errno.h>
 #include <fcntl.h>
 #include <stdio.h>
@@ -19,10 +18,13 @@
 #include "Vorn/api/engine.h"
 #include "Vorn/api/ini.h"
 #include "Vorn/api/print.h"
+#include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/store.h"
+#include "main/basedir.h"
+#include "main/directives.h"
 #include "main/globals.h"
 #include "main/lifecycle.h"
 #include "main/output.h"
@@ -181,7 +183,7 @@ char* manual_page(const char* class_name, const char* name)
     char* page;
     while (*name == '_') name++;
     vorn_spprintf(&page, 0, "%s.%s", *class_name ? class_name : "function", name);
-    for (char* c = page; *c; c++) *c = *c == '_' ? '-' : char(tolower(static_cast<unsigned char>(*c)));
+    for (char* c = page; *c; c++) *c = *c == '_' ? '-' : vorn_tolower_ascii(*c);
     return page;
 }
 
@@ -293,7 +295,8 @@ namespace {
 
 bool append_to_log_file(const char* path, const char* message)
 {
-    const int descriptor = open(path, O_CREAT | O_APPEND | O_WRONLY | O_CLOEXEC, 0644);
+    constexpr int flags = O_CREAT | O_APPEND | O_WRONLY | O_CLOEXEC;
+    const int descriptor = limits_error_log ? basedir::open(path, flags, 0644) : open(path, flags, 0644);
     if (descriptor < 0) return false;
     at_scope_end close_it([=] { close(descriptor); });
     constexpr char format[] = "d-M-Y H:i:s e";

@@ -79,7 +79,7 @@ void read_post_data()
     sapi_request_record& request = sapi_globals.request;
     const size_t length = strlen(request.content_type), type_length = strcspn(request.content_type, ";, ");
     char* type = _estrndup(request.content_type, length);
-    for (size_t i = 0; i < type_length; i++) type[i] = char(tolower(static_cast<unsigned char>(type[i])));
+    for (size_t i = 0; i < type_length; i++) type[i] = vorn_tolower_ascii(type[i]);
     request.post_entry = static_cast<sapi_post_entry*>(vorn_hash_str_find_ptr(&sapi_globals.known_post_content_types, type, type_length));
     if (!request.post_entry && !sapi_module.default_post_reader) {
         request.content_type_dup = nullptr;
@@ -347,7 +347,7 @@ void sapi_activate_headers_only()
 void sapi_deactivate_module()
 {
     sapi_request_record& request = sapi_globals.request;
-    vorn_llist_destroy(&sapi_globals.headers.headers);
+    vorn_llist_clean(&sapi_globals.headers.headers); // an error at the very beginning of the next request is sent, too
     if (request.request_body)
         request.request_body = nullptr; // the stream layer frees it
     else if (sapi_globals.server_context && !sapi_globals.post_read) {

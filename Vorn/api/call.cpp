@@ -361,23 +361,29 @@ int _call_user_function_impl(qval* object, qval* function_name, qval* result, ui
     return vorn_call_function(&info, nullptr);
 }
 
+[[gnu::noinline]] static bool call_known_the_long_way(
+    vorn_fcall_info_cache* cache, qval* result, uint32_t param_count, qval* params, vorn_array* named_params)
+{
+    const vorn_function* function = cache->function_handler;
+    vorn_fcall_info info = { sizeof info, {}, result, params, cache->object, param_count, named_params };
+    if (vorn_call_function(&info, cache) == 0) return true;
+    if (!executor_globals.exception) {
+        const vorn_class_entry* scope = function->common.scope;
+        vorn_error_noreturn(
+            E_CORE_ERROR, "Couldn't execute method %s%s%s", scope ? scope->name->val : "", scope ? "::" : "", function->common.function_name->val);
+    }
+    return false;
+}
+
 void vorn_call_known_function(vorn_function* function, vorn_object* object, vorn_class_entry* called_scope, qval* result, uint32_t param_count,
     qval* params, vorn_array* named_params)
 {
-    qval unwanted;
-    vorn_fcall_info info = { sizeof info, {}, result ? result : &unwanted, params, object, param_count, named_params };
+    qval unwanted, *outcome = result ? result : &unwanted;
     vorn_fcall_info_cache cache = { function, nullptr, called_scope, object };
     vorn_repeated_call simple;
     if (!named_params) simple.prepare(&cache, param_count);
-    if (!simple.run(info.retval, params, false) && vorn_call_function(&info, &cache) != 0) {
-        if (!executor_globals.exception) {
-            vorn_class_entry* scope = function->common.scope;
-            vorn_error_noreturn(E_CORE_ERROR, "Couldn't execute method %s%s%s", scope ? scope->name->val : "", scope ? "::" : "",
-                function->common.function_name->val);
-        }
-        return;
-    }
-    if (!result) qval_release(&unwanted);
+    const bool called = simple.run(outcome, params, false) || call_known_the_long_way(&cache, outcome, param_count, params, named_params);
+    if (called && !result) qval_release(&unwanted);
 }
 
 void vorn_call_known_instance_method_with_2_params(vorn_function* function, vorn_object* object, qval* result, qval* first, qval* second)

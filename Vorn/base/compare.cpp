@@ -265,6 +265,18 @@ int fold_ascii(unsigned char byte) { return vorn_tolower_map[byte]; }
 int fold_by_locale(unsigned char byte) { return tolower(byte); }
 } // namespace
 
+/* Names of headers, hosts, settings and wrappers are the same in every language. So the program and its libraries have these in place of the
+   C library's, for which "FILE" is not "file" once a script has set a Turkish locale. */
+extern "C" int strncasecmp(const char* first, const char* second, size_t limit) noexcept
+{
+    for (; limit; limit--, first++, second++) {
+        const int difference = fold_ascii(static_cast<unsigned char>(*first)) - fold_ascii(static_cast<unsigned char>(*second));
+        if (difference || !*first) return difference;
+    }
+    return 0;
+}
+extern "C" int strcasecmp(const char* first, const char* second) noexcept { return strncasecmp(first, second, SIZE_MAX); }
+
 int vorn_binary_strcmp(const char* first, size_t first_length, const char* second, size_t second_length)
 {
     return compare_folded(first, first_length, second, second_length, SIZE_MAX, nullptr);

@@ -88,7 +88,8 @@ vorn_string* vorn_string_resize(vorn_string* string, size_t length)
     return string;
 }
 
-vorn_string* vorn_string_append(vorn_string* string, const char* bytes, size_t length)
+/// Inlined, because `.=` is what many scripts spend their time on.
+[[gnu::always_inline]] static inline vorn_string* extend(vorn_string* string, size_t length)
 {
     size_t old_length = string->len, new_length;
     if (VORN_UNLIKELY(__builtin_add_overflow(old_length, length, &new_length)) || VORN_UNLIKELY(new_length > VORN_STRING_MAX_LENGTH))
@@ -99,17 +100,24 @@ vorn_string* vorn_string_append(vorn_string* string, const char* bytes, size_t l
                                                 : old_size > VORN_MM_MAX_SMALL && (size - 1) / VORN_MM_PAGE == (old_size - 1) / VORN_MM_PAGE;
     bool persistent = (string->header.type_info & VORN_PERSISTENT) != 0;
     if (VORN_UNLIKELY(!same_block) || VORN_UNLIKELY(vorn_mm_current_heap->custom_mode) || VORN_UNLIKELY(persistent)) {
-        size_t inside = static_cast<size_t>(bytes - string->val); // beyond old_length: foreign bytes
         if (persistent)
             string = static_cast<vorn_string*>(__vorn_realloc(string, size));
         else if (heap::room(string) < size)
             string = static_cast<vorn_string*>(_erealloc2(string, heap::with_reserve(size), VORN_STRING_HEAD + old_length));
-        if (inside <= old_length) bytes = string->val + inside;
     }
-    memcpy(string->val + old_length, bytes, length);
     string->val[new_length] = 0;
     string->len = new_length;
     vorn_string_changed(string);
+    return string;
+}
+
+vorn_string* vorn_string_extend(vorn_string* string, size_t length) { return extend(string, length); }
+
+vorn_string* vorn_string_append(vorn_string* string, const char* bytes, size_t length)
+{
+    size_t old_length = string->len, inside = static_cast<size_t>(bytes - string->val); // beyond old_length: foreign bytes
+    string = extend(string, length);
+    memcpy(string->val + old_length, inside <= old_length ? string->val + inside : bytes, length);
     return string;
 }
 

@@ -91,8 +91,9 @@ static inline bool vorn_string_is_unshared(const vorn_string* string) { return !
 /* Gives the string a new length, in place if the block allows; separates a shared string, taking the caller's reference.
    The bytes up to the smaller length stay, and the final NUL is there; the caller writes what is new between them. */
 VORN_API vorn_string* vorn_string_resize(vorn_string* string, size_t length);
-/* Appends to a string that only the caller holds, growing in proportion, so that a loop of appends takes linear time.
-   `bytes` may lie inside the string itself. */
+/* Makes a string longer in place; the caller writes the new bytes. It grows in proportion, so that a loop takes linear time. */
+VORN_API vorn_string* vorn_string_extend(vorn_string* string, size_t length);
+/* Appends to a string that only the caller holds. `bytes` may lie inside the string itself. */
 VORN_API vorn_string* vorn_string_append(vorn_string* string, const char* bytes, size_t length);
 /* The same string when the caller is its only holder, else a copy; takes the caller's reference. */
 static inline vorn_string* vorn_string_separate(vorn_string* string)

@@ -159,7 +159,7 @@ void vorn_compile_assign(znode* result, vorn_ast* ast)
     uint32_t offset = vorn_delayed_compile_begin();
     bool is_variable = target->kind == VORN_AST_VAR;
     vorn_delayed_compile_var(is_variable ? &variable : result, target, VORN_ACCESS_WRITE, false);
-    compile_value_for(&value, value_ast, target);
+    if (!compiling::extended_text(&value, value_ast, target)) compile_value_for(&value, value_ast, target);
     vorn_op* fetch = vorn_delayed_compile_end(offset);
     compiler_globals.compiled_lineno = vorn_ast_get_lineno(target);
     if (is_variable)

@@ -111,6 +111,7 @@ bool is_left_leaning(uint32_t kind);
 /* What a tree in the place of a variable is. */
 bool is_call(const vorn_ast* ast);
 bool is_place(const vorn_ast* ast); /* a variable, element or property: something with a cell of its own */
+bool may_be_same_place(vorn_ast* place, vorn_ast* other); /* by the variables that they begin with */
 
 /* The text of a name node, interned in place. */
 vorn_string* intern_name(vorn_ast* ast);
@@ -136,6 +137,9 @@ void check_nested_conditional(const vorn_ast* ast);
 /* The values of several branches meet in one temporary, which the first branch chooses. */
 void deliver_first(znode* result, vorn_ast* ast);
 void deliver(const znode* result, vorn_ast* ast);
+/* `$text . … . …` for the place that it may come from: the parts are joined at the end, when the place gives up its text, which can grow
+   then. False for everything else. */
+bool extended_text(znode* result, vorn_ast* ast, vorn_ast* target);
 /* An expression whose value nobody wants. */
 void compile_effect(vorn_ast* ast);
 /* result may be null: nobody wants the value of `throw`. */

@@ -161,23 +161,34 @@ void compile_short_circuiting(znode* result, vorn_ast* ast, znode* left)
     emit::set_jump_target_to_next(jump);
 }
 
+/// The operators that lean to the left below `ast`, as long as they belong to the chain.
+struct operator_chain {
+    uint32_t length = 0;
+    vorn_ast* first_operand;
+    vorn_ast** operators; // the outermost one first
+    vorn_ast* few[8];
+
+    template <typename Belongs> operator_chain(vorn_ast* ast, Belongs belongs)
+        : first_operand(ast)
+    {
+        for (; belongs(first_operand); first_operand = first_operand->child[0]) length++;
+        operators = length <= 8 ? few : static_cast<vorn_ast**>(vorn_arena_alloc(&compiler_globals.ast_arena, length * sizeof(vorn_ast*)));
+        for (uint32_t i = 0; i < length; i++, ast = ast->child[0]) operators[i] = ast;
+    }
+};
+
 void compile_operators(znode* result, vorn_ast* ast)
 {
-    uint32_t length = 0;
-    vorn_ast* leaf = ast;
-    for (; compiling::is_left_leaning(leaf->kind); leaf = leaf->child[0]) length++;
-    vorn_ast* few[8];
-    vorn_ast** chain = length <= 8 ? few : static_cast<vorn_ast**>(vorn_arena_alloc(&compiler_globals.ast_arena, length * sizeof(vorn_ast*)));
-    for (uint32_t i = 0; i < length; i++, ast = ast->child[0]) chain[i] = ast;
-
-    vorn_compile_expr(result, leaf);
-    while (length-- > 0) {
+    operator_chain chain(ast, [](const vorn_ast* node) { return compiling::is_left_leaning(node->kind); });
+    vorn_compile_expr(result, chain.first_operand);
+    for (uint32_t i = chain.length; i-- > 0;) {
+        vorn_ast* operation = chain.operators[i];
         znode left = *result;
-        switch (chain[length]->kind) {
-        case VORN_AST_BINARY_OP: compile_binary_op(result, chain[length], &left); break;
+        switch (operation->kind) {
+        case VORN_AST_BINARY_OP: compile_binary_op(result, operation, &left); break;
         case VORN_AST_AND:
-        case VORN_AST_OR: compile_short_circuiting(result, chain[length], &left); break;
-        default: compile_greater(result, chain[length], &left);
+        case VORN_AST_OR: compile_short_circuiting(result, operation, &left); break;
+        default: compile_greater(result, operation, &left);
         }
     }
 }
@@ -522,35 +533,60 @@ void join_constant(znode* pending, znode* part)
     qval_release_plain(&part->u.constant);
 }
 
-void compile_encaps_list(znode* result, vorn_ast* ast)
-{
-    znode rope, part, pending = { VORN_OPERAND_UNUSED, 0, {} };
+/// A text made of parts. Each is read at the moment when it is added; the first of two can wait for the other one, unless it is `read_at_once`.
+class text_of_parts {
+public:
+    explicit text_of_parts(bool read_at_once)
+        : read_at_once(read_at_once)
+    {
+    }
+    void add(znode* part)
+    {
+        if (is_constant(part)) return join_constant(&pending, part);
+        add_pending();
+        emit_part(part);
+    }
+    void finish(znode* result)
+    {
+        if (count == 0) {
+            *result = pending;
+            if (!is_constant(&pending)) qval_set_empty_string(&result->u.constant);
+            result->op_type = VORN_OPERAND_CONST;
+            return;
+        }
+        add_pending();
+        if (count > 2 || (read_at_once && emit::next_number() > first + count))
+            finish_rope(result, first, count);
+        else
+            replace_short_rope(result, first, count);
+    }
+
+private:
+    bool read_at_once;
+    znode rope, pending = { VORN_OPERAND_UNUSED, 0, {} }; // constant parts wait for the next ones
     uint32_t first = 0, count = 0;
-    auto add_part = [&](const znode* node) {
+
+    void add_pending()
+    {
+        if (is_constant(&pending)) emit_part(&pending);
+        pending.op_type = VORN_OPERAND_UNUSED;
+    }
+    void emit_part(const znode* node)
+    {
         if (count == 0) first = emit::next_number();
         vorn_compile_rope_add(vorn_emit_next_op(), &rope, count++, node);
-    };
+    }
+};
+
+void compile_encaps_list(znode* result, vorn_ast* ast)
+{
+    text_of_parts text(false);
     for (vorn_ast* child : vorn_ast_list_children(ast)) {
+        znode part;
         vorn_compile_expr(&part, child);
-        if (is_constant(&part)) {
-            join_constant(&pending, &part);
-            continue;
-        }
-        if (is_constant(&pending)) add_part(&pending);
-        pending.op_type = VORN_OPERAND_UNUSED;
-        add_part(&part);
+        text.add(&part);
     }
-    if (count == 0) {
-        *result = pending;
-        if (!is_constant(&pending)) qval_set_empty_string(&result->u.constant);
-        result->op_type = VORN_OPERAND_CONST;
-        return;
-    }
-    if (is_constant(&pending)) add_part(&pending);
-    if (count > 2)
-        finish_rope(result, first, count);
-    else
-        replace_short_rope(result, first, count);
+    text.finish(result);
 }
 
 // --- Expressions with an effect
@@ -712,6 +748,23 @@ void compiling::deliver(const znode* result, vorn_ast* ast)
     vorn_compile_expr(&value, ast);
     vorn_op* producer = sole_producer(&value, ast);
     emit::set_result(producer ? producer : vorn_emit_op(nullptr, VORN_QM_ASSIGN, &value, nullptr), result);
+}
+
+bool compiling::extended_text(znode* result, vorn_ast* ast, vorn_ast* target)
+{
+    const operator_chain chain(ast, [](const vorn_ast* node) { return node->kind == VORN_AST_BINARY_OP && node->attr == VORN_CONCAT; });
+    if (chain.length < 2 || !may_be_same_place(chain.first_operand, target)) return false;
+    text_of_parts text(true);
+    znode first, part;
+    vorn_compile_expr(&first, chain.first_operand);
+    for (uint32_t i = chain.length; i-- > 0;) {
+        vorn_compile_expr(&part, chain.operators[i]->child[1]);
+        prepare_concat_operand(&part);
+        if (i + 1 == chain.length) text.add(&first); // not before the second operand has been computed
+        text.add(&part);
+    }
+    text.finish(result);
+    return true;
 }
 
 void compiling::compile_effect(vorn_ast* ast)

@@ -100,6 +100,16 @@ bool vorn_is_assign_to_self(vorn_ast* var_ast, vorn_ast* expr_ast)
     return same;
 }
 
+bool compiling::may_be_same_place(vorn_ast* place, vorn_ast* other)
+{
+    const auto beginning = [](vorn_ast* ast) {
+        while (ast->kind == VORN_AST_DIM || ast->kind == VORN_AST_PROP) ast = ast->child[0];
+        return ast;
+    };
+    place = beginning(place);
+    return place->kind == VORN_AST_STATIC_PROP ? beginning(other)->kind == VORN_AST_STATIC_PROP : vorn_is_assign_to_self(other, place);
+}
+
 void vorn_find_implicit_binds(vorn_closure_info* info, vorn_ast* ast)
 {
     // Long chains of operators lean to the left, so the first child is followed by looping.

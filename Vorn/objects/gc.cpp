@@ -76,6 +76,11 @@ public:
 
 payload_list pending, garbage, dying, in_use;
 
+/// What the last run has left: it walked through all that for nothing.
+struct {
+    size_t count, memory;
+} survivors;
+
 /// The payload that a cell leads to, when the collector cares for it.
 vorn_refcounted* child_of(qval* cell)
 {
@@ -117,11 +122,13 @@ template <typename Visit> void each_child(vorn_refcounted* payload, Visit visit)
     }
 }
 
-/// Takes away the counts that everything reachable from the root gives.
-void mark_grey(vorn_refcounted* payload)
+/// Takes away the counts that everything reachable from the root gives. Returns how many payloads that is.
+size_t mark_grey(vorn_refcounted* payload)
 {
+    size_t count = 0;
     paint(payload, GREY);
     do {
+        count++;
         each_child(payload, [](vorn_refcounted* child) {
             child->refcount--;
             if (colour(child) == GREY) return;
@@ -129,6 +136,7 @@ void mark_grey(vorn_refcounted* payload)
             pending.push(child);
         });
     } while ((payload = pending.pop()));
+    return count;
 }
 
 /// Something outside holds the payload: it and all that it reaches gets its counts back.
@@ -384,10 +392,20 @@ bool take_free_slot(vorn_refcounted* payload)
     return true;
 }
 
+/// Whether a run can wait, since it would walk through much that is alive for few new roots. Not while memory grows fast, or comes close to its
+/// limit.
+bool can_wait()
+{
+    const size_t memory = vorn_memory_usage(false);
+    if (memory < survivors.memory) survivors.memory = memory; // some have gone by themselves
+    const size_t growth = memory - survivors.memory, left = vorn_mm_current_heap->limit - vorn_memory_usage(true);
+    return gc.num_roots < survivors.count / 2 && growth <= survivors.memory / 2 && growth <= left;
+}
+
 [[gnu::cold]] void collect_and_record(vorn_refcounted* payload)
 {
-    if (gc.enabled && !gc.active) {
-        const bool is_full = !gc.unused && gc.first_unused >= gc.threshold;
+    const bool is_full = !gc.unused && gc.first_unused >= gc.threshold;
+    if (gc.enabled && !gc.active && !(is_full && can_wait())) {
         payload->refcount++;
         const auto freed = uint32_t(gc_collect_cycles());
         if (is_full) adjust_threshold(freed);
@@ -433,8 +451,9 @@ int vorn_gc_collect_cycles()
     compact();
     uint32_t end = gc.first_unused;
 
+    size_t reached = 0;
     for (uint32_t i = 1; i < end; i++)
-        if (colour(gc.buf[i].ref) == PURPLE) mark_grey(gc.buf[i].ref);
+        if (colour(gc.buf[i].ref) == PURPLE) reached += mark_grey(gc.buf[i].ref);
     for (uint32_t i = 1; i < end; i++) scan(gc.buf[i].ref);
     for (uint32_t i = 1; i < end; i++)
         if (colour(gc.buf[i].ref) == BLACK) gc_remove_from_buffer(gc.buf[i].ref);
@@ -442,6 +461,7 @@ int vorn_gc_collect_cycles()
         if (!is_free_slot(gc.buf[i]) && colour(gc.buf[i].ref) == WHITE) collect_white(gc.buf[i].ref);
 
     uint32_t freed = 0;
+    survivors.count = reached - garbage.size();
     if (garbage.size()) {
         vorn_array values;
         _vorn_hash_init(&values, 0, qval_ptr_dtor, false);
@@ -453,6 +473,8 @@ int vorn_gc_collect_cycles()
     }
     for (size_t i = 0; i < in_use.size(); i++) make_root_again(in_use[i]);
     for (payload_list* list : { &garbage, &pending, &dying, &in_use }) list->free();
+    if (gc.first_unused > gc.threshold) compact(); // the next run is not to wait until as many roots have come again
+    survivors.memory = vorn_memory_usage(false);
     gc.collected += freed;
     gc.active = false;
     return int(freed);
@@ -493,6 +515,7 @@ void gc_reset()
     // A fatal error can have ended the last request in the middle of a run.
     for (payload_list* list : { &garbage, &pending, &dying, &in_use }) list->free();
     gc.active = gc.gc_protected = gc.full = false;
+    survivors = {};
     gc.unused = gc.num_roots = gc.runs = gc.collected = 0;
     gc.first_unused = 1;
 }
@@ -513,10 +536,11 @@ vorn_get_gc_buffer* vorn_get_gc_buffer_create()
     return buffer;
 }
 
+/// In memory of the system: a request without any left must not end a collection in the middle.
 void vorn_get_gc_buffer_grow(vorn_get_gc_buffer* buffer)
 {
     size_t count = size_t(buffer->end - buffer->start), grown = count ? count * 2 : 64;
-    buffer->start = static_cast<qval*>(_erealloc(buffer->start, grown * sizeof(qval)));
+    buffer->start = static_cast<qval*>(__vorn_realloc(buffer->start, grown * sizeof(qval)));
     buffer->end = buffer->start + grown;
     buffer->current = buffer->start + count;
 }

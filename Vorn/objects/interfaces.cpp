@@ -51,6 +51,18 @@ qval* vorn_call_method(vorn_object* object, vorn_class_entry* ce, vorn_function*
     return result && result->type != QVAL_TYPE_UNDEF ? result : nullptr;
 }
 
+qval* vorn_call_interface_method(
+    vorn_object* object, const vorn_class_entry* interface, uint32_t number, qval* result, uint32_t argument_count, qval* argument1, qval* argument2)
+{
+    vorn_string* name = vorn_hash_key_at(&interface->function_table, number).key;
+    auto* function = static_cast<vorn_function*>(vorn_hash_find_ptr(&object->ce->function_table, name));
+    return vorn_call_method(object, object->ce, &function, name->val, name->len, result, argument_count, argument1, argument2);
+}
+
+struct vorn_iterator_calls {
+    vorn_repeated_call valid, current, key, next;
+};
+
 namespace {
 
 // --- Iterators as values
@@ -83,12 +95,32 @@ constexpr vorn_object_iterator_funcs user_iterator_funcs = {
     .get_gc = vorn_user_it_get_gc,
 };
 
+vorn_user_iterator* user_iterator_of(vorn_object_iterator* iterator) { return reinterpret_cast<vorn_user_iterator*>(iterator); }
+
 template <size_t length>
 void call_iterator_method(vorn_object_iterator* iterator, vorn_function* vorn_class_iterator_funcs::*method, const char (&name)[length], qval* result)
 {
     vorn_object* object = iterator->data.obj;
     if (result) qval_set_undef(result);
     vorn_call_method(object, object->ce, &(object->ce->iterator_funcs->*method), name, length - 1, result, 0, nullptr, nullptr);
+}
+
+/// The same for the methods that each element takes: once they are known, they are looked at once for the whole loop.
+template <size_t length> void call_for_element(vorn_object_iterator* iterator, vorn_repeated_call vorn_iterator_calls::*call,
+    vorn_function* vorn_class_iterator_funcs::*method, const char (&name)[length], qval* result)
+{
+    vorn_object* object = iterator->data.obj;
+    if (vorn_function* function = object->ce->iterator_funcs->*method) {
+        vorn_iterator_calls*& calls = user_iterator_of(iterator)->calls;
+        if (!calls) calls = new (_emalloc(sizeof(vorn_iterator_calls))) vorn_iterator_calls;
+        vorn_repeated_call& repeated = calls->*call;
+        if (repeated.count != 0) {
+            const vorn_fcall_info_cache found = { function, nullptr, object->ce, object };
+            repeated.prepare(&found, 0);
+        }
+        if (repeated.run(result, nullptr, false)) return;
+    }
+    call_iterator_method(iterator, method, name, result);
 }
 
 // --- What implementing an interface does
@@ -403,18 +435,19 @@ vorn_object_iterator* vorn_user_it_get_iterator(vorn_class_entry* ce, qval* obje
     return &iterator->it;
 }
 
-void vorn_user_it_invalidate_current(vorn_object_iterator* iterator) { qval_clear(&(reinterpret_cast<vorn_user_iterator*>(iterator))->value); }
+void vorn_user_it_invalidate_current(vorn_object_iterator* iterator) { qval_clear(&user_iterator_of(iterator)->value); }
 
 void vorn_user_it_dtor(vorn_object_iterator* iterator)
 {
     vorn_user_it_invalidate_current(iterator);
+    if (vorn_iterator_calls* calls = user_iterator_of(iterator)->calls) _efree(calls);
     qval_release(&iterator->data);
 }
 
 int vorn_user_it_valid(vorn_object_iterator* iterator)
 {
     qval more;
-    call_iterator_method(iterator, &vorn_class_iterator_funcs::valid, "valid", &more);
+    call_for_element(iterator, &vorn_iterator_calls::valid, &vorn_class_iterator_funcs::valid, "valid", &more);
     const bool is_valid = qval_is_true(&more);
     qval_release(&more);
     return is_valid ? 0 : -1;
@@ -422,15 +455,16 @@ int vorn_user_it_valid(vorn_object_iterator* iterator)
 
 qval* vorn_user_it_get_current_data(vorn_object_iterator* iterator)
 {
-    qval* value = &(reinterpret_cast<vorn_user_iterator*>(iterator))->value;
-    if (value->type == QVAL_TYPE_UNDEF) call_iterator_method(iterator, &vorn_class_iterator_funcs::current, "current", value);
+    qval* value = &user_iterator_of(iterator)->value;
+    if (value->type == QVAL_TYPE_UNDEF)
+        call_for_element(iterator, &vorn_iterator_calls::current, &vorn_class_iterator_funcs::current, "current", value);
     return value;
 }
 
 void vorn_user_it_get_current_key(vorn_object_iterator* iterator, qval* key)
 {
     qval answer;
-    call_iterator_method(iterator, &vorn_class_iterator_funcs::key, "key", &answer);
+    call_for_element(iterator, &vorn_iterator_calls::key, &vorn_class_iterator_funcs::key, "key", &answer);
     if (answer.type == QVAL_TYPE_UNDEF) qval_set_null(&answer);
     qval_copy_deref(key, &answer);
     qval_release(&answer);
@@ -439,7 +473,9 @@ void vorn_user_it_get_current_key(vorn_object_iterator* iterator, qval* key)
 void vorn_user_it_move_forward(vorn_object_iterator* iterator)
 {
     vorn_user_it_invalidate_current(iterator);
-    call_iterator_method(iterator, &vorn_class_iterator_funcs::next, "next", nullptr);
+    qval unwanted;
+    call_for_element(iterator, &vorn_iterator_calls::next, &vorn_class_iterator_funcs::next, "next", &unwanted);
+    qval_release(&unwanted);
 }
 
 void vorn_user_it_rewind(vorn_object_iterator* iterator)
@@ -452,7 +488,7 @@ vorn_array* vorn_user_it_get_gc(vorn_object_iterator* iterator, qval** slots, in
 {
     vorn_get_gc_buffer* buffer = vorn_get_gc_buffer_create();
     vorn_get_gc_buffer_add(buffer, &iterator->data);
-    vorn_get_gc_buffer_add(buffer, &(reinterpret_cast<vorn_user_iterator*>(iterator))->value);
+    vorn_get_gc_buffer_add(buffer, &user_iterator_of(iterator)->value);
     vorn_get_gc_buffer_use(buffer, slots, count);
     return nullptr;
 }

@@ -19,12 +19,16 @@ VORN_API void vorn_register_iterator_wrapper(void);
    `result`, or null when the call gave none. Runs script code. */
 VORN_API qval* vorn_call_method(vorn_object* object, vorn_class_entry* ce, vorn_function** cache, const char* name, size_t name_length, qval* result,
     uint32_t argument_count, qval* argument1, qval* argument2);
+/* The same for the method number `number` (from 0) of a built-in interface, which the object's class implements. */
+VORN_API qval* vorn_call_interface_method(
+    vorn_object* object, const vorn_class_entry* interface, uint32_t number, qval* result, uint32_t argument_count, qval* argument1, qval* argument2);
 
 /* An iterator over an object of a script class. */
 typedef struct vorn_user_iterator {
     vorn_object_iterator it;
     vorn_class_entry* ce;
     qval value; /* what current() gave; undefined until fetched */
+    struct vorn_iterator_calls* calls; /* the methods that are called for each element, as soon as one has been */
 } vorn_user_iterator;
 
 VORN_API void vorn_user_it_dtor(vorn_object_iterator* iterator);

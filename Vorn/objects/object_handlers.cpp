@@ -86,12 +86,14 @@ template <typename Action> void with_offset(vorn_object* object, const qval* off
     qval_release(&key);
 }
 
-template <size_t length> void call_dimension_method(vorn_object* object, const char (&method)[length], qval* key, qval* value, qval* result)
+/// The methods of ArrayAccess, in its order.
+enum dimension_method : uint32_t { offset_exists, offset_get, offset_set, offset_unset };
+void call_dimension_method(vorn_object* object, dimension_method method, qval* key, qval* value, qval* result)
 {
-    vorn_call_method(object, object->ce, nullptr, method, length - 1, result, value ? 2 : 1, key, value);
+    vorn_call_interface_method(object, vorn_ce_arrayaccess, method, result, value ? 2 : 1, key, value);
 }
 
-template <size_t length> bool ask_dimension_method(vorn_object* object, const char (&method)[length], qval* key)
+bool ask_dimension_method(vorn_object* object, dimension_method method, qval* key)
 {
     qval answer;
     qval_set_undef(&answer);
@@ -245,11 +247,11 @@ qval* vorn_std_read_dimension(vorn_object* object, qval* offset, int mode, qval*
     }
     qval* result = nullptr;
     with_offset(object, offset, [&](qval* key) {
-        if (mode == VORN_ACCESS_ISSET && !ask_dimension_method(object, "offsetexists", key)) {
+        if (mode == VORN_ACCESS_ISSET && !ask_dimension_method(object, offset_exists, key)) {
             result = &executor_globals.null_qval;
         } else if (!executor_globals.exception) {
             qval_set_undef(buffer);
-            call_dimension_method(object, "offsetget", key, nullptr, buffer);
+            call_dimension_method(object, offset_get, key, nullptr, buffer);
             if (buffer->type != QVAL_TYPE_UNDEF)
                 result = buffer;
             else if (!executor_globals.exception)
@@ -262,7 +264,7 @@ qval* vorn_std_read_dimension(vorn_object* object, qval* offset, int mode, qval*
 void vorn_std_write_dimension(vorn_object* object, qval* offset, qval* value)
 {
     if (vorn_class_implements_interface(object->ce, vorn_ce_arrayaccess))
-        with_offset(object, offset, [&](qval* key) { call_dimension_method(object, "offsetset", key, value, nullptr); });
+        with_offset(object, offset, [&](qval* key) { call_dimension_method(object, offset_set, key, value, nullptr); });
     else
         not_an_array(object);
 }
@@ -275,8 +277,8 @@ int vorn_std_has_dimension(vorn_object* object, qval* offset, int check_empty)
     }
     bool result = false;
     with_offset(object, offset, [&](qval* key) {
-        result = ask_dimension_method(object, "offsetexists", key);
-        if (check_empty && result && !executor_globals.exception) result = ask_dimension_method(object, "offsetget", key);
+        result = ask_dimension_method(object, offset_exists, key);
+        if (check_empty && result && !executor_globals.exception) result = ask_dimension_method(object, offset_get, key);
     });
     return result;
 }
@@ -284,7 +286,7 @@ int vorn_std_has_dimension(vorn_object* object, qval* offset, int check_empty)
 void vorn_std_unset_dimension(vorn_object* object, qval* offset)
 {
     if (vorn_class_implements_interface(object->ce, vorn_ce_arrayaccess))
-        with_offset(object, offset, [&](qval* key) { call_dimension_method(object, "offsetunset", key, nullptr, nullptr); });
+        with_offset(object, offset, [&](qval* key) { call_dimension_method(object, offset_unset, key, nullptr, nullptr); });
     else
         not_an_array(object);
 }

@@ -124,7 +124,7 @@ bool vorn_count_object(vorn_object* object, int64_t* count)
     if (!instanceof_function(object->ce, vorn_ce_countable)) return false;
     qval answer;
     qval_set_undef(&answer);
-    vorn_call_method(object, object->ce, nullptr, VORN_LITERAL("count"), &answer, 0, nullptr, nullptr);
+    vorn_call_interface_method(object, vorn_ce_countable, 0, &answer, 0, nullptr, nullptr);
     *count = qval_get_long(&answer);
     qval_release(&answer);
     return true;

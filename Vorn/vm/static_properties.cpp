@@ -32,20 +32,12 @@ struct static_place {
     vorn_property_info* typed;
 };
 
-inline bool is_fixed(const vorn_op* op)
-{
-    if (op->op1_type != VORN_OPERAND_CONST) return false;
-    if (op->op2_type != VORN_OPERAND_UNUSED) return op->op2_type == VORN_OPERAND_CONST;
-    const uint32_t kind = op->op2.num & VORN_LOOKUP_KIND;
-    return kind == VORN_LOOKUP_SELF || kind == VORN_LOOKUP_PARENT;
-}
-
 /// Releases op1. An uninitialised typed property is an error for whoever reads it.
 static_place find_place(vorn_execute_data* frame, const vorn_op* op, uint32_t cache_offset, int mode)
 {
     static_place place;
     void** cache = cache_slot(frame, cache_offset);
-    if (is_fixed(op) && cache[0])
+    if (names_fixed_place(op) && cache[0])
         place = { static_cast<qval*>(cache[1]), static_cast<vorn_property_info*>(cache[2]) };
     else if (vorn_fetch_static_property_address_ex(&place.cell, &place.typed, cache_offset, mode, frame, op) != 0)
         return { nullptr, nullptr };
@@ -82,7 +74,7 @@ template <int mode> void fetch_slow(vorn_execute_data* frame, const vorn_op* op)
 vm_step fetch_value(vorn_execute_data* frame, const vorn_op* op)
 {
     void** cache = cache_slot(frame, op->extended_value);
-    if (!is_fixed(op) || !cache[0]) VM_BECOME(proceed<fetch_slow<VORN_ACCESS_READ>>);
+    if (!names_fixed_place(op) || !cache[0]) VM_BECOME(proceed<fetch_slow<VORN_ACCESS_READ>>);
     const auto* cell = static_cast<const qval*>(cache[1]);
     if (cell->type == QVAL_TYPE_UNDEF || cell->type == QVAL_TYPE_REFERENCE) VM_BECOME(proceed<fetch_slow<VORN_ACCESS_READ>>);
     qval_copy(result(frame, op), cell);
@@ -113,15 +105,9 @@ void assign_static(vorn_execute_data* frame, const vorn_op* op)
         assign(place.cell, &value, strict, used_result(frame, op));
 }
 
-/// The cell of a place that never changes and was found before; null for everything that takes the general way.
-inline qval* known_cell(vorn_execute_data* frame, const vorn_op* op, uint32_t cache_offset)
-{
-    return is_fixed(op) ? static_cast<qval*>(cache_slot(frame, cache_offset)[1]) : nullptr;
-}
-
 template <kind D> vm_step assign_known(vorn_execute_data* frame, const vorn_op* op)
 {
-    qval* place = known_cell(frame, op, op->extended_value);
+    qval* place = known_static_place(frame, op, op->extended_value);
     const qval* source = read<D>(frame, op + 1, (op + 1)->op1);
     if (!place || qval_is_counted(place) || source->type == QVAL_TYPE_UNDEF || source->type == QVAL_TYPE_REFERENCE)
         VM_BECOME(proceed<assign_static, 2>);
@@ -153,7 +139,7 @@ void assign_op_static(vorn_execute_data* frame, const vorn_op* op)
 vm_step add_to_known(vorn_execute_data* frame, const vorn_op* op)
 {
     const vorn_op* data = op + 1;
-    qval* place = known_cell(frame, op, data->extended_value);
+    qval* place = known_static_place(frame, op, data->extended_value);
     const qval* operand = cell(frame, data, data->op1_type, data->op1);
     int64_t sum;
     if (!place || op->extended_value != VORN_ADD || !both_int(place, operand) || __builtin_add_overflow(place->lval, operand->lval, &sum))
@@ -173,7 +159,7 @@ template <bool post> void incdec_slow(vorn_execute_data* frame, const vorn_op* o
 template <bool post> vm_step incdec(vorn_execute_data* frame, const vorn_op* op)
 {
     void** cache = cache_slot(frame, op->extended_value);
-    if (!is_fixed(op) || !cache[0]) VM_BECOME(proceed<incdec_slow<post>>);
+    if (!names_fixed_place(op) || !cache[0]) VM_BECOME(proceed<incdec_slow<post>>);
     auto* cell = static_cast<qval*>(cache[1]);
     int64_t changed;
     if (cell->type != QVAL_TYPE_LONG || __builtin_add_overflow(cell->lval, op->opcode & 1 ? -1 : 1, &changed)) VM_BECOME(proceed<incdec_slow<post>>);

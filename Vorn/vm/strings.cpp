@@ -4,13 +4,11 @@
    owning its string, joined by one allocation at the end. A part that is no string is converted when its turn comes. */
 #include "Vorn/api/engine.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/vm/growing_texts.h"
 #include "Vorn/vm/operands.h"
 
 namespace {
 using namespace vm;
-
-/// Texts from this length on grow in place when `$text = $text . …` gives them back to their variable.
-constexpr size_t long_text = 256;
 
 // --- `.`
 
@@ -35,18 +33,6 @@ vorn_string* join_with_integer(qval* left, const qval* right, bool left_is_tempo
     return nullptr;
 }
 
-[[gnu::noinline]] vm_step concat_slow(vorn_execute_data* frame, const vorn_op* op)
-{
-    begin(frame, op);
-    auto [left, right] = values(frame, op);
-    if (vorn_string* joined = join_with_integer(left, right, op->op1_type == VORN_OPERAND_TMP))
-        qval_set_new_string(result(frame, op), joined);
-    else
-        concat_function(result(frame, op), left, right);
-    release_operands(frame, op);
-    VM_RESUME(frame);
-}
-
 inline vorn_string* join(const vorn_string* left, const vorn_string* right)
 {
     return vorn_string_concat2(left->val, left->len, right->val, right->len);
@@ -57,38 +43,59 @@ template <kind K> inline void release_string(vorn_string* string)
     if constexpr (is_temporary(K)) vorn_string_release(string);
 }
 
-/// Whether this is the start of `$text = $text . …`, with nothing on the way that could run script code or look at $text.
-bool returns_to_variable(vorn_execute_data* frame, const vorn_op* op)
+/// The operand as a string of the caller's own; a temporary is used up.
+vorn_string* take_string(vorn_execute_data* frame, const vorn_op* op, uint8_t type, vorn_operand operand)
 {
-    const uint32_t variable = op->op1.var;
-    for (const vorn_op* next = op + 1;; op = next++) {
-        if (next->opcode == VORN_ASSIGN)
-            return next->op1_type == VORN_OPERAND_CV && next->op1.var == variable && next->op2_type == VORN_OPERAND_TMP
-                && next->op2.var == op->result.var;
-        if ((next->opcode != VORN_CONCAT && next->opcode != VORN_FAST_CONCAT) || next->op1_type != VORN_OPERAND_TMP
-            || next->op1.var != op->result.var)
-            return false;
-        if (next->op2_type == VORN_OPERAND_CV ? next->op2.var == variable : next->op2_type != VORN_OPERAND_CONST) return false;
-        const uint8_t type = cell(frame, next, next->op2_type, next->op2)->type;
-        if (type != QVAL_TYPE_STRING && type != QVAL_TYPE_LONG) return false;
-    }
+    qval* part = cell(frame, op, type, operand);
+    if (part->type == QVAL_TYPE_STRING) return type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR) ? part->str : vorn_string_hold(part->str);
+    save(frame, op);
+    vorn_string* string = qval_get_string_func(value(frame, op, type, operand));
+    release(frame, type, operand);
+    return string;
 }
 
-/// A long text in a variable: when the outcome goes back there, the text itself grows, as with `.=`.
-[[gnu::noinline]] vm_step concat_long(vorn_execute_data* frame, const vorn_op* op)
+/// The left string is taken first: converting the right one can run script code.
+void join_strings(vorn_execute_data* frame, const vorn_op* op)
 {
-    qval *variable = cell(frame, op, op->op1_type, op->op1), *right = cell(frame, op, op->op2_type, op->op2);
-    vorn_string *first = variable->str, *second = right->str;
-    save(frame, op);
-    if (vorn_string_is_unshared(first) && returns_to_variable(frame, op)) {
-        qval_set_null(variable);
-        first = vorn_string_append(first, second->val, second->len);
-    } else {
-        first = join(first, second);
+    begin(frame, op);
+    vorn_string* parts[] = { take_string(frame, op, op->op1_type, op->op1), vorn_empty_string };
+    if (executor_globals.exception) [[unlikely]]
+        release(frame, op->op2_type, op->op2);
+    else
+        parts[1] = take_string(frame, op, op->op2_type, op->op2);
+    if (executor_globals.exception) [[unlikely]] {
+        for (vorn_string* part : parts) vorn_string_release(part);
+        return;
     }
-    qval_set_new_string(result(frame, op), first);
-    if (op->op2_type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR)) vorn_string_release(second);
-    VM_CONTINUE(frame, op + 1);
+    vorn_string* joined = parts[0]->len >= long_text ? append_parts(frame, op, parts, 2) : nullptr;
+    if (!joined) {
+        joined = join(parts[0], parts[1]);
+        for (vorn_string* part : parts) vorn_string_release(part);
+    }
+    qval_set_new_string(result(frame, op), joined);
+}
+
+/// Whether a long text stands on the left, and nothing on the right that has an operator of its own.
+bool extends_long_text(vorn_execute_data* frame, const vorn_op* op)
+{
+    if (op->op1_type == VORN_OPERAND_CONST) return false;
+    const qval* left = qval_deref(vorn_frame_slot(frame, op->op1.var));
+    if (left->type != QVAL_TYPE_STRING || left->str->len < long_text) return false;
+    const qval* right = qval_deref(cell(frame, op, op->op2_type, op->op2));
+    return right->type != QVAL_TYPE_OBJECT || !right->obj->handlers->do_operation;
+}
+
+[[gnu::noinline]] vm_step concat_slow(vorn_execute_data* frame, const vorn_op* op)
+{
+    if (extends_long_text(frame, op)) VM_BECOME(proceed<join_strings>);
+    begin(frame, op);
+    auto [left, right] = values(frame, op);
+    if (vorn_string* joined = join_with_integer(left, right, op->op1_type == VORN_OPERAND_TMP))
+        qval_set_new_string(result(frame, op), joined);
+    else
+        concat_function(result(frame, op), left, right);
+    release_operands(frame, op);
+    VM_RESUME(frame);
 }
 
 template <kind A, kind B> vm_step concat(vorn_execute_data* frame, const vorn_op* op)
@@ -107,8 +114,8 @@ template <kind A, kind B> vm_step concat(vorn_execute_data* frame, const vorn_op
     } else if (is_temporary(A) && vorn_string_is_unshared(first)) {
         qval_set_new_string(target, vorn_string_append(first, second->val, second->len));
         release_string<B>(second);
-    } else if (A == CV && first->len >= long_text) {
-        VM_BECOME(concat_long);
+    } else if (A != CONST && first->len >= long_text) {
+        VM_BECOME(proceed<join_strings>);
     } else {
         qval_set_new_string(target, join(first, second));
         release_string<A>(first);
@@ -119,34 +126,11 @@ template <kind A, kind B> vm_step concat(vorn_execute_data* frame, const vorn_op
 
 // --- Interpolation
 
-/// The operand as a string of the caller's own; a temporary is used up.
-vorn_string* take_string(vorn_execute_data* frame, const vorn_op* op, uint8_t type, vorn_operand operand)
-{
-    qval* part = cell(frame, op, type, operand);
-    if (part->type == QVAL_TYPE_STRING) return type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR) ? part->str : vorn_string_hold(part->str);
-    save(frame, op);
-    vorn_string* string = qval_get_string_func(value(frame, op, type, operand));
-    release(frame, type, operand);
-    return string;
-}
-
-/// Two parts. The left one is taken first: converting the right one can run script code.
 [[gnu::noinline]] vm_step fast_concat_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     const uint8_t types[] = { cell(frame, op, op->op1_type, op->op1)->type, cell(frame, op, op->op2_type, op->op2)->type };
     if (types[0] == QVAL_TYPE_LONG || types[1] == QVAL_TYPE_LONG) VM_BECOME(concat_slow);
-    begin(frame, op);
-    vorn_string* left = take_string(frame, op, op->op1_type, op->op1);
-    if (executor_globals.exception) [[unlikely]] {
-        vorn_string_release(left);
-        release(frame, op->op2_type, op->op2);
-        VM_UNWIND(frame);
-    }
-    vorn_string* right = take_string(frame, op, op->op2_type, op->op2);
-    qval_set_new_string(result(frame, op), join(left, right));
-    vorn_string_release(left);
-    vorn_string_release(right);
-    VM_RESUME(frame);
+    VM_BECOME(proceed<join_strings>);
 }
 
 template <kind A, kind B> vm_step fast_concat(vorn_execute_data* frame, const vorn_op* op)
@@ -185,20 +169,6 @@ template <bool first, kind B> vm_step rope_part(vorn_execute_data* frame, const 
     VM_CONTINUE(frame, op + 1);
 }
 
-/// `$text = "$text…"` with a long text that nobody else holds: the variable gives it up, so that it can grow.
-bool first_part_returns(vorn_execute_data* frame, const vorn_op* op, vorn_string* first)
-{
-    const vorn_op* next = op + 1;
-    if (first->len < long_text || vorn_string_is_interned(first) || first->header.refcount != 2) return false;
-    if (next->opcode != VORN_ASSIGN || next->op1_type != VORN_OPERAND_CV || next->op2_type != VORN_OPERAND_TMP || next->op2.var != op->result.var)
-        return false;
-    qval* variable = vorn_frame_slot(frame, next->op1.var);
-    if (variable->type != QVAL_TYPE_STRING || variable->str != first) return false;
-    first->header.refcount = 1;
-    qval_set_null(variable);
-    return true;
-}
-
 vm_step rope_end(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
@@ -209,14 +179,8 @@ vm_step rope_end(vorn_execute_data* frame, const vorn_op* op)
         for (uint32_t i = 0; i <= last; i++) vorn_string_release(parts[i]);
         VM_UNWIND(frame);
     }
-    vorn_string* joined;
-    if (first_part_returns(frame, op, parts[0])) [[unlikely]] {
-        joined = parts[0];
-        for (uint32_t i = 1; i <= last; i++) {
-            joined = vorn_string_append(joined, parts[i]->val, parts[i]->len);
-            vorn_string_release(parts[i]);
-        }
-    } else {
+    vorn_string* joined = parts[0]->len >= long_text ? append_parts(frame, op, parts, last + 1) : nullptr;
+    if (!joined) {
         size_t length = 0;
         for (uint32_t i = 0; i <= last; i++) length += parts[i]->len;
         joined = vorn_string_alloc(length, false);

@@ -21,7 +21,7 @@ int qel_libxml_stream_write(void* stream, const char* buffer, int length)
 {
     return int(_qel_stream_write(static_cast<qel_stream*>(stream), buffer, size_t(length)));
 }
-int qel_libxml_stream_close(void* stream) { return files::close(static_cast<qel_stream*>(stream)); }
+int qel_libxml_stream_close(void* stream) { return files::close(static_cast<qel_stream*>(stream)) ? 0 : -1; }
 
 enum class name_kind { no_uri, without_scheme, file_uri, other_uri };
 

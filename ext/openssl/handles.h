@@ -111,8 +111,6 @@ struct held_value {
 
 /// Moves the library's errors to where openssl_error_string() finds them.
 void drain_errors();
-/// All of them, those still in the library as well: the next request is somebody else's.
-void forget_errors();
 /// False, after drain_errors().
 inline bool failed()
 {

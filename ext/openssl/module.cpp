@@ -69,12 +69,6 @@ void drain_errors()
     }
 }
 
-void forget_errors()
-{
-    errors = {};
-    if (std::exchange(library_may_have_errors, false)) ERR_clear_error();
-}
-
 bool warn(const char* format, ...)
 {
     va_list arguments;
@@ -258,7 +252,8 @@ int stop(int, int module_number)
 int end_request()
 {
     release_left_over();
-    forget_errors();
+    errors = {}; // the next request is somebody else's
+    if (std::exchange(library_may_have_errors, false)) ERR_clear_error();
     return 0;
 }
 

@@ -59,20 +59,21 @@ network::time_limit limit_of(const timeval& timeout, bool waits)
 bool is_waiting(int error) { return error == SSL_ERROR_WANT_READ || error == SSL_ERROR_WANT_WRITE; }
 short events_for(int error) { return error == SSL_ERROR_WANT_WRITE ? POLLOUT : POLLIN | POLLPRI; }
 
-/// Warns about a call that has failed for good; nothing when the peer has just gone.
-void report(int error, int result)
+/// Warns about a call that has failed for good. False when the peer has just gone.
+bool report(int error, int result)
 {
-    if (error == SSL_ERROR_ZERO_RETURN) return;
+    if (error == SSL_ERROR_ZERO_RETURN) return false;
     if (error == SSL_ERROR_SYSCALL && !ERR_peek_error()) {
         const int code = errno;
-        if (result && code) warn("SSL: %s", strerror(code));
-        return;
+        if (!result || !code) return false;
+        warn("SSL: %s", strerror(code));
+        return true;
     }
     if (ERR_GET_REASON(ERR_peek_error()) == SSL_R_NO_SHARED_CIPHER) {
         ERR_clear_error();
         warn("SSL_R_NO_SHARED_CIPHER: no suitable shared cipher could be used.  This could be because the server is missing an SSL certificate "
              "(local_cert context option)");
-        return;
+        return true;
     }
     smart_str messages = {};
     while (const unsigned long code = ERR_get_error()) {
@@ -84,6 +85,7 @@ void report(int error, int result)
     vorn_string* all = smart_str_extract(&messages);
     warn("SSL operation failed with code %d. %s", error, all->val);
     vorn_string_release(all);
+    return true;
 }
 
 /// Asks the script, or warns, when a client has started the handshake too often. Runs script code.
@@ -200,7 +202,8 @@ template <typename Bytes, int Transfer(SSL*, Bytes, int)> ssize_t transfer(qel_s
         }
         if (!is_waiting(error)) {
             if (is_reading) stream->eof = SSL_pending(data->ssl) == 0;
-            report(error, moved);
+            const bool matters = !is_reading || !(stream->flags & QEL_STREAM_FLAG_SUPPRESS_ERRORS);
+            if (matters && report(error, moved) && is_reading) streams::break_off(stream);
             return 0;
         }
         if (is_reading) stream->eof = 0;

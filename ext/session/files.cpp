@@ -18,6 +18,7 @@
 #include <algorithm>
 
 #include "ext/session/running_session.h"
+#include "main/basedir.h"
 #include "main/folders.h"
 #include "main/format.h"
 #include "main/paths.h"
@@ -169,7 +170,9 @@ bool files_open_locked(ps_files_data* files, vorn_string* id)
     int fd, tries = 0; // some file systems count no names at all
     do {
         close_file(files);
-        fd = open(path.text, O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, files->file_mode);
+        constexpr int flags = O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC;
+        const auto mode = mode_t(files->file_mode);
+        fd = limits_save_path ? basedir::open(path.text, flags, mode) : open(path.text, flags, mode);
         if (fd < 0) {
             const int error = errno;
             qel_error_docref(nullptr, E_WARNING, "open(%s, O_RDWR) failed: %s (%d)", path.text, strerror(error), error);
@@ -243,14 +246,14 @@ int files_destroy(void** data, vorn_string* id)
     file_path path;
     if (!path.build(files, id)) return -1;
     if (files->fd < 0) return 0;
-    const int result = unlink(path.text) != 0 && access(path.text, F_OK) == 0 ? -1 : 0;
+    const int result = (limits_save_path ? basedir::unlink : unlink)(path.text) != 0 && access(path.text, F_OK) == 0 ? -1 : 0;
     close_file(files); // whoever waits for the lock finds the file gone
     return result;
 }
 
 int64_t ps_files_cleanup_dir(const char* folder, int64_t max_lifetime)
 {
-    DIR* entries = opendir(folder);
+    DIR* entries = (limits_save_path ? basedir::opendir : opendir)(folder);
     if (!entries) {
         const int error = errno;
         qel_error_docref(nullptr, E_NOTICE, "ps_files_cleanup_dir: opendir(%s) failed: %s (%d)", folder, strerror(error), error);

@@ -12,6 +12,9 @@
 
 namespace sessions {
 
+/// Whether the running request has chosen the folder of the session files. Then open_basedir holds whenever they are opened, too.
+extern bool limits_save_path;
+
 /// Handlers and callbacks run script code, which can end the session: the id in use is held meanwhile.
 inline string_ref held_id() { return string_ref(ps_globals.id ? vorn_string_hold(ps_globals.id) : vorn_empty_string); }
 

@@ -12,6 +12,8 @@
 
 using namespace sessions;
 
+bool sessions::limits_save_path;
+
 namespace {
 
 /// Settings get their old values back when the request ends; nothing may stop or report that.
@@ -52,13 +54,15 @@ int refuse(int level, const char* format, const char* value)
 
 int set_save_path(vorn_ini_entry* entry, vorn_string* value, void* arg1, void* arg2, void* arg3, int stage)
 {
-    if (value && (stage == VORN_INI_STAGE_RUNTIME || stage == VORN_INI_STAGE_PERDIR_FILE)) {
+    const bool is_of_request = stage == VORN_INI_STAGE_RUNTIME || stage == VORN_INI_STAGE_PERDIR_FILE;
+    if (value && is_of_request) {
         if (strlen(value->val) != value->len) return -1;
         const char* folder = value->val; // behind "depth;" and "mode;"
         for (int part = 0; part < 2; part++)
             if (const char* separator = strchr(folder, ';')) folder = separator + 1;
         if (core_globals.open_basedir && *core_globals.open_basedir && *folder && qel_check_open_basedir(folder) != 0) return -1;
     }
+    sessions::limits_save_path = is_of_request;
     return OnUpdateString(entry, value, arg1, arg2, arg3, stage);
 }
 

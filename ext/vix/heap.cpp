@@ -72,14 +72,14 @@ void sink(heap* self)
 /// Restores the order with one of the two above.
 template <typename Step> void put_in_order(heap* self, Step step)
 {
-    bool is_ordered = false;
-    at_scope_end finish([&] {
+    on_bailout give_up([=] {
         self->is_comparing = false;
-        if (!is_ordered) self->is_corrupted = true;
+        self->is_corrupted = true;
     });
     self->is_comparing = true;
     step();
-    is_ordered = !executor_globals.exception;
+    self->is_comparing = false;
+    if (executor_globals.exception) self->is_corrupted = true;
 }
 
 // --- Elements
@@ -102,8 +102,9 @@ template <typename... Values> bool insert(heap* self, Values*... values)
 {
     if (!may_change(self) || !is_in_order(self)) return false;
     if (self->count == self->capacity) {
-        self->capacity = self->capacity ? 2 * self->capacity : 8;
-        self->cells = static_cast<qval*>(_safe_erealloc(self->cells, size_t(self->capacity), self->width * sizeof(qval), 0));
+        const int64_t capacity = self->capacity ? 2 * self->capacity : 8;
+        self->cells = static_cast<qval*>(_safe_erealloc(self->cells, size_t(capacity), self->width * sizeof(qval), 0));
+        self->capacity = capacity;
     }
     qval* cell = self->cells + self->count * self->width;
     (qval_copy_deref(cell++, values), ...);

@@ -14,6 +14,7 @@ namespace {
 struct qel_zlib_filter_data {
     z_stream strm;
     bool finished; // inflate: the compressed data has ended; deflate: everything has been flushed
+    bool is_damaged; // inflate: nothing can follow what has been given out
 };
 qel_zlib_filter_data* data_of(const qel_stream_filter* filter) { return static_cast<qel_zlib_filter_data*>(filter->abstract.ptr); }
 
@@ -53,8 +54,9 @@ int inflate_buckets(
     qel_zlib_filter_data* data = data_of(filter);
     if (flags == PSFS_FLAG_START_AGAIN) {
         inflateReset(&data->strm);
-        data->finished = false;
+        data->finished = data->is_damaged = false;
     }
+    if (data->is_damaged) return PSFS_ERR_FATAL;
     const bool done = for_each_bucket(in, bytes_consumed, [=](std::string_view input) {
         if (data->finished) return true; // what stands behind the compressed data goes
         const int status = pass_through(stream, &data->strm, inflate, input, Z_SYNC_FLUSH, out);
@@ -66,7 +68,12 @@ int inflate_buckets(
         data->finished = true;
         return true;
     });
-    return !done ? PSFS_ERR_FATAL : out->head ? PSFS_PASS_ON : PSFS_FEED_ME;
+    // Readers still get the text in front of the damage; writers must hear of it at once.
+    data->is_damaged = !done && out->head && filter->chain == &stream->readfilters;
+    if (!done) return data->is_damaged ? PSFS_PASS_ON : PSFS_ERR_FATAL;
+    const bool is_cut = flags & PSFS_FLAG_FLUSH_CLOSE && !data->finished && data->strm.total_in;
+    if (is_cut) qel_error_docref(nullptr, E_NOTICE, "zlib: unexpected end of the data");
+    return out->head ? PSFS_PASS_ON : is_cut ? PSFS_ERR_FATAL : PSFS_FEED_ME;
 }
 
 int deflate_buckets(

@@ -16,6 +16,17 @@ bool goes_in_one_piece(qel_stream* stream)
         && _qel_stream_set_option(stream, QEL_STREAM_OPTION_MEMORY_MAP, QEL_STREAM_MMAP_SUPPORTED, nullptr) == QEL_STREAM_OPTION_RETURN_OK;
 }
 
+/// For somebody who wants all, and does not come back: a connection that breaks, or falls silent in the middle, is an error that is reported.
+ssize_t read_of_all(qel_stream* stream, char* buffer, size_t size)
+{
+    const uint32_t before = stream->flags & QEL_STREAM_FLAG_ALL_WANTED;
+    stream->flags |= QEL_STREAM_FLAG_ALL_WANTED;
+    const ssize_t got = _qel_stream_read(stream, buffer, size);
+    stream->flags = (stream->flags & ~uint32_t(QEL_STREAM_FLAG_ALL_WANTED)) | before;
+    if (got <= 0) streams::check_silence(stream);
+    return got;
+}
+
 bool write_all(qel_stream* stream, const char* bytes, size_t length, size_t* written)
 {
     for (size_t done = 0; done < length;) {
@@ -43,7 +54,7 @@ vorn_string* _qel_stream_copy_to_mem(qel_stream* stream, size_t maximum, int per
             room = maximum / 2 < room ? maximum : room * 2;
             result = vorn_string_resize(result, room);
         }
-        const ssize_t piece = _qel_stream_read(stream, result->val + done, room - done);
+        const ssize_t piece = read_of_all(stream, result->val + done, room - done);
         if (piece <= 0) break;
         done += size_t(piece);
         if (streams::is_exhausted(stream)) break;
@@ -68,7 +79,7 @@ ssize_t _qel_stream_passthru(qel_stream* stream)
     }
     auto* piece = static_cast<char*>(_emalloc(small_piece));
     ssize_t sent = 0, got;
-    while ((got = _qel_stream_read(stream, piece, small_piece)) > 0) {
+    while ((got = read_of_all(stream, piece, small_piece)) > 0) {
         qel_output_write(piece, size_t(got));
         sent += got;
     }
@@ -94,7 +105,7 @@ int _qel_stream_copy_to_stream_ex(qel_stream* source, qel_stream* destination, s
     int status = 0;
     while (status == 0 && *copied < maximum) {
         const size_t wanted = maximum - *copied < piece_size ? maximum - *copied : piece_size;
-        const ssize_t got = _qel_stream_read(source, piece, wanted);
+        const ssize_t got = read_of_all(source, piece, wanted);
         const bool written = got <= 0 || write_all(destination, piece, size_t(got), copied);
         if (!written || got < 0 || (size_t(got) < wanted && qel_stream_read_failed(source))) status = -1;
         if (got <= 0) break;

@@ -293,7 +293,9 @@ qel_stream* start_transfer(session& s, transfer kind)
         qel_stream_wrapper_log_error(s.wrapper, s.options, "Failed to set up data channel: %s", error->val);
         vorn_string_release(error);
     }
-    if (data) streams::start_progress(data, size);
+    if (!data) return nullptr;
+    streams::start_progress(data, size);
+    if (kind == transfer::read) streams::expect_end(data, streams::content_end::connection);
     return data;
 }
 
@@ -324,23 +326,26 @@ qel_stream* open_file(
     return data;
 }
 
+/// The server's word on a transfer that has ended. False after a warning when not all has arrived.
+bool is_confirmed(qel_stream* control)
+{
+    char line[512];
+    const int code = read_reply_of(control, line);
+    if (code == 226 || code == 250) return true;
+    qel_error_docref(nullptr, E_WARNING, "FTP server error %d:%s", code, line);
+    return false;
+}
+
 int close_file(qel_stream_wrapper*, qel_stream* stream)
 {
     auto* control = static_cast<qel_stream*>(stream->wrapperthis);
     if (!control) return 0;
     stream->wrapperthis = nullptr;
-    int result = 0;
-    if (strpbrk(stream->mode, "wa+")) { // whether all has arrived
-        char line[512];
-        const int code = read_reply_of(control, line);
-        if (code != 226 && code != 250) {
-            qel_error_docref(nullptr, E_WARNING, "FTP server error %d:%s", code, line);
-            result = -1;
-        }
-    }
+    const bool is_download = !strpbrk(stream->mode, "wa+"), is_read_to_end = stream->eof && !qel_stream_read_failed(stream);
+    const bool is_complete = (is_download && !is_read_to_end) || is_confirmed(control);
     (void)_qel_stream_write(control, "QUIT\r\n", 6);
     _qel_stream_free(control, QEL_STREAM_FREE_CLOSE);
-    return result;
+    return is_complete ? 0 : -1;
 }
 
 int stat_stream(qel_stream_wrapper*, qel_stream*, qel_stream_statbuf*) { return -1; }
@@ -373,7 +378,9 @@ ssize_t read_directory(qel_stream* stream, char* buffer, size_t count)
 int close_directory(qel_stream* stream, int)
 {
     auto* d = static_cast<directory*>(stream->abstract);
+    const bool is_read_to_end = d->names->eof;
     _qel_stream_free(d->names, QEL_STREAM_FREE_CLOSE);
+    if (is_read_to_end) is_confirmed(d->control);
     _qel_stream_free(d->control, QEL_STREAM_FREE_CLOSE);
     _efree(d);
     return 0;

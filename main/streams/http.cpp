@@ -6,6 +6,9 @@
 #include <string.h>
 #include <strings.h>
 
+#include <algorithm>
+#include <optional>
+
 #include "Vorn/api/classes.h"
 #include "Vorn/api/print.h"
 #include "Vorn/api/resources.h"
@@ -50,7 +53,8 @@ struct answer {
     bool is_good;
     bool follows;
     vorn_string* location;
-    int64_t length; // 0: unknown
+    std::optional<int64_t> length;
+    bool is_chunked;
     qel_stream_filter* decoder; // of a chunked body
     size_t head; // bytes read so far
     bool is_cut; // the rest of it did not come in time, or has no end
@@ -388,11 +392,12 @@ void take_header(const request& r, qel_stream* stream, answer* a, vorn_string* l
     } else if (begins_with(line->val, end, "Content-Length:")) {
         a->length = atoll(value);
         qel_stream_notification_notify(
-            r.context, STREAM_NOTIFY_FILE_SIZE_IS, STREAM_NOTIFY_SEVERITY_INFO, line->val, 0, 0, size_t(a->length), nullptr);
-    } else if (begins_with(line->val, end, "Transfer-Encoding:") && begins_with(value, end, "chunked") && !r.wants_only_headers() && !a->decoder
-        && flag(r, "auto_decode", true)) {
-        a->decoder = qel_stream_filter_create("dechunk", nullptr, stream->is_persistent);
-        if (a->decoder) return vorn_string_release(line);
+            r.context, STREAM_NOTIFY_FILE_SIZE_IS, STREAM_NOTIFY_SEVERITY_INFO, line->val, 0, 0, size_t(*a->length), nullptr);
+    } else if (begins_with(line->val, end, "Transfer-Encoding:") && begins_with(value, end, "chunked")) {
+        a->is_chunked = true;
+        const bool decodes = !r.wants_only_headers() && !a->decoder && flag(r, "auto_decode", true);
+        if (decodes) a->decoder = qel_stream_filter_create("dechunk", nullptr, stream->is_persistent);
+        if (decodes && a->decoder) return vorn_string_release(line);
     }
     record(r, line);
 }
@@ -489,10 +494,22 @@ bool redirect(request& r, char* target)
 
 enum class outcome { failed, redirected, opened };
 
+streams::content_end end_of_body(const request& r, const answer* a)
+{
+    using enum streams::content_end;
+    const string_ref method = text_option(r, "method");
+    const bool has_body = a->code != 204 && a->code != 304 && !(method && vorn_string_equals_literal(method, "HEAD"));
+    if (!has_body) return reached;
+    if (a->is_chunked) return a->decoder ? last_chunk : connection;
+    return a->length ? length : r.use_tls ? goodbye : connection;
+}
+
 /// Makes a stream of the connection that stands behind the head.
 void prepare_body(const request& r, qel_stream* stream, answer* a)
 {
-    streams::start_progress(stream, size_t(a->length > 0 ? a->length : 0));
+    const auto length = uint64_t(std::max(a->length.value_or(0), int64_t(0)));
+    streams::start_progress(stream, length);
+    streams::expect_end(stream, end_of_body(r, a), length);
     stream->position = 0;
     qel_strlcpy(stream->mode, r.mode, sizeof stream->mode);
     if (!a->decoder) return;

@@ -38,10 +38,25 @@ void undo_read_ahead(qel_stream* stream);
 /// Adds to the unread bytes of the read buffer.
 void append_to_read_buffer(qel_stream* stream, const char* bytes, size_t length);
 
+/// The notice about a call that has failed with errno, which stays. `count` is what the script can know of: how much a buffer takes, not how the
+/// layer reads big pieces.
+void report_failure(const qel_stream* stream, const char* what, size_t count);
+
 /// Of a local file; null when it is not known.
 const struct stat* status_at_opening(const qel_stream* stream);
 /// How much is still to come, if the stream can tell; else 0.
 size_t expected(qel_stream* stream);
+
+/// What the content that a server sends ends with. When it ends in another way, reading fails, after a warning.
+enum class content_end { unknown, connection, goodbye, length, last_chunk, reached };
+/// `length`: of the whole content. What has come of it is in the read buffer.
+void expect_end(qel_stream* stream, content_end end, uint64_t length = 0);
+/// The content is complete: what becomes of the connection does not matter any more.
+void end_content(qel_stream* stream);
+/// The connection has broken, which has been reported.
+void break_off(qel_stream* stream);
+/// Fails in the same way when the server has fallen silent in the middle: for those who want all and do not come back later.
+void check_silence(qel_stream* stream);
 
 /// For a notifier that follows how the content of this stream is transferred: the start, `expected` bytes or 0 when unknown, and every piece.
 /// Other streams add nothing. Run script code.
@@ -72,7 +87,7 @@ inline bool is_exhausted(const qel_stream* stream)
     return stream->eof && !qel_stream_has_buffered(stream) && (!stream->readfilters.head || stream->flags & QEL_STREAM_FLAG_FILTERS_CLOSED);
 }
 
-/// Fills an entry of a folder, with zeros behind the name: fread() shows all of it to scripts. The entry's size.
+/// Fills an entry of a folder as far as the name goes. The entry's size.
 ssize_t fill_entry(char* buffer, const char* name);
 
 /// For the result of an operation on a name, 0 when it failed: what was known of names may no longer be true.

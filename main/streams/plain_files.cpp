@@ -60,15 +60,6 @@ int refresh_status(qel_stdio_stream_data* data, bool force)
     return status;
 }
 
-/// `count` is what the script can know of: how much a buffer takes, not how the layer reads big pieces.
-void report_failure(qel_stream* stream, const char* what, size_t count)
-{
-    if (stream->flags & QEL_STREAM_FLAG_SUPPRESS_ERRORS) return;
-    const int error = errno;
-    qel_error_docref(nullptr, E_NOTICE, "%s of %zu bytes failed with errno=%d %s", what, count, error, strerror(error));
-    errno = error;
-}
-
 // --- The operations
 
 /// False when a signal's handler has thrown. The system starts most calls again that a signal has ended, so the wait comes before them.
@@ -119,7 +110,7 @@ ssize_t stdio_read(qel_stream* stream, char* buffer, size_t count)
             stream->eof = 1;
             return 0;
         }
-        report_failure(stream, "Read", count < stream->chunk_size ? count : stream->chunk_size);
+        streams::report_failure(stream, "Read", count < stream->chunk_size ? count : stream->chunk_size);
         if (errno != EBADF) stream->eof = 1;
         return -1;
     }
@@ -143,7 +134,7 @@ ssize_t stdio_write(qel_stream* stream, const char* buffer, size_t count)
     }
     if (errno == EAGAIN) return 0;
     if (errno == EINTR) return -1;
-    report_failure(stream, "Write", count);
+    streams::report_failure(stream, "Write", count);
     return -1;
 }
 
@@ -160,10 +151,11 @@ int close_process(const qel_stdio_stream_data* data)
 }
 
 /// Disks of other machines, and quotas, may report only now that they are full.
-int close_file(const qel_stdio_stream_data* data)
+int close_file(const qel_stream* stream, const qel_stdio_stream_data* data)
 {
     if ((data->file ? fclose(data->file) : close(data->fd)) == 0) return 0;
-    return errno == EBADF || data->temp_name ? 0 : -1; // nothing was open, or the file goes anyway
+    const bool is_written = strpbrk(stream->mode, "wacx+") && !data->temp_name; // temporary files go anyway
+    return is_written && errno != EBADF ? -1 : 0;
 }
 
 int stdio_close(qel_stream* stream, int close_handle)
@@ -177,7 +169,7 @@ int stdio_close(qel_stream* stream, int close_handle)
         if (data->file && data->is_process_pipe)
             result = close_process(data);
         else if (data->file || data->fd >= 0)
-            is_lost = close_file(data) != 0;
+            is_lost = close_file(stream, data) != 0;
     }
     const int error = errno;
     if (data->temp_name) {
@@ -394,6 +386,14 @@ const qel_stream_ops qel_stream_stdio_ops = {
     .stat = stdio_stat,
     .set_option = stdio_set_option,
 };
+
+void streams::report_failure(const qel_stream* stream, const char* what, size_t count)
+{
+    if (stream->flags & QEL_STREAM_FLAG_SUPPRESS_ERRORS) return;
+    const int error = errno;
+    qel_error_docref(nullptr, E_NOTICE, "%s of %zu bytes failed with errno=%d %s", what, count, error, strerror(error));
+    errno = error;
+}
 
 const struct stat* streams::status_at_opening(const qel_stream* stream)
 {

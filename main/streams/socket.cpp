@@ -239,8 +239,13 @@ int transport_option(const qel_stream_socket_data* data, qel_stream_xport_param*
     return QEL_STREAM_OPTION_RETURN_OK;
 }
 
+void report_break(const qel_stream* stream, size_t count)
+{
+    if (stream->flags & QEL_STREAM_FLAG_ALL_WANTED) streams::report_failure(stream, "Read", count);
+}
+
 /// Whether the peer is still there, as far as that can be told without taking anything away.
-int check_liveness(const qel_stream* stream, int seconds)
+int check_liveness(qel_stream* stream, int seconds)
 {
     const qel_stream_socket_data* data = data_of(stream);
     if (data->socket < 0) return QEL_STREAM_OPTION_RETURN_ERR;
@@ -249,8 +254,12 @@ int check_liveness(const qel_stream* stream, int seconds)
     if (network::time_limit(&limit).wait(data->socket, POLLIN | POLLPRI) <= 0) return QEL_STREAM_OPTION_RETURN_OK;
     char byte;
     const ssize_t got = recv(data->socket, &byte, 1, MSG_PEEK | MSG_DONTWAIT);
-    const bool is_gone = (got == 0 && !is_datagram(stream)) || (got < 0 && errno != EAGAIN && errno != EMSGSIZE);
-    return is_gone ? QEL_STREAM_OPTION_RETURN_ERR : QEL_STREAM_OPTION_RETURN_OK;
+    if (got > 0 || (got == 0 && is_datagram(stream)) || (got < 0 && (errno == EAGAIN || errno == EMSGSIZE))) return QEL_STREAM_OPTION_RETURN_OK;
+    if (got < 0) { // no read will find it any more
+        report_break(stream, 1);
+        streams::break_off(stream);
+    }
+    return QEL_STREAM_OPTION_RETURN_ERR;
 }
 
 } // namespace
@@ -277,6 +286,7 @@ ssize_t qel_stream_socket_read(qel_stream* stream, char* buffer, size_t count)
     } while (got < 0 && (errno == EINTR || (errno == EAGAIN && data->is_blocked)));
     if (got < 0 && errno == EAGAIN) return 0;
     if (got < 0 || (got == 0 && !is_datagram(stream))) stream->eof = 1;
+    if (got < 0) report_break(stream, count);
     if (got > 0) streams::add_progress(stream, size_t(got));
     return got;
 }
@@ -294,11 +304,7 @@ ssize_t qel_stream_socket_write(qel_stream* stream, const char* buffer, size_t c
         streams::add_progress(stream, size_t(sent));
         return sent;
     }
-    if (!(stream->flags & QEL_STREAM_FLAG_SUPPRESS_ERRORS) && errno != EINTR) {
-        const int error = errno;
-        qel_error_docref(nullptr, E_NOTICE, "Send of %zu bytes failed with errno=%d %s", count, error, strerror(error));
-        errno = error;
-    }
+    if (errno != EINTR) streams::report_failure(stream, "Send", count);
     return sent;
 }
 

@@ -107,6 +107,7 @@ struct chunk_decoder {
     chunk_state state;
     size_t left; // of the chunk
     int digits;
+    bool has_chunks;
 };
 
 /// Moves the content to the front of the buffer; its length. What is not chunked after all passes unchanged.
@@ -130,6 +131,7 @@ size_t decode_chunks(chunk_decoder* decoder, char* buffer, size_t length)
             auto* line_end = static_cast<char*>(memchr(in, '\n', size_t(end - in)));
             in = line_end ? line_end + 1 : end;
             if (line_end) decoder->state = decoder->left ? chunk_state::data : chunk_state::trailer;
+            decoder->has_chunks = true;
             break;
         }
         case chunk_state::data: {
@@ -163,7 +165,8 @@ size_t decode_chunks(chunk_decoder* decoder, char* buffer, size_t length)
     return size_t(out - buffer);
 }
 
-int dechunk(qel_stream*, qel_stream_filter* filter, qel_stream_bucket_brigade* in, qel_stream_bucket_brigade* out, size_t* bytes_consumed, int flags)
+int dechunk(
+    qel_stream* stream, qel_stream_filter* filter, qel_stream_bucket_brigade* in, qel_stream_bucket_brigade* out, size_t* bytes_consumed, int flags)
 {
     auto* decoder = static_cast<chunk_decoder*>(filter->abstract.ptr);
     if (flags == PSFS_FLAG_START_AGAIN) *decoder = {};
@@ -177,6 +180,8 @@ int dechunk(qel_stream*, qel_stream_filter* filter, qel_stream_bucket_brigade* i
         else
             qel_stream_bucket_delref(bucket);
     }
+    const bool is_plain = decoder->state == chunk_state::garbage && !decoder->has_chunks; // it ends with the connection
+    if (is_plain || decoder->state == chunk_state::trailer) streams::end_content(stream);
     if (bytes_consumed) *bytes_consumed = consumed;
     return PSFS_PASS_ON;
 }

@@ -18,6 +18,7 @@
 #include <stdlib.h>
 #include <string.h>
 
+#include <algorithm>
 #include <initializer_list>
 
 #include "Vorn/api/print.h"
@@ -40,6 +41,8 @@ struct stream_record {
     qel_stream stream;
     qel_stream_bucket_brigade unsent; // what the write filters have given out; see streams::send
     size_t sent; // of the first bucket
+    streams::content_end end;
+    uint64_t missing; // bytes until then, if it is known
 };
 stream_record* record_of(qel_stream* stream) { return reinterpret_cast<stream_record*>(stream); }
 bool has_unsent(qel_stream* stream) { return record_of(stream)->unsent.head; }
@@ -181,15 +184,52 @@ bool release_record(qel_stream* stream, int options)
 
 // --- Reading
 
+void report_cut(qel_stream* stream, const char* what)
+{
+    const uint64_t missing = record_of(stream)->missing;
+    const bool is_told = !(stream->flags & QEL_STREAM_FLAG_SUPPRESS_ERRORS);
+    streams::break_off(stream);
+    if (!is_told) return;
+    if (missing)
+        qel_error_docref(nullptr, E_WARNING, "%s before the end of the content: %lu bytes are missing", what, missing);
+    else
+        qel_error_docref(nullptr, E_WARNING, "%s before the end of the content", what);
+}
+
+void look_at_end(qel_stream* stream)
+{
+    const streams::content_end end = record_of(stream)->end;
+    const bool is_cut = end == streams::content_end::length || end == streams::content_end::last_chunk
+        || (end == streams::content_end::goodbye && !(stream->flags & QEL_STREAM_FLAG_SAID_GOODBYE));
+    if (is_cut) report_cut(stream, "The connection has ended");
+}
+
 /// Remembers an error for those who have already got what came before it.
+ssize_t note_outcome(qel_stream* stream, ssize_t got)
+{
+    if (got < 0) {
+        if (record_of(stream)->end == streams::content_end::reached) {
+            stream->eof = 1;
+            return 0;
+        }
+        if (stream->eof)
+            streams::break_off(stream);
+        else
+            stream->flags |= QEL_STREAM_FLAG_READ_FAILED;
+    } else if (got > 0) {
+        stream->flags &= ~uint32_t(QEL_STREAM_FLAG_READ_FAILED);
+        uint64_t& missing = record_of(stream)->missing;
+        if (missing && (missing -= std::min(missing, uint64_t(got))) == 0) streams::end_content(stream);
+    } else if (stream->eof) {
+        look_at_end(stream);
+    }
+    return got;
+}
+
 ssize_t read_underneath(qel_stream* stream, char* buffer, size_t count)
 {
-    const ssize_t got = stream->ops->read(stream, buffer, count);
-    if (got < 0)
-        stream->flags |= QEL_STREAM_FLAG_READ_FAILED;
-    else if (got > 0)
-        stream->flags &= ~uint32_t(QEL_STREAM_FLAG_READ_FAILED);
-    return got;
+    if (stream->flags & QEL_STREAM_FLAG_IS_DIR) memset(buffer, 0, count); // an entry ends long before its end, and scripts see all of it
+    return note_outcome(stream, stream->ops->read(stream, buffer, count));
 }
 
 /// One read of the kind into the free end of the buffer. Script code in it can read from this very stream, so the buffer is not on the
@@ -394,6 +434,44 @@ void streams::undo_read_ahead(qel_stream* stream)
     stream->eof = 0;
 }
 
+void streams::expect_end(qel_stream* stream, content_end end, uint64_t length)
+{
+    stream->flags |= QEL_STREAM_FLAG_ALL_WANTED;
+    record_of(stream)->end = end;
+    if (end == content_end::length && length > buffered(stream))
+        record_of(stream)->missing = length - buffered(stream);
+    else if (end == content_end::length || end == content_end::reached)
+        end_content(stream);
+}
+
+void streams::end_content(qel_stream* stream)
+{
+    if (record_of(stream)->end == content_end::unknown) return;
+    record_of(stream)->end = content_end::reached;
+    record_of(stream)->missing = 0;
+    stream->flags |= QEL_STREAM_FLAG_SUPPRESS_ERRORS;
+}
+
+void streams::break_off(qel_stream* stream)
+{
+    if (record_of(stream)->end == content_end::reached) return;
+    stream->flags |= QEL_STREAM_FLAG_READ_FAILED;
+    end_content(stream); // nobody needs to hear of it twice
+}
+
+void streams::check_silence(qel_stream* stream)
+{
+    const content_end end = record_of(stream)->end;
+    if (stream->eof || end == content_end::unknown || end == content_end::reached) return;
+    qval state;
+    qval_set_new_array(&state, 0);
+    _qel_stream_set_option(stream, QEL_STREAM_OPTION_META_DATA, 0, &state);
+    const qval* timed_out = vorn_hash_str_find(state.arr, VORN_LITERAL("timed_out"));
+    const bool is_silent = timed_out && timed_out->type == QVAL_TYPE_TRUE;
+    qval_release(&state);
+    if (is_silent) report_cut(stream, "The server has fallen silent");
+}
+
 void streams::append_to_read_buffer(qel_stream* stream, const char* bytes, size_t length)
 {
     if (stream->readbuflen - size_t(stream->writepos) < length) {
@@ -404,8 +482,9 @@ void streams::append_to_read_buffer(qel_stream* stream, const char* bytes, size_
             stream->writepos = int64_t(unread);
         }
         if (stream->readbuflen - unread < length) {
-            stream->readbuflen += length > stream->readbuflen ? length : stream->readbuflen;
-            stream->readbuf = static_cast<char*>(vorn_perealloc(stream->readbuf, stream->readbuflen, stream->is_persistent));
+            const size_t room = stream->readbuflen + (length > stream->readbuflen ? length : stream->readbuflen);
+            stream->readbuf = static_cast<char*>(vorn_perealloc(stream->readbuf, room, stream->is_persistent));
+            stream->readbuflen = room;
         }
     }
     if (length) memcpy(stream->readbuf + stream->writepos, bytes, length);
@@ -619,6 +698,16 @@ ssize_t _qel_stream_read(qel_stream* stream, char* buffer, size_t size)
     return ssize_t(done);
 }
 
+qel_stream_dirent* _qel_stream_readdir(qel_stream* directory, qel_stream_dirent* entry)
+{
+    constexpr ssize_t size = sizeof *entry;
+    if (directory->readfilters.head) return _qel_stream_read(directory, entry->d_name, size) == size ? entry : nullptr;
+    stream_hold hold(directory);
+    if (note_outcome(directory, directory->ops->read(directory, entry->d_name, size)) != size) return nullptr;
+    advance(directory, size);
+    return entry;
+}
+
 int _qel_stream_getc(qel_stream* stream)
 {
     char character;
@@ -759,7 +848,10 @@ int _qel_stream_eof(qel_stream* stream)
 {
     if (buffered(stream)) return 0;
     stream_hold hold(stream);
-    if (!stream->eof && _qel_stream_set_option(stream, QEL_STREAM_OPTION_LIVENESS, 0, nullptr) == QEL_STREAM_OPTION_RETURN_ERR) stream->eof = 1;
+    if (!stream->eof && _qel_stream_set_option(stream, QEL_STREAM_OPTION_LIVENESS, 0, nullptr) == QEL_STREAM_OPTION_RETURN_ERR) {
+        stream->eof = 1;
+        look_at_end(stream);
+    }
     const bool may_go_on = stream->eof && !streams::is_exhausted(stream) && !(stream->flags & QEL_STREAM_FLAG_FILTERING);
     if (may_go_on) _qel_stream_fill_read_buffer(stream, 1); // with what the filters have kept back
     return streams::is_exhausted(stream);

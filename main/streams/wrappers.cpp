@@ -12,6 +12,7 @@
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/engine.h"
 #include "Vorn/api/print.h"
+#include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "main/errors.h"
 #include "main/globals.h"
@@ -43,7 +44,7 @@ qel_stream_wrapper* find_wrapper(vorn_array* registry, const char* scheme, size_
     void* found = vorn_hash_str_find_ptr(registry, scheme, length);
     if (!found) {
         char* lower = _estrndup(scheme, length);
-        for (char* letter = lower; *letter; letter++) *letter = char(tolower(static_cast<unsigned char>(*letter)));
+        for (char* letter = lower; *letter; letter++) *letter = vorn_tolower_ascii(*letter);
         found = vorn_hash_str_find_ptr(registry, lower, length);
         _efree(lower);
     }
@@ -415,14 +416,10 @@ qel_stream* _qel_stream_opendir(const char* path, int options, qel_stream_contex
 ssize_t streams::fill_entry(char* buffer, const char* name)
 {
     auto* entry = reinterpret_cast<qel_stream_dirent*>(buffer);
-    strncpy(entry->d_name, name, sizeof entry->d_name - 1);
-    entry->d_name[sizeof entry->d_name - 1] = 0;
+    const size_t length = strnlen(name, sizeof entry->d_name - 1);
+    memcpy(entry->d_name, name, length);
+    entry->d_name[length] = 0;
     return sizeof *entry;
-}
-
-qel_stream_dirent* _qel_stream_readdir(qel_stream* directory, qel_stream_dirent* entry)
-{
-    return _qel_stream_read(directory, entry->d_name, sizeof *entry) == ssize_t(sizeof *entry) ? entry : nullptr;
 }
 
 int _qel_stream_scandir(const char* path, vorn_string*** names, int, qel_stream_context* context, qel_stream_dirent_compare compare)

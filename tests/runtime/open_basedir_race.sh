@@ -35,7 +35,24 @@ for ($end = microtime(true) + 2; microtime(true) < $end; clearstatcache()) {
 }
 echo json_encode(array_keys($found)), "\n";
 END
-mkdir "$SCRATCH/site"
+cat > "$SCRATCH/later.qel" <<'END'
+<?qel
+// Allowed when they are chosen, then links to somewhere else.
+chdir($argv[1]);
+touch('log');
+mkdir('sessions');
+ini_set('error_log', "$argv[1]/log");
+ini_set('session.save_path', "$argv[1]/sessions");
+unlink('log');
+rmdir('sessions');
+pclose(popen('ln -s ../other.log log; ln -s ../other sessions', 'r'));
+error_log('line');
+session_id('somebody');
+@session_start();
+END
+mkdir "$SCRATCH/site" "$SCRATCH/other"
+"$QEL" -n -d open_basedir="$SCRATCH/site" "$SCRATCH/later.qel" "$SCRATCH/site" 2>/dev/null
+find "$SCRATCH/other" "$SCRATCH/other.log" -type f 2>/dev/null
 touch "$SCRATCH/target"
 "$QEL" -n "$SCRATCH/turn.qel" "$SCRATCH/site" &
 "$QEL" -n -d open_basedir="$SCRATCH/site" "$SCRATCH/try.qel" "$SCRATCH/site"

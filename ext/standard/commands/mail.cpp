@@ -23,6 +23,7 @@
 #include "ext/standard/core/core.h"
 #include "ext/standard/core/info.h"
 #include "ext/standard/strings/strings.h"
+#include "main/directives.h"
 #include "main/errors.h"
 #include "main/globals.h"
 #include "main/processes.h"
@@ -141,7 +142,8 @@ void log_message(const char* to, const char* headers, const char* subject)
         if (*at == '\r' || *at == '\n') *at = ' ';
     if (strcmp(target, "syslog") == 0)
         qel_syslog(LOG_NOTICE, "%s", line->val);
-    else if (qel_stream* log = _qel_stream_open_wrapper_ex(target, "a", QEL_OPEN_REPORT_ERRORS | QEL_OPEN_DISABLE_OPEN_BASEDIR, nullptr, nullptr)) {
+    else if (qel_stream* log = _qel_stream_open_wrapper_ex(
+                 target, "a", QEL_OPEN_REPORT_ERRORS | (limits_mail_log ? 0 : QEL_OPEN_DISABLE_OPEN_BASEDIR), nullptr, nullptr)) {
         constexpr char format[] = "d-M-Y H:i:s e";
         vorn_string* stamp = qel_format_date(format, sizeof format - 1, time(nullptr), true);
         vorn_string* entry = vorn_strpprintf(0, "[%s] %s\n", stamp->val, line->val);

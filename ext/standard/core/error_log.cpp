@@ -17,9 +17,8 @@ int append_to_file(const char* filename, const char* message, size_t length)
 {
     qel_stream* stream = _qel_stream_open_wrapper_ex(filename, "a", QEL_OPEN_REPORT_ERRORS, nullptr, nullptr);
     if (!stream) return -1;
-    const bool complete = _qel_stream_write(stream, message, length) == ssize_t(length);
-    _qel_stream_free(stream, QEL_STREAM_FREE_CLOSE);
-    return complete ? 0 : -1;
+    const bool written = _qel_stream_write(stream, message, length) == ssize_t(length);
+    return _qel_stream_free(stream, QEL_STREAM_FREE_CLOSE) >= 0 && written ? 0 : -1;
 }
 
 bool error_log(vorn_string* message, int64_t message_type, std::optional<path> destination, vorn_string* additional_headers)
