@@ -2,6 +2,8 @@
    comparing.
 
    Callbacks may change the table they are called for: every walk keeps a position, never a pointer, across them. */
+#include <emmintrin.h>
+
 #include <algorithm>
 
 #include "Vorn/base/convert.h"
@@ -23,12 +25,20 @@ uint32_t live_from(const vorn_array* table, uint32_t position)
 const qval& value_of(const qval& cell) { return cell; }
 const qval& value_of(const vorn_bucket& bucket) { return bucket.val; }
 
-/// Without a branch for each, so it is several times as fast as a walk.
+/// Four at a time, several times as fast as a walk. `count` is a multiple of 4.
 template <typename Cell> uint32_t count_live(const Cell* cells, uint32_t count)
 {
-    uint32_t live = 0;
-    for (uint32_t i = 0; i < count; i++) live += value_of(cells[i]).type != QVAL_TYPE_UNDEF;
-    return live;
+    const auto type_info = [](const Cell& cell) { return _mm_loadu_si32(&value_of(cell).type_info); };
+    __m128i gone = _mm_setzero_si128();
+    for (const Cell* end = cells + count; cells < end; cells += 4) {
+        const __m128i first = _mm_unpacklo_epi32(type_info(cells[0]), type_info(cells[1]));
+        const __m128i second = _mm_unpacklo_epi32(type_info(cells[2]), type_info(cells[3]));
+        const __m128i types = _mm_and_si128(_mm_unpacklo_epi64(first, second), _mm_set1_epi32(0xFF));
+        gone = _mm_sub_epi32(gone, _mm_cmpeq_epi32(types, _mm_setzero_si128()));
+    }
+    uint32_t sums[4];
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(sums), gone);
+    return count - sums[0] - sums[1] - sums[2] - sums[3];
 }
 } // namespace
 
