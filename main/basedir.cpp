@@ -242,7 +242,8 @@ int basedir::lstat(const char* path, struct stat* buffer)
 int basedir::access(const char* path, int mode)
 {
     const place at(path, true);
-    return at ? faccessat(at.folder, at.name, mode, at.flags) : -1;
+    if (!at) return -1;
+    return at.is_checked() ? faccessat(at.folder, at.name, mode, at.flags) : ::access(path, mode); // which every kernel knows
 }
 
 int basedir::chmod(const char* path, mode_t mode)
@@ -333,6 +334,7 @@ int basedir::chdir(const char* path)
 
 DIR* basedir::opendir(const char* path)
 {
+    if (!is_set()) return ::opendir(path);
     const int folder = open(path, O_RDONLY | O_DIRECTORY | O_NONBLOCK | O_CLOEXEC);
     if (folder < 0) return nullptr;
     DIR* directory = fdopendir(folder);

@@ -26,6 +26,7 @@
 #include "Vorn/api/signals.h"
 #include "Vorn/api/system_id.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/heap.h"
 #include "Vorn/compiler/compile_source.h"
 #include "Vorn/compiler/extensions.h"
 #include "Vorn/language/ast.h"
@@ -298,9 +299,9 @@ void begin_request()
 /// A fatal error in a handler leaves the buffers below it: try again until all are sent. Each failure disables a handler or removes one.
 void send_buffers()
 {
-    const bool out_of_memory
-        = compiler_globals.unclean_shutdown && core_globals.last_error_type == E_ERROR && size_t(core_globals.memory_limit) < vorn_memory_usage(true);
-    const bool discard = sapi_globals.request.headers_only || out_of_memory;
+    const vorn_mm_heap* heap = vorn_mm_current_heap;
+    const bool out_of_memory = heap->overflow, has_reserve = heap::left(heap);
+    const bool discard = sapi_globals.request.headers_only || (out_of_memory && !has_reserve);
     if (out_of_memory && !sapi_globals.request.headers_only) guarded(qel_output_send_plain_buffers); // the error's message is in there
     for (int attempts = 2 * qel_output_get_level() + 1; attempts > 0; attempts--)
         if (guarded([=] { discard ? qel_output_discard_all() : qel_output_end_all(); })) break;

@@ -156,7 +156,6 @@ void cut_off_request_entries()
 
 void vorn_activate()
 {
-    heap::count_allocations();
     gc_reset();
     vorn_compiler_activate();
     vorn_executor_activate();
@@ -164,6 +163,7 @@ void vorn_activate()
     if (compiler_globals.map_ptr_last)
         memset(static_cast<char*>(compiler_globals.map_ptr_base) + 1, 0, compiler_globals.map_ptr_last * sizeof(void*));
     vorn_observer_activate();
+    heap::count_allocations(); // what a request begins with fits into every limit
     call_extension_hooks(&vorn_extension::activate); // may run script code
     keep_new_entries(executor_globals.constants_table, &executor_globals.persistent_constants_count);
     keep_new_entries(executor_globals.function_table, &executor_globals.persistent_functions_count);
@@ -210,7 +210,6 @@ void vorn_executor_activate()
     state.prev_exception = nullptr;
     state.fake_scope = nullptr;
     state.trampoline.common.function_name = nullptr;
-    state.get_gc_buffer = {};
     vorn_weakrefs_init();
     state.persistent_constants_count = state.constants_table->used;
     state.persistent_functions_count = state.function_table->used;
@@ -253,6 +252,8 @@ void vorn_executor_deactivate()
     else
         release_structures();
     executor_globals.hash_iterators_used = 0;
+    __builtin_free(executor_globals.get_gc_buffer.start);
+    executor_globals.get_gc_buffer = {};
     vorn_shutdown_fpu();
 }
 

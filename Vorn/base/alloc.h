@@ -27,7 +27,7 @@ struct vorn_mm_heap {
     size_t mapped; /* taken from the system */
     size_t mapped_peak;
     size_t limit;
-    int32_t overflow; /* a memory error is being reported: nothing is limited meanwhile */
+    int32_t overflow; /* memory errors of this request: each opens a reserve beyond the limit */
     vorn_mm_huge* huge_blocks;
     vorn_mm_chunk* main_chunk;
     vorn_mm_chunk* cached_chunks;

@@ -171,8 +171,9 @@ void vorn_stack_init(vorn_stack* stack, int size) { *stack = { .size = size, .to
 int vorn_stack_push(vorn_stack* stack, const void* element)
 {
     if (stack->top >= stack->max) {
-        stack->max += 16;
-        stack->elements = _safe_erealloc(stack->elements, static_cast<size_t>(stack->size), static_cast<size_t>(stack->max), 0);
+        const int32_t max = stack->max + stack->max / 2 + 16;
+        stack->elements = _safe_erealloc(stack->elements, static_cast<size_t>(stack->size), static_cast<size_t>(max), 0);
+        stack->max = max;
     }
     memcpy(stack_element(stack, stack->top), element, static_cast<size_t>(stack->size));
     return stack->top++;
@@ -231,9 +232,10 @@ void vorn_ptr_stack_init_ex(vorn_ptr_stack* stack, bool persistent)
 void vorn_ptr_stack_n_push(vorn_ptr_stack* stack, int count, ...)
 {
     if (stack->top + count > stack->max) {
-        while (stack->top + count > stack->max) stack->max += 64;
-        stack->elements
-            = static_cast<void**>(vorn_perealloc(stack->elements, sizeof(void*) * static_cast<size_t>(stack->max), stack->persistent != 0));
+        int32_t max = stack->max;
+        while (stack->top + count > max) max += 64;
+        stack->elements = static_cast<void**>(vorn_perealloc(stack->elements, sizeof(void*) * static_cast<size_t>(max), stack->persistent != 0));
+        stack->max = max;
         stack->top_element = stack->elements + stack->top;
     }
     va_list arguments;

@@ -11,7 +11,9 @@
 
 namespace {
 
-constexpr uint32_t no_position = UINT32_MAX, packed_mask = static_cast<uint32_t>(-2), usual_size = 8, smallest_size = 2, largest_size = 0x80000000u;
+constexpr uint32_t no_position = UINT32_MAX, packed_mask = static_cast<uint32_t>(-2), usual_size = 4, smallest_size = 2, largest_size = 0x80000000u;
+/// What a table has whose size nobody has told. A list gets just these cells, which with its head fill a block of 128 bytes.
+constexpr uint32_t untold_size = 7;
 constexpr uint32_t empty_slots[2] = { no_position, no_position };
 
 /// Where a chain begins.
@@ -30,13 +32,14 @@ bool has_counted_keys(const vorn_array* table) { return !(table->flags & (VORN_A
     vorn_error_noreturn(E_ERROR, "Possible integer overflow in memory allocation (%u * %zu + %zu)", size, element, sizeof(vorn_bucket));
 }
 
-// --- Sizes. An uninitialised table keeps what was asked for: a list gets just that, a hashed table the next power of two.
+// --- Sizes. An uninitialised table keeps what was asked for: a list gets just that, a hashed table the next power of two, or the usual size
+// when nothing was asked for.
 
 inline uint32_t asked_size(uint32_t request)
 {
-    if (request == 0) return usual_size;
+    if (request == 0) return untold_size;
     if (VORN_UNLIKELY(request >= largest_size)) too_large(request, sizeof(vorn_bucket));
-    return request < smallest_size ? smallest_size : request;
+    return request < smallest_size ? smallest_size : request == untold_size ? untold_size + 1 : request;
 }
 uint32_t hashed_size(uint32_t request)
 {
@@ -111,7 +114,7 @@ void init_packed(vorn_array* table)
 }
 void init_hashed(vorn_array* table)
 {
-    const uint32_t size = hashed_size(table->table_size);
+    const uint32_t size = table->table_size == untold_size ? usual_size : hashed_size(table->table_size);
     table->buckets = new_buckets(size, is_persistent(table)); /* first: without memory the table stays as it is */
     table->table_size = size;
     table->table_mask = -2 * size;
@@ -499,7 +502,7 @@ extern "C" const vorn_array vorn_empty_array = {
     .buckets = const_cast<vorn_bucket*>(reinterpret_cast<const vorn_bucket*>(empty_slots + 2)),
     .used = 0,
     .element_count = 0,
-    .table_size = usual_size,
+    .table_size = untold_size,
     .internal_pointer = 0,
     .next_free_key = 0,
     .destructor = qval_ptr_dtor,
@@ -524,7 +527,7 @@ void _vorn_hash_init(vorn_array* table, uint32_t size, vorn_destructor destructo
         .destructor = destructor,
     };
 }
-vorn_array* _vorn_new_array_0() { return _vorn_new_array(usual_size); }
+vorn_array* _vorn_new_array_0() { return _vorn_new_array(0); }
 vorn_array* _vorn_new_array(uint32_t size)
 {
     vorn_array* array = static_cast<vorn_array*>(_emalloc(sizeof(vorn_array)));
@@ -668,6 +671,13 @@ inline bool copy_element(const vorn_array* source, qval* target, const qval* val
     return true;
 }
 
+/// Most of what it has room for is gone.
+bool is_mostly_empty(const vorn_array* table)
+{
+    constexpr uint32_t worth_it = 32;
+    return table->table_size > worth_it && (vorn_hash_is_packed(table) ? table->used : table->element_count) < table->table_size / 4;
+}
+
 void duplicate_list(vorn_array* source, vorn_array* target)
 {
     const qval *from = source->cells, *end = from + source->used;
@@ -678,6 +688,26 @@ void duplicate_list(vorn_array* source, vorn_array* target)
     }
     for (; from < end; from++, to++)
         if (!copy_element(source, to, from)) to->type_info = QVAL_TYPE_UNDEF;
+}
+
+/// For a hashed table with much more room than it needs: the elements go where they belong in one that fits.
+void duplicate_few(vorn_array* source, vorn_array* target)
+{
+    const uint32_t size = hashed_size(source->element_count);
+    target->buckets = new_buckets(size, false);
+    target->table_size = size;
+    target->table_mask = -2 * size;
+    vorn_hash_iterators_copy(source, target);
+    close_gaps(target, source->buckets, [=](uint32_t from, uint32_t to) {
+        vorn_bucket& bucket = target->buckets[to] = source->buckets[from];
+        if (!copy_element(source, &bucket.val, &source->buckets[from].val))
+            bucket.val.type_info = QVAL_TYPE_UNDEF;
+        else if (bucket.key)
+            vorn_string_hold(bucket.key);
+    });
+    target->element_count = 0;
+    for (uint32_t position = 0; position < target->used; position++) target->element_count += vorn_hash_is_live(target, position);
+    vorn_hash_rehash(target);
 }
 
 /// `squeeze`: what is missing leaves no hole.
@@ -699,8 +729,13 @@ template <bool squeeze> vorn_array* duplicate(vorn_array* source)
     target->element_count = source->element_count;
     target->internal_pointer = source->internal_pointer < used ? source->internal_pointer : 0;
     if (vorn_hash_is_packed(source)) {
+        if (is_mostly_empty(source)) target->table_size = asked_size(used);
         duplicate_list(source, target);
         vorn_hash_iterators_copy(source, target);
+        return target;
+    }
+    if (squeeze && is_mostly_empty(source)) {
+        duplicate_few(source, target);
         return target;
     }
     target->buckets = new_buckets(target->table_size, false);
@@ -733,6 +768,25 @@ template <bool squeeze> vorn_array* duplicate(vorn_array* source)
 
 vorn_array* vorn_array_dup(vorn_array* source) { return duplicate<true>(source); }
 vorn_array* vorn_array_dup_positions(vorn_array* source) { return duplicate<false>(source); }
+
+void vorn_hash_fit(vorn_array* table)
+{
+    if (!is_mostly_empty(table)) return;
+    if (is_uninitialised(table)) {
+        table->table_size = untold_size;
+        return;
+    }
+    if (!vorn_hash_is_packed(table)) {
+        vorn_hash_rehash(table);
+        return move_to_hashed(table, hashed_size(table->used));
+    }
+    const uint32_t size = asked_size(table->used);
+    qval* cells = new_cells(size, is_persistent(table));
+    memcpy(cells, table->cells, table->used * sizeof(qval));
+    free_block(table);
+    table->cells = cells;
+    table->table_size = size;
+}
 
 // --- Storing
 

@@ -165,6 +165,8 @@ VORN_API void vorn_hash_apply_with_arguments(vorn_array* table, vorn_apply_func_
 VORN_API void vorn_hash_reverse_apply(vorn_array* table, vorn_apply_func function);
 VORN_API void vorn_hash_copy(vorn_array* target, vorn_array* source, vorn_copy_ctor copy_constructor);
 VORN_API vorn_array* vorn_array_dup(vorn_array* source);
+/* Gives back the room that most elements have left, as a copy does by itself. */
+VORN_API void vorn_hash_fit(vorn_array* table);
 /* With every hole in its place: for tables of variables, which are addressed by position. */
 vorn_array* vorn_array_dup_positions(vorn_array* source);
 VORN_API void vorn_hash_merge(vorn_array* target, vorn_array* source, vorn_copy_ctor copy_constructor, bool overwrite);
@@ -390,9 +392,10 @@ static inline vorn_array* vorn_array_separate(qval* cell)
 {
     vorn_array* array = cell->arr;
     if (VORN_UNLIKELY(array->header.refcount > 1)) {
-        if (qval_is_counted(cell)) array->header.refcount--;
+        const bool is_counted = qval_is_counted(cell);
         cell->arr = vorn_array_dup(array);
         cell->type_info = QVAL_ARRAY;
+        if (is_counted) array->header.refcount--;
     }
     return cell->arr;
 }

@@ -3,6 +3,7 @@
 
    Callbacks may change the table they are called for: every walk keeps a position, never a pointer, across them. */
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/executor_globals.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/nesting.h"
@@ -435,11 +436,11 @@ void vorn_hash_sort_ex(vorn_array* table, vorn_sort_func sort, vorn_bucket_compa
     if (renumber) {
         sort(table->cells, table->used, sizeof(qval), reinterpret_cast<vorn_compare_func>(compare),
             reinterpret_cast<vorn_swap_func>(vorn_hash_bucket_renum_swap));
-    } else {
-        sort(table->buckets, table->used, sizeof(vorn_bucket), reinterpret_cast<vorn_compare_func>(compare),
-            reinterpret_cast<vorn_swap_func>(vorn_hash_bucket_swap));
-        vorn_hash_rehash(table);
+        return;
     }
+    at_scope_end make_chains([=] { vorn_hash_rehash(table); }); // whose place the ordinals have taken
+    sort(table->buckets, table->used, sizeof(vorn_bucket), reinterpret_cast<vorn_compare_func>(compare),
+        reinterpret_cast<vorn_swap_func>(vorn_hash_bucket_swap));
 }
 
 // --- Comparing

@@ -109,11 +109,9 @@ vorn_mm_chunk* add_chunk(vorn_mm_heap* heap, uint32_t count)
         heap->cached_count--;
         heap->cached_chunks = chunk->next;
     } else {
-        // When the limit was lowered below what is mapped, the difference wraps and nothing is limited until the request ends:
-        // shutdown functions run after a memory error that way.
-        if (VORN_UNLIKELY(heap->limit - heap->mapped < VORN_MM_CHUNK)) {
+        if (VORN_UNLIKELY(left(heap) < VORN_MM_CHUNK)) {
             if (vorn_mm_gc(heap)) return nullptr;
-            if (!heap->overflow) exhausted(heap, limit_reached, heap->limit, static_cast<size_t>(count) * VORN_MM_PAGE);
+            exhausted(heap, limit_reached, heap->limit, static_cast<size_t>(count) * VORN_MM_PAGE);
         }
         chunk = static_cast<vorn_mm_chunk*>(map(heap, VORN_MM_CHUNK));
         if (VORN_UNLIKELY(!chunk)) {
@@ -168,12 +166,15 @@ void* alloc_pages(vorn_mm_heap* heap, uint32_t count)
 }
 } // namespace
 
+/// Chunks that a request keeps when it no longer needs them. What limits its memory gives them back first.
+constexpr int32_t always_kept = 16;
+
 void delete_chunk(vorn_mm_heap* heap, vorn_mm_chunk* chunk)
 {
     chunk->next->prev = chunk->prev;
     chunk->prev->next = chunk->next;
     heap->chunk_count--;
-    if (heap->chunk_count + heap->cached_count < heap->chunk_average + 0.1
+    if (heap->cached_count < always_kept || heap->chunk_count + heap->cached_count < heap->chunk_average + 0.1
         || (heap->chunk_count == heap->delete_boundary && heap->delete_count >= 4)) {
         heap->cached_count++;
         chunk->next = heap->cached_chunks;
@@ -223,6 +224,7 @@ void free_pages(vorn_mm_heap* heap, vorn_mm_chunk* chunk, uint32_t first, uint32
         (reinterpret_cast<vorn_mm_free_slot*>(element))->next = reinterpret_cast<vorn_mm_free_slot*>(element + shape.size);
     (reinterpret_cast<vorn_mm_free_slot*>(last))->next = nullptr;
     heap->bin_free[bin] = reinterpret_cast<vorn_mm_free_slot*>(run + shape.size);
+    grew(heap, shape.size);
     return run;
 }
 
@@ -230,8 +232,8 @@ inline void* take_small(vorn_mm_heap* heap, unsigned bin)
 {
     may_fail(heap, bins[bin].size);
     vorn_mm_free_slot* slot = heap->bin_free[bin];
-    grew(heap, bins[bin].size);
     if (VORN_UNLIKELY(!slot)) return start_run(heap, bin);
+    grew(heap, bins[bin].size);
     heap->bin_free[bin] = slot->next;
     return slot;
 }

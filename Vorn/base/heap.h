@@ -4,6 +4,8 @@
    holds this record; page_map tells for each of the 512 pages what begins or goes on there. */
 #pragma once
 
+#include <algorithm>
+
 #include "Vorn/base/alloc.h"
 
 enum { VORN_MM_PAGES = VORN_MM_CHUNK / VORN_MM_PAGE, VORN_MM_FIRST_PAGE = 1 };
@@ -56,6 +58,17 @@ inline void mapped_more(vorn_mm_heap* heap, size_t bytes)
     if (heap->mapped > heap->mapped_peak) heap->mapped_peak = heap->mapped;
 }
 
+/// After a memory error there are its report, shutdown functions and output callbacks, which all need some memory.
+constexpr size_t reserve = 2 * VORN_MM_CHUNK;
+constexpr int32_t most_reserves = 4;
+
+/// What may still be mapped.
+inline size_t left(const vorn_mm_heap* heap)
+{
+    const size_t allowed = std::min(heap->limit, SIZE_MAX / 2) + static_cast<size_t>(heap->overflow) * reserve;
+    return allowed > heap->mapped ? allowed - heap->mapped : 0;
+}
+
 void* alloc_small(vorn_mm_heap* heap, unsigned bin);
 void free_small(vorn_mm_heap* heap, void* pointer, unsigned bin);
 void free_pages(vorn_mm_heap* heap, vorn_mm_chunk* chunk, uint32_t first, uint32_t count);
@@ -87,7 +100,7 @@ void forget_tracked_blocks(vorn_mm_heap* heap, bool free_them);
 size_t tracked_size(const void* pointer);
 
 [[noreturn, gnu::cold]] void corrupted();
-/// Reports a memory error. The report itself may allocate past the limit.
+/// Reports a memory error and ends the request.
 [[noreturn, gnu::cold]] void exhausted(vorn_mm_heap* heap, const char* format, size_t first, size_t second);
 constexpr char limit_reached[] = "Allowed memory size of %zu bytes exhausted (tried to allocate %zu bytes)";
 constexpr char out_of_memory[] = "Out of memory (allocated %zu) (tried to allocate %zu bytes)";

@@ -33,9 +33,10 @@ size_t system_page = VORN_MM_PAGE;
 
 [[noreturn, gnu::cold]] void exhausted(vorn_mm_heap* heap, const char* format, size_t first, size_t second)
 {
-    heap->overflow = 1;
-    guarded([&] { vorn_error_noreturn(E_ERROR, format, first, second); });
-    heap->overflow = 0;
+    if (heap->overflow < most_reserves) {
+        heap->overflow++;
+        guarded([&] { vorn_error_noreturn(E_ERROR, format, first, second); });
+    }
     vorn_bailout();
 }
 
@@ -104,11 +105,20 @@ size_t whole_pages(size_t size)
     return rounded;
 }
 
+void drop_cached_chunk(vorn_mm_heap* heap)
+{
+    vorn_mm_chunk* chunk = heap->cached_chunks;
+    heap->cached_chunks = chunk->next;
+    heap->cached_count--;
+    heap->mapped -= VORN_MM_CHUNK;
+    unmap(heap, chunk, VORN_MM_CHUNK);
+}
+
 void check_limit(vorn_mm_heap* heap, size_t more, size_t asked)
 {
-    if (VORN_LIKELY(more <= heap->limit - heap->mapped)) return;
-    if (vorn_mm_gc(heap) && more <= heap->limit - heap->mapped) return;
-    if (!heap->overflow) exhausted(heap, limit_reached, heap->limit, asked);
+    while (VORN_UNLIKELY(more > left(heap)) && heap->cached_chunks) drop_cached_chunk(heap);
+    if (VORN_LIKELY(more <= left(heap)) || (vorn_mm_gc(heap) && more <= left(heap))) return;
+    exhausted(heap, limit_reached, heap->limit, asked);
 }
 } // namespace
 
@@ -150,7 +160,7 @@ bool grow_into_spare(vorn_mm_heap* heap, char* block, size_t old_size, size_t si
 {
     if (!heap->spare_size || block + old_size != heap->spare) return false;
     const size_t taken = std::min(size - old_size, heap->spare_size), beyond = size - old_size - taken;
-    if (beyond && (beyond > heap->limit - heap->mapped || mremap(block, old_size + taken, size, 0) == MAP_FAILED)) return false;
+    if (beyond && (beyond > left(heap) || mremap(block, old_size + taken, size, 0) == MAP_FAILED)) return false;
     heap->spare += taken;
     heap->spare_size -= taken;
     heap->mapped -= taken;
@@ -175,9 +185,9 @@ void* alloc_huge(vorn_mm_heap* heap, size_t size)
 {
     may_fail(heap, size);
     size_t mapped = whole_pages(size);
+    auto* node = static_cast<vorn_mm_huge*>(alloc_small(heap, vorn_mm_bin_of(sizeof(vorn_mm_huge))));
     void* address = map_huge(heap, mapped, size);
     mapped_more(heap, mapped);
-    auto* node = static_cast<vorn_mm_huge*>(alloc_small(heap, vorn_mm_bin_of(sizeof(vorn_mm_huge))));
     *node = { address, mapped, heap->huge_blocks };
     heap->huge_blocks = node;
     grew(heap, mapped);
@@ -276,11 +286,11 @@ size_t room(void* pointer)
 size_t with_reserve(size_t size)
 {
     const vorn_mm_heap* heap = vorn_mm_current_heap;
-    size_t left = heap->limit - heap->mapped;
     if (size <= VORN_MM_PAGE) return size;
+    const size_t available = left(heap) + static_cast<size_t>(heap->cached_count) * VORN_MM_CHUNK + heap->spare_size;
     // Huge blocks grow without a copy beside them, so they may come near the limit.
-    if (size > VORN_MM_MAX_LARGE && !heap->custom_mode) return size + std::min(size, left) / 4;
-    return left < 3 * size ? size : size + size / 4;
+    if (size > VORN_MM_MAX_LARGE && !heap->custom_mode) return size + std::min(size, available) / 4;
+    return available < 3 * size ? size : size + size / 4;
 }
 
 // --- Collection
@@ -359,24 +369,18 @@ size_t vorn_mm_gc(vorn_mm_heap* heap)
         freed += free_whole_runs(heap, chunk);
         chunk = next;
     } while (chunk != heap->main_chunk);
+    while (heap->cached_chunks) drop_cached_chunk(heap);
     return freed * VORN_MM_PAGE + spare;
 }
 
 // --- Limit and statistics
 
-namespace {
-
-void drop_cached_chunk(vorn_mm_heap* heap)
+void vorn_set_memory_limit(size_t limit)
 {
-    vorn_mm_chunk* chunk = heap->cached_chunks;
-    heap->cached_chunks = chunk->next;
-    heap->cached_count--;
-    heap->mapped -= VORN_MM_CHUNK;
-    unmap(heap, chunk, VORN_MM_CHUNK);
+    vorn_mm_heap* heap = vorn_mm_current_heap;
+    heap->limit = std::max(limit, static_cast<size_t>(VORN_MM_CHUNK));
+    while (heap->mapped > heap->limit && heap->cached_chunks) drop_cached_chunk(heap);
 }
-} // namespace
-
-void vorn_set_memory_limit(size_t limit) { vorn_mm_current_heap->limit = std::max(limit, static_cast<size_t>(VORN_MM_CHUNK)); }
 
 int vorn_set_memory_limit_ex(size_t limit)
 {
@@ -480,6 +484,7 @@ void vorn_mm_get_custom_handlers(vorn_mm_heap* heap, void* (**alloc)(size_t), vo
 void vorn_mm_shutdown(vorn_mm_heap* heap, bool full, bool silent)
 {
     if (heap == vorn_mm_current_heap) forget_waiting_payloads();
+    heap->overflow = 0;
     if (heap->custom_mode) {
         if (is_tracked(heap)) forget_tracked_blocks(heap, silent);
         heap->size = heap->peak = heap->mapped = heap->mapped_peak = 0;

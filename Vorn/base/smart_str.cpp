@@ -39,17 +39,18 @@ void grow(smart_str* builder, size_t length, bool persistent)
 void grow(smart_string* builder, size_t more, bool persistent)
 {
     if (!builder->c) {
+        const size_t room = more < first_block ? first_block - 1 : more | (VORN_MM_PAGE - 1);
+        builder->c = static_cast<char*>(vorn_pemalloc(room + 1, persistent));
         builder->len = 0;
-        builder->a = more < first_block ? first_block - 1 : more | (VORN_MM_PAGE - 1);
-        builder->c = static_cast<char*>(vorn_pemalloc(builder->a + 1, persistent));
+        builder->a = room;
         return;
     }
     size_t length;
     if (VORN_UNLIKELY(__builtin_add_overflow(builder->len, more, &length)) || VORN_UNLIKELY(length > SIZE_MAX - VORN_MM_PAGE))
         vorn_error_noreturn(E_ERROR, "String size overflow");
     size_t size = with_reserve((length | (VORN_MM_PAGE - 1)) + 1);
-    builder->a = size - 1;
     builder->c = static_cast<char*>(persistent ? __vorn_realloc(builder->c, size) : _erealloc2(builder->c, size, builder->len));
+    builder->a = size - 1;
 }
 } // namespace
 

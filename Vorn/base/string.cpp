@@ -88,7 +88,8 @@ vorn_string* vorn_string_resize(vorn_string* string, size_t length)
     return string;
 }
 
-vorn_string* vorn_string_extend(vorn_string* string, size_t length)
+/// Inlined, because `.=` is what many scripts spend their time on.
+[[gnu::always_inline]] static inline vorn_string* extend(vorn_string* string, size_t length)
 {
     size_t old_length = string->len, new_length;
     if (VORN_UNLIKELY(__builtin_add_overflow(old_length, length, &new_length)) || VORN_UNLIKELY(new_length > VORN_STRING_MAX_LENGTH))
@@ -110,10 +111,12 @@ vorn_string* vorn_string_extend(vorn_string* string, size_t length)
     return string;
 }
 
+vorn_string* vorn_string_extend(vorn_string* string, size_t length) { return extend(string, length); }
+
 vorn_string* vorn_string_append(vorn_string* string, const char* bytes, size_t length)
 {
     size_t old_length = string->len, inside = static_cast<size_t>(bytes - string->val); // beyond old_length: foreign bytes
-    string = vorn_string_extend(string, length);
+    string = extend(string, length);
     memcpy(string->val + old_length, inside <= old_length ? string->val + inside : bytes, length);
     return string;
 }

@@ -36,7 +36,7 @@ void close(block_head* head)
 
 void check_limit(vorn_mm_heap* heap, size_t more)
 {
-    if (VORN_UNLIKELY(heap->limit - heap->size < more) && !heap->overflow) exhausted(heap, limit_reached, heap->limit, more);
+    if (VORN_UNLIKELY(left(heap) < more)) exhausted(heap, limit_reached, heap->limit, more);
 }
 
 void* link(vorn_mm_heap* heap, block_head* head, size_t size)

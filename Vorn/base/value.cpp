@@ -18,7 +18,7 @@ constexpr ptrdiff_t deepest = 1 << 20; // bytes of stack: some 10,000 levels
 char* outermost;
 
 struct {
-    vorn_refcounted** payloads;
+    vorn_refcounted** payloads; // in memory of the system: a release does not fail because the request's is full
     uint32_t count, capacity;
 } waiting;
 
@@ -39,7 +39,7 @@ void destroy(vorn_refcounted* payload)
 {
     if (waiting.count == waiting.capacity) {
         waiting.capacity = waiting.capacity ? waiting.capacity * 2 : 64;
-        waiting.payloads = static_cast<vorn_refcounted**>(_safe_erealloc(waiting.payloads, waiting.capacity, sizeof(vorn_refcounted*), 0));
+        waiting.payloads = static_cast<vorn_refcounted**>(__vorn_realloc(waiting.payloads, waiting.capacity * sizeof(vorn_refcounted*)));
     }
     payload->refcount = 1; // the list's own: until its turn comes, a weak reference may still give it out
     waiting.payloads[waiting.count++] = payload;
@@ -57,7 +57,7 @@ void destroy(vorn_refcounted* payload)
             else
                 vorn_check_possible_root(next);
         }
-        _efree(waiting.payloads);
+        __builtin_free(waiting.payloads);
         waiting = {};
     }
     outermost = nullptr;
@@ -66,6 +66,7 @@ void destroy(vorn_refcounted* payload)
 
 void heap::forget_waiting_payloads()
 {
+    __builtin_free(waiting.payloads);
     waiting = {};
     outermost = nullptr;
 }

@@ -536,10 +536,11 @@ vorn_get_gc_buffer* vorn_get_gc_buffer_create()
     return buffer;
 }
 
+/// In memory of the system: a request without any left must not end a collection in the middle.
 void vorn_get_gc_buffer_grow(vorn_get_gc_buffer* buffer)
 {
     size_t count = size_t(buffer->end - buffer->start), grown = count ? count * 2 : 64;
-    buffer->start = static_cast<qval*>(_erealloc(buffer->start, grown * sizeof(qval)));
+    buffer->start = static_cast<qval*>(__vorn_realloc(buffer->start, grown * sizeof(qval)));
     buffer->end = buffer->start + grown;
     buffer->current = buffer->start + count;
 }

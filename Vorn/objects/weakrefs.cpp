@@ -74,11 +74,11 @@ vorn_array& registry() { return executor_globals.weakrefs; }
 
 void enroll(vorn_object* object, holder newcomer)
 {
-    object->header.type_info |= VORN_WEAKLY_REFERENCED;
     qval* entry = vorn_hash_index_find(&registry(), key_of(object));
     if (!entry) {
         qval value = newcomer.cell();
         vorn_hash_index_add_new(&registry(), key_of(object), &value);
+        object->header.type_info |= VORN_WEAKLY_REFERENCED;
         return;
     }
     holder present(entry);
@@ -157,8 +157,8 @@ vorn_object* create(vorn_object* referent)
     }
     vorn_object* object = create_reference_object(vorn_ce_weakref);
     weak_reference* reference = weak_reference::from(object);
-    reference->referent = referent;
     enroll(referent, { reference, ONE_REFERENCE });
+    reference->referent = referent;
     return object;
 }
 
@@ -454,9 +454,11 @@ void vorn_weakrefs_shutdown()
 void vorn_weakrefs_detach(vorn_object* object, vorn_array* values)
 {
     const qval* entry = vorn_hash_index_find(&registry(), key_of(object));
-    object->header.type_info &= ~uint32_t(VORN_WEAKLY_REFERENCED);
     if (!entry) return;
     const holder present(entry);
+    if (present.kind() != ONE_REFERENCE) // its maps give up their values only when there is room for them
+        vorn_hash_extend(values, values->used + (present.kind() == SEVERAL ? present.as<vorn_array>()->element_count : 1), true);
+    object->header.type_info &= ~uint32_t(VORN_WEAKLY_REFERENCED);
     vorn_hash_index_del(&registry(), key_of(object));
     if (present.kind() != SEVERAL) return forget(present, object, values);
     auto* holders = present.as<vorn_array>();
@@ -475,7 +477,12 @@ void vorn_weakrefs_notify(vorn_object* object)
 qval* vorn_weakrefs_hash_add(vorn_array* table, vorn_object* key, qval* value)
 {
     qval* stored = vorn_hash_index_add(table, key_of(key), value);
-    if (stored) enroll(key, { table, ONE_MAP });
+    if (!stored) return nullptr;
+    on_bailout undo([=] {
+        qval_set_null(stored);
+        vorn_hash_index_del(table, key_of(key));
+    });
+    enroll(key, { table, ONE_MAP });
     return stored;
 }
 

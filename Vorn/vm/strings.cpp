@@ -75,13 +75,19 @@ void join_strings(vorn_execute_data* frame, const vorn_op* op)
     qval_set_new_string(result(frame, op), joined);
 }
 
-bool is_long_text(const qval* cell) { return cell->type == QVAL_TYPE_STRING && cell->str->len >= long_text; }
-bool has_operators(const qval* cell) { return cell->type == QVAL_TYPE_OBJECT && cell->obj->handlers->do_operation; }
+/// Whether a long text stands on the left, and nothing on the right that has an operator of its own.
+bool extends_long_text(vorn_execute_data* frame, const vorn_op* op)
+{
+    if (op->op1_type == VORN_OPERAND_CONST) return false;
+    const qval* left = qval_deref(vorn_frame_slot(frame, op->op1.var));
+    if (left->type != QVAL_TYPE_STRING || left->str->len < long_text) return false;
+    const qval* right = qval_deref(cell(frame, op, op->op2_type, op->op2));
+    return right->type != QVAL_TYPE_OBJECT || !right->obj->handlers->do_operation;
+}
 
 [[gnu::noinline]] vm_step concat_slow(vorn_execute_data* frame, const vorn_op* op)
 {
-    if (is_long_text(qval_deref(cell(frame, op, op->op1_type, op->op1))) && !has_operators(qval_deref(cell(frame, op, op->op2_type, op->op2))))
-        VM_BECOME(proceed<join_strings>);
+    if (extends_long_text(frame, op)) VM_BECOME(proceed<join_strings>);
     begin(frame, op);
     auto [left, right] = values(frame, op);
     if (vorn_string* joined = join_with_integer(left, right, op->op1_type == VORN_OPERAND_TMP))

@@ -191,8 +191,9 @@ void vorn_ref_add_type_source(uintptr_t* sources, vorn_property_info* property)
     } else {
         list = source_list(*sources);
         if (list->count == list->capacity) {
-            list->capacity *= 2;
-            list = static_cast<vorn_property_info_list*>(_erealloc(list, head + list->capacity * sizeof(vorn_property_info*)));
+            const uint64_t capacity = 2 * list->capacity;
+            list = static_cast<vorn_property_info_list*>(_erealloc(list, head + capacity * sizeof(vorn_property_info*)));
+            list->capacity = capacity;
         }
     }
     list->sources[list->count++] = property;
@@ -478,16 +479,15 @@ qval* vorn_bind_typed_property_ref(vorn_property_info* property, qval* slot, qva
 {
     if (!vorn_verify_prop_assignable_by_ref(property, source, vorn_frame_is_strict(frame))) return &executor_globals.error_qval;
     vorn_reference* reference = make_reference(source);
-    if (slot->type == QVAL_TYPE_REFERENCE) {
-        if (slot->ref == reference) return slot;
-        vorn_ref_del_type_source(&slot->ref->sources, property);
-    }
+    const bool was_reference = slot->type == QVAL_TYPE_REFERENCE;
+    if (was_reference && slot->ref == reference) return slot;
+    vorn_ref_add_type_source(&reference->sources, property); // first: it may lack memory
+    if (was_reference) vorn_ref_del_type_source(&slot->ref->sources, property);
     qval old;
     qval_copy_value(&old, slot);
     hold(reference);
     qval_set_reference(slot, reference);
     slot->uninitialised = 0;
-    vorn_ref_add_type_source(&reference->sources, property);
     qval_release(&old);
     return slot;
 }

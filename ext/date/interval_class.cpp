@@ -2,6 +2,7 @@
 
    The properties y, m, d, h, i, s, f, invert and days are not stored as such: reading and writing them goes to the record. Whoever wants all
    properties gets the object's table with copies of the fields in it. */
+#include <math.h>
 #include <stdlib.h>
 
 #include "Vorn/base/convert.h"
@@ -174,6 +175,9 @@ qval* read_property(vorn_object* object, vorn_string* name, int mode, void** cac
     return buffer;
 }
 
+/// Scripts see them as the fraction of a second, which is rarely exact.
+int64_t microseconds_of(qval* fraction) { return vorn_dval_to_lval(round(qval_get_double(fraction) * 1000000)); }
+
 qval* write_property(vorn_object* object, vorn_string* name, qval* value, void** cache)
 {
     int64_t horlo_rel_time::*amount = nullptr;
@@ -181,7 +185,7 @@ qval* write_property(vorn_object* object, vorn_string* name, qval* value, void**
     if (which == property::other || which == property::days) return vorn_std_write_property(object, name, value, cache);
     // Conversions can run script code, which can construct the object again.
     if (which == property::fraction) {
-        const int64_t microseconds = vorn_dval_to_lval(qval_get_double(value) * 1000000);
+        const int64_t microseconds = microseconds_of(value);
         interval_object::from(object)->interval->microseconds = microseconds;
     } else {
         const int64_t number = qval_get_long(value);
@@ -248,7 +252,7 @@ void restore(vorn_object* self, vorn_array* properties)
 {
     horlo_rel_time* interval = horlo_rel_time_ctor();
     for (const field& field : fields) interval->*field.amount = stored_number(properties, field.name, -1);
-    if (qval* fraction = find(properties, "f")) interval->microseconds = vorn_dval_to_lval(qval_get_double(fraction) * 1000000);
+    if (qval* fraction = find(properties, "f")) interval->microseconds = microseconds_of(fraction);
     // Whatever was stored, the library gets numbers that it can count with.
     interval->weekday = int32_t(stored_number(properties, "weekday", -1) % 8);
     interval->weekday_behavior = int32_t(stored_number(properties, "weekday_behavior", -1) % 4);

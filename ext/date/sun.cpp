@@ -62,8 +62,12 @@ vorn_array* sun_information(int64_t seconds, double latitude, double longitude)
             if (place == 0)
                 add_assoc_long(&array, name, moment);
             else
-                add_assoc_bool(&array, name, place > 0);
-        if (event.upper_limb) add_assoc_long(&array, "transit", transit);
+                add_assoc_bool(&array, name, place == 1);
+        if (!event.upper_limb) continue;
+        if (place == HORLO_SUN_UNKNOWN)
+            add_assoc_bool(&array, "transit", false);
+        else
+            add_assoc_long(&array, "transit", transit);
     }
     horlo_time_dtor(time);
     return array.arr;

@@ -29,8 +29,13 @@ void qel_mktime(vorn_execute_data* frame, qval* return_value, bool utc)
     if (count == 6 && !is_missing[5] && values[5] >= 0 && values[5] <= 100) values[5] += values[5] < 70 ? 2000 : 1900;
     horlo_time* time = date::new_time(qel_time(), utc);
     if (!time) return;
-    for (uint32_t i = 0; i < count; i++)
-        if (!is_missing[i]) time->*fields[i] = values[i];
+    // When nothing is left out, the current moment does not count.
+    time->epoch_seconds_current = false;
+    for (uint32_t i = 0; i < 6; i++)
+        if (i < count && !is_missing[i])
+            time->*fields[i] = values[i];
+        else
+            time->epoch_seconds_current = true;
     horlo_compute_epoch(time, nullptr);
     qval_set_int(return_value, time->epoch_seconds);
     horlo_time_dtor(time);

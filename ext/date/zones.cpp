@@ -1,6 +1,13 @@
 /* Which zone times are in, and the request's cache of zones. */
+#include <limits.h>
+#include <stdio.h>
+#include <stdlib.h>
 #include <string.h>
 #include <time.h>
+#include <unistd.h>
+
+#include <optional>
+#include <string>
 
 #include "Vorn/api/function.h"
 #include "Vorn/api/ini.h"
@@ -32,8 +39,30 @@ int change_zone(vorn_ini_entry* entry, vorn_string* value, void* arg1, void* arg
     return 0;
 }
 
-/// The computer's own zone, as far as its abbreviation tells.
-const char* system_zone()
+/// What the computer calls its own zone: in the variable TZ, else by the file that /etc/localtime is a link to, else in /etc/timezone. Empty when
+/// that is no zone here.
+std::string named_system_zone(const char* variable)
+{
+    const auto zone_in = [](std::string name) {
+        constexpr std::string_view folder = "/zoneinfo/";
+        if (const size_t at = name.find(folder); at != name.npos) name.erase(0, at + folder.size());
+        return horlo_zone_id_exists(name.c_str(), date::zone_database()) ? name : std::string();
+    };
+    if (variable) return zone_in(variable + (*variable == ':'));
+    char link[PATH_MAX];
+    const ssize_t length = readlink("/etc/localtime", link, sizeof link);
+    std::string name = length > 0 ? zone_in({ link, size_t(length) }) : "";
+    if (!name.empty()) return name;
+    char word[256] = "";
+    if (FILE* file = fopen("/etc/timezone", "re")) {
+        if (fscanf(file, "%255s", word) != 1) *word = 0;
+        fclose(file);
+    }
+    return zone_in(word);
+}
+
+/// A zone that has the computer's abbreviation and offset now.
+const char* zone_like_local_time()
 {
     static struct {
         char abbreviation[16];
@@ -52,6 +81,18 @@ const char* system_zone()
         if (!last.id) last.id = "UTC";
     }
     return last.id;
+}
+
+/// The computer's own zone. Its name is looked up once, and again when a script has changed TZ.
+const char* system_zone()
+{
+    static std::optional<std::string> last_variable, name;
+    const char* variable = getenv("TZ");
+    if (!name || (variable ? last_variable != variable : last_variable.has_value())) {
+        last_variable = variable ? std::optional<std::string>(variable) : std::nullopt;
+        name = named_system_zone(variable);
+    }
+    return name->empty() ? zone_like_local_time() : name->c_str();
 }
 
 } // namespace

@@ -102,8 +102,9 @@ template <typename... Values> bool insert(heap* self, Values*... values)
 {
     if (!may_change(self) || !is_in_order(self)) return false;
     if (self->count == self->capacity) {
-        self->capacity = self->capacity ? 2 * self->capacity : 8;
-        self->cells = static_cast<qval*>(_safe_erealloc(self->cells, size_t(self->capacity), self->width * sizeof(qval), 0));
+        const int64_t capacity = self->capacity ? 2 * self->capacity : 8;
+        self->cells = static_cast<qval*>(_safe_erealloc(self->cells, size_t(capacity), self->width * sizeof(qval), 0));
+        self->capacity = capacity;
     }
     qval* cell = self->cells + self->count * self->width;
     (qval_copy_deref(cell++, values), ...);

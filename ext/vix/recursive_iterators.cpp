@@ -71,8 +71,9 @@ bool enter(tree_walk* self, vorn_object* object)
     }
     const int32_t depth = self->levels ? self->depth + 1 : 0;
     if (depth == self->capacity) {
-        self->capacity = self->capacity ? 2 * self->capacity : 4;
-        self->levels = static_cast<level*>(_safe_erealloc(self->levels, size_t(self->capacity), sizeof(level), 0));
+        const int32_t capacity = self->capacity ? 2 * self->capacity : 4;
+        self->levels = static_cast<level*>(_safe_erealloc(self->levels, size_t(capacity), sizeof(level), 0));
+        self->capacity = capacity;
     }
     self->depth = depth;
     self->top() = { cell, iterator, step::start };

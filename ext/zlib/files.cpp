@@ -145,10 +145,10 @@ int close(qel_stream* stream, int)
         report_lost(stream, length);
     else if (is_incomplete && !is_reported)
         report_damage(stream, "unexpected end of file");
-    _qel_stream_free_enclosed(data->stream, QEL_STREAM_FREE_CLOSE);
+    const bool is_lost = _qel_stream_free_enclosed(data->stream, QEL_STREAM_FREE_CLOSE) < 0;
     vorn_string_release_if_any(data->rest);
     _efree(data);
-    return is_incomplete || is_reported ? -1 : 0;
+    return is_incomplete || is_reported || is_lost ? -1 : 0;
 }
 
 constexpr qel_stream_ops file_ops = { .write = write, .read = read, .close = close, .flush = flush, .label = "ZLIB", .seek = seek };

@@ -28,8 +28,9 @@ qel_stream_memory_data* memory_of(const qel_stream* stream) { return static_cast
 void grow(qel_stream_memory_data* memory, size_t size)
 {
     if (size <= memory->room) return;
-    memory->room = size < 64 ? 64 : size + size / 2;
-    memory->data = static_cast<char*>(_erealloc2(memory->data, memory->room, memory->fsize));
+    const size_t room = size < 64 ? 64 : size + size / 2;
+    memory->data = static_cast<char*>(_erealloc2(memory->data, room, memory->fsize));
+    memory->room = room;
 }
 
 ssize_t memory_write(qel_stream* stream, const char* buffer, size_t count)

@@ -482,8 +482,9 @@ void streams::append_to_read_buffer(qel_stream* stream, const char* bytes, size_
             stream->writepos = int64_t(unread);
         }
         if (stream->readbuflen - unread < length) {
-            stream->readbuflen += length > stream->readbuflen ? length : stream->readbuflen;
-            stream->readbuf = static_cast<char*>(vorn_perealloc(stream->readbuf, stream->readbuflen, stream->is_persistent));
+            const size_t room = stream->readbuflen + (length > stream->readbuflen ? length : stream->readbuflen);
+            stream->readbuf = static_cast<char*>(vorn_perealloc(stream->readbuf, room, stream->is_persistent));
+            stream->readbuflen = room;
         }
     }
     if (length) memcpy(stream->readbuf + stream->writepos, bytes, length);

@@ -117,12 +117,9 @@ int serve(fastcgi_request* request, int max_requests)
         apply_settings(get_parameter(request, "QEL_VALUE"), RUK_SETTING_USER);
         apply_settings(get_parameter(request, "QEL_ADMIN_VALUE"), RUK_SETTING_SYSTEM);
         ruk_request_info();
-        if (qel_request_startup() != 0) {
-            fastcgi_finish(request, true);
-            return 70;
-        }
+        const bool is_ready = qel_request_startup() == 0; // else its input took too much memory, which the client has been told
         if (count == max_requests) fastcgi_stop_accepting();
-        guarded(answer);
+        if (is_ready) guarded(answer);
         end_request();
     }
     return 0;

@@ -97,7 +97,7 @@ TEST(Hash, AgreesWithAPlainListOfPairs)
 
 TEST(Hash, ChoosesItsFormAndSize)
 {
-    for (auto [asked, given] : { std::pair{ 0u, 8u }, { 1u, 2u }, { 8u, 8u }, { 9u, 16u }, { 1000u, 1024u } }) {
+    for (auto [asked, given] : { std::pair{ 0u, 4u }, { 1u, 2u }, { 8u, 8u }, { 9u, 16u }, { 1000u, 1024u } }) {
         vorn_array* array = _vorn_new_array(asked);
         vorn_hash_real_init_mixed(array);
         EXPECT_EQ(array->table_size, given);
@@ -107,8 +107,8 @@ TEST(Hash, ChoosesItsFormAndSize)
         std::initializer_list<uint64_t> keys;
         bool packed;
         uint32_t size;
-    } cases[] = { { { 0, 1, 2 }, true, 8 }, { { 0, 1, 2, 10 }, false, 8 }, { { 0, 1, 2, 3, 4, 9 }, true, 16 }, { { 5, 3 }, false, 8 },
-        { { 8 }, false, 8 }, { { (uint64_t)-1 }, false, 8 } };
+    } cases[] = { { { 0, 1, 2 }, true, 7 }, { { 0, 1, 2, 10 }, false, 8 }, { { 0, 1, 2, 3, 4, 9 }, true, 14 }, { { 5, 3 }, false, 8 },
+        { { 8 }, false, 4 }, { { (uint64_t)-1 }, false, 4 } };
     for (auto& test : cases) {
         vorn_array* array = vorn_new_array(0);
         qval value = number(0);
@@ -116,6 +116,30 @@ TEST(Hash, ChoosesItsFormAndSize)
         EXPECT_EQ(vorn_hash_is_packed(array), test.packed) << *test.keys.begin();
         EXPECT_EQ(array->table_size, test.size) << *test.keys.begin();
         vorn_array_release(array);
+    }
+}
+
+/* A copy needs no more room than what is left, whichever elements went, and its iterators stand where those of the original do. */
+TEST(Hash, CopiesFewElementsIntoLittleRoom)
+{
+    qval value = number(0);
+    for (bool packed : { true, false }) {
+        vorn_array* array = vorn_new_array(0);
+        for (uint64_t key = 0; key < 1000; key++) vorn_hash_index_add(array, packed ? key : key * 1000, &value);
+        for (uint64_t key = 0; key < 1000; key++)
+            if (packed ? key > 2 : key % 500 != 7) vorn_hash_index_del(array, packed ? key : key * 1000);
+        array->internal_pointer = packed ? 2 : 507;
+        vorn_array* copy = vorn_array_dup(array);
+        EXPECT_LE(copy->table_size, 3u);
+        EXPECT_EQ(copy->element_count, array->element_count);
+        EXPECT_EQ(vorn_hash_get_current_pos(copy), packed ? 2u : 1u);
+        EXPECT_TRUE(vorn_hash_index_find(copy, packed ? 2 : 507000));
+        EXPECT_FALSE(vorn_hash_index_find(copy, packed ? 3 : 508000));
+        vorn_hash_fit(array);
+        EXPECT_EQ(array->table_size, copy->table_size);
+        EXPECT_TRUE(vorn_hash_index_find(array, packed ? 2 : 507000));
+        vorn_array_release(array);
+        vorn_array_release(copy);
     }
 }
 

@@ -126,4 +126,24 @@ TEST_F(Heap, ResetKeepsAboutAsManyChunksAsRequestsNeed)
     EXPECT_EQ(vorn_set_memory_limit_ex(VORN_MM_CHUNK), -1);
     EXPECT_EQ(heap->limit, 64u << 20);
 }
+
+/* Empty chunks stay for what comes next, until the limit needs their room. */
+TEST_F(Heap, KeepsChunksOnlyWithinTheLimit)
+{
+    constexpr size_t megabyte = 1 << 20, limit = 40 * megabyte;
+    vorn_set_memory_limit(limit);
+    void* blocks[18];
+    for (void*& block : blocks) block = _emalloc(VORN_MM_MAX_LARGE);
+    for (void* block : blocks) _efree(block);
+    EXPECT_GE(heap->cached_count, 15);
+    void* large = _emalloc(30 * megabyte);
+    EXPECT_LE(heap->mapped, limit);
+    _efree(large);
+
+    for (void*& block : blocks) block = _emalloc(VORN_MM_MAX_LARGE);
+    vorn_mm_shutdown(heap, false, true);
+    EXPECT_GT(heap->cached_count, 2);
+    vorn_set_memory_limit(4 * megabyte);
+    EXPECT_LE(heap->mapped, 4 * megabyte);
+}
 } // namespace

@@ -3,6 +3,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <string>
+
 #include "tests/native/runtime.h"
 
 #ifdef QEL_CHECKED
@@ -70,5 +72,39 @@ int next_descriptor()
 
 /// A thousand requests in one process, fatal errors among them, hold nothing from one to the next.
 TEST(Requests, LeaveNothingBehind) { EXPECT_EXIT(run_requests(), testing::ExitedWithCode(0), ""); }
+
+#ifdef QEL_CHECKED
+bool next_request_is_right()
+{
+    bool is_right = false;
+    run_request([&] {
+        qval result;
+        vorn_eval_string_ex(
+            "(function ($x) { static $n = 0; return [++$n, ini_get('precision'), ob_get_level(), $x->y]; })(new class { public $y = 1; })"
+            " === [1, '14', 0, 1]",
+            &result, "after it", true);
+        is_right = result.type == QVAL_TYPE_TRUE;
+    });
+    return is_right;
+}
+
+[[noreturn]] void run_with_full_memory()
+{
+    start_runtime();
+    for (const char* script : scripts)
+        for (int failing = 1; failing < 3000; failing += 1 + failing / 8) {
+            setenv("QEL_FAIL_ALLOCATION", std::to_string(failing).c_str(), true);
+            run_request([=] { vorn_eval_string_ex(script, nullptr, "script", true); });
+            unsetenv("QEL_FAIL_ALLOCATION");
+            if (next_request_is_right()) continue;
+            fprintf(stderr, "wrong after allocation %d of: %s\n", failing, script);
+            _exit(2);
+        }
+    _exit(0);
+}
+
+/// tests/full_memory tries many more scripts.
+TEST(Requests, SurviveAFullMemory) { EXPECT_EXIT(run_with_full_memory(), testing::ExitedWithCode(0), ""); }
+#endif
 
 } // namespace

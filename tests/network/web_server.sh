@@ -36,7 +36,10 @@ $kept = pfsockopen('127.0.0.1', $_SERVER['SERVER_PORT']); // with a filter that 
 if ($_GET['how'] == 'look') {
     fclose($kept);
     echo ini_get('precision'), ' ', basename(getcwd()), ' ', var_export(getenv('DIRT'), true), ' ', umask(), ' ', http_response_code(), ' ', (int)class_exists('Dirt'), ob_get_level(),
-        ' ', var_export(error_get_last(), true), ' ', var_export(openssl_error_string(), true);
+        ' ', var_export(error_get_last(), true), ' ', var_export(openssl_error_string(), true), ' ', error_reporting();
+    $open = count(scandir('/proc/self/fd'));
+    if (!file_exists('../open')) file_put_contents('../open', $open);
+    if ($open != file_get_contents('../open')) echo ' files that nobody has closed: ', $open - file_get_contents('../open');
     syslog(LOG_INFO, 'not for the first request');
     exit;
 }
@@ -47,6 +50,14 @@ register_shutdown_function(function () { chdir('/'); });
 openssl_pkey_get_private('none');
 if ($_GET['how'] == 'fatal') undefined();
 if ($_GET['how'] == 'memory') { ini_set('memory_limit', '8M'); str_repeat('x', 100000000); }
+if ($_GET['how'] == 'full') { ini_set('memory_limit', '8M'); while (true) $rows[] = @str_repeat('y', 1500); }
+if ($_GET['how'] == 'filter') {
+    class F extends qel_user_filter {
+        function filter($in, $out, &$consumed, $closing): int { if ($closing) throw new Exception('at the end'); return PSFS_FEED_ME; }
+    }
+    stream_filter_register('f', 'F');
+    foreach ([1, 2] as $i) { $files[] = $f = fopen("../filtered$i", 'w'); stream_filter_append($f, 'f'); fwrite($f, 'x'); }
+}
 if ($_GET['how'] == 'fork' && !pcntl_fork()) { ob_end_clean(); exit; }
 echo 'dirty';
 END
@@ -107,7 +118,8 @@ foreach ($refused as $what => $request) if (!str_starts_with($answer = talk($req
 show('encrypted', talk("\x16\x03\x01\x02\x00\x01"));
 
 echo "--- nothing stays\n";
-foreach (['plain', 'fatal', 'memory', 'fork'] as $how) { talk("GET /dirty.qel?how=$how HTTP/1.1\r\n\r\n"); get('/dirty.qel?how=look'); }
+$long = str_repeat('a', 20000); // the log line of this request needs room, too
+foreach (['plain', 'fatal', 'memory', 'full', 'filter', 'fork'] as $how) { talk("GET /dirty.qel?how=$how&$long HTTP/1.1\r\n\r\n"); get('/dirty.qel?how=look'); }
 sleep(2); // the alarm
 
 echo "--- clients that vanish\n";

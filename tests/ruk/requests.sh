@@ -69,6 +69,11 @@ with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel
     visitor.socket.close()
     show('the visitor leaves', manager.request('body.qel', b'another')[0] + ' ' + open('result').read())
 
+    pid = manager.request('pid.qel')[0]
+    show('more than there is room for', manager.request('pid.qel', b'a=' + b'x' * 3000000, REQUEST_METHOD='POST',
+        CONTENT_TYPE='application/x-www-form-urlencoded', QEL_ADMIN_VALUE='memory_limit=3M')[0].split(' bytes')[0])
+    print('the same worker:', manager.request('pid.qel')[0] == pid)
+
     print('--- answers')
     print('big:', len(manager.request('big.qel')[0].split('\r\n\r\n')[1]))
     for query in ['how=code&code=404', 'how=code&code=299', 'how=code&code=304', 'how=status', 'how=line', 'how=fatal']:

@@ -152,14 +152,16 @@ int64_t local_seconds(const horlo_time* time)
     return add(add(seconds, multiply(time->hour, 3600)), add(multiply(time->minute, 60), time->second));
 }
 
-/// What holds at a local time. One that the clocks skip belongs to what was before the change; of one that they show twice, the time's own moment
-/// is taken if it is one of the two.
-horlo_zone_period period_at_local_time(int64_t local, const horlo_time* time, const horlo_tzinfo* zone)
+/// Where a relative time begins to count.
+int64_t local_start(horlo_time time)
 {
-    if (time->epoch_seconds_current) {
-        const horlo_zone_period own = horlo_zone_period_at(time->epoch_seconds, zone);
-        if (add(time->epoch_seconds, own.offset) == local) return own;
-    }
+    carry_months(&time.month, &time.year);
+    return local_seconds(&time);
+}
+
+/// What holds at a local time that says no more of itself. One that the clocks skip belongs to what was before the change.
+horlo_zone_period usual_period_at_local_time(int64_t local, const horlo_tzinfo* zone)
+{
     const horlo_zone_period before = horlo_zone_period_at(local, zone);
     const horlo_zone_period after = horlo_zone_period_at(add(local, -before.offset), zone);
     if (before.offset == after.offset || after.since == INT64_MIN) return after;
@@ -168,18 +170,46 @@ horlo_zone_period period_at_local_time(int64_t local, const horlo_time* time, co
     return in_transition ? before : after;
 }
 
-/// The moment that comes `passing` seconds after a local time. Twice it is the clock's reading that counts: on the way forward into summer time, so
-/// that it is noon 24 hours after noon, and for the distance between two dates if it has days, so that it leads from one to the other.
-int64_t instant_after(int64_t local, int64_t passing, const horlo_time* time, const horlo_tzinfo* zone)
+/// What holds at a local time to which a time moves. In an hour that the clocks show twice, a time stays on its own side of the change. `start` is
+/// the local time from which a relative one counts: when it goes back to a day that the calendar skips, it arrives before that day.
+horlo_zone_period period_at_local_time(int64_t local, int64_t start, const horlo_time* time, const horlo_tzinfo* zone)
 {
-    const horlo_zone_period begin = period_at_local_time(local, time, zone);
-    const int64_t instant = add(add(local, -begin.offset), passing), days = time->relative.total_days;
-    if (!passing || !days) return instant;
-    const horlo_zone_period end = horlo_zone_period_at(instant, zone);
-    const bool into_summer = passing > 0 && end.offset > begin.offset && end.is_dst != begin.is_dst;
-    if (days < 0 && !into_summer) return instant;
+    const auto period_when_shown
+        = [zone](int64_t shown, const horlo_zone_period& period) { return horlo_zone_period_at(add(shown, -period.offset), zone); };
+    horlo_zone_period own = {};
+    if (time->epoch_seconds_current) {
+        own = horlo_zone_period_at(time->epoch_seconds, zone);
+        if (add(time->epoch_seconds, own.offset) == local) return own;
+    }
+    const horlo_zone_period usual = usual_period_at_local_time(local, zone);
+    if (time->epoch_seconds_current && own.offset != usual.offset && period_when_shown(local, own).since == own.since
+        && period_when_shown(add(time->epoch_seconds, own.offset), usual).since == usual.since)
+        return own;
+    if (local < start) {
+        const horlo_zone_period behind = period_when_shown(local, usual);
+        if (add(local, behind.offset - usual.offset) >= start) return behind;
+    }
+    return usual;
+}
+
+/// The clock's reading counts for whole days of hours on the way forward into summer time, so that it is noon 24 hours after noon, and for the
+/// distance between two dates if it has days, so that it leads from one to the other.
+bool moves_on_clock(const horlo_rel_time& relative, const horlo_zone_period& begin, const horlo_zone_period& end)
+{
+    if (relative.total_days > 0) return true;
+    const bool is_days_of_hours = relative.hours > 0 && relative.hours % 24 == 0 && !relative.years && !relative.months && !relative.days
+        && !relative.minutes && !relative.seconds && !relative.microseconds;
+    return is_days_of_hours && relative.total_days && end.offset > begin.offset && end.is_dst != begin.is_dst;
+}
+
+/// The moment that comes `passing` seconds after a local time.
+int64_t instant_after(int64_t local, int64_t passing, int64_t start, const horlo_time* time, const horlo_tzinfo* zone)
+{
+    const horlo_zone_period begin = period_at_local_time(local, start, time, zone);
+    const int64_t instant = add(add(local, -begin.offset), passing);
+    if (!passing || !moves_on_clock(time->relative, begin, horlo_zone_period_at(instant, zone))) return instant;
     const int64_t shown = add(local, passing);
-    return add(shown, -period_at_local_time(shown, time, zone).offset);
+    return add(shown, -period_at_local_time(shown, start, time, zone).offset);
 }
 
 void take_period(horlo_time* time, int64_t seconds, horlo_tzinfo* zone)
@@ -263,6 +293,7 @@ void horlo_rel_normalize(horlo_time* base, horlo_rel_time* relative)
 
 void horlo_compute_epoch(horlo_time* time, horlo_tzinfo* zone)
 {
+    const int64_t start = time->have_relative ? local_start(*time) : INT64_MIN;
     apply_relative_date(time);
     const int64_t local = local_seconds(time), passing = take_passing_seconds(time);
     int64_t seconds = add(local, passing);
@@ -271,7 +302,7 @@ void horlo_compute_epoch(horlo_time* time, horlo_tzinfo* zone)
         seconds = add(seconds, -time->utc_offset - (time->zone_type == HORLO_ZONE_ABBREVIATION ? time->dst * 3600 : 0));
     } else if (horlo_tzinfo* own = time->zone_type == HORLO_ZONE_ID ? time->zone_info : zone) {
         time->is_localtime = 1;
-        time->epoch_seconds = seconds = instant_after(local, passing, time, own);
+        time->epoch_seconds = seconds = instant_after(local, passing, start, time, own);
         horlo_set_zone(time, own);
     }
     time->epoch_seconds = seconds;
@@ -371,8 +402,8 @@ void horlo_fill_missing(horlo_time* parsed, const horlo_time* reference, int opt
     int64_t horlo_time::*const fields[]
         = { &horlo_time::year, &horlo_time::month, &horlo_time::day, &horlo_time::hour, &horlo_time::minute, &horlo_time::second };
     const auto known = [](auto value) { return value == HORLO_UNSET ? 0 : value; };
-    bool says_nothing = true;
-    for (auto field : fields) says_nothing = says_nothing && parsed->*field == HORLO_UNSET;
+    bool says_nothing = true, says_all = true;
+    for (auto field : fields) (parsed->*field == HORLO_UNSET ? says_all : says_nothing) = false;
     if (parsed->microsecond == HORLO_UNSET) parsed->microsecond = says_nothing ? known(reference->microsecond) : 0;
     for (auto field : fields)
         if (parsed->*field == HORLO_UNSET) parsed->*field = known(reference->*field);
@@ -385,6 +416,9 @@ void horlo_fill_missing(horlo_time* parsed, const horlo_time* reference, int opt
         parsed->zone_type = reference->zone_type;
         parsed->is_localtime = 1;
     }
+    if (says_all || !reference->epoch_seconds_current) return;
     // Not only the same fields: clocks can show them twice, and those of another zone show others.
-    if (says_nothing && reference->epoch_seconds_current) horlo_fields_from_epoch_local(parsed, reference->epoch_seconds);
+    parsed->epoch_seconds = reference->epoch_seconds;
+    parsed->epoch_seconds_current = 1;
+    if (says_nothing) horlo_fields_from_epoch_local(parsed, reference->epoch_seconds);
 }

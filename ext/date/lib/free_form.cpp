@@ -245,9 +245,21 @@ void free_form::month_name(token& text)
     if (claim_date(text)) text.time->month = horlo_find_month(&text.at);
 }
 
+/// A second zone does not count, but has to be one, unless it is a remark: "+0200 (CEST)".
 void free_form::zone(token& text)
 {
-    if (claim_zone(text)) read_zone(text);
+    if (claim_zone(text)) return read_zone(text);
+    if (text.is_at("(")) return;
+    token second = { text.scanner, horlo_time_ctor(), text.at };
+    read_zone(second);
+    horlo_time_dtor(second.time);
+}
+
+/// "UTC +2"
+void free_form::spaced_zone_offset(token& text)
+{
+    text.at += strcspn(text.at, "+-");
+    zone(text);
 }
 
 // --- Times

@@ -21,7 +21,7 @@ using action = void(token& text);
 
 // Keywords and timestamps
 action yesterday, now, noon, today, tomorrow, timestamp, first_last_day_of, back_front_of, nth_weekday_of, ago, weekday_name, relative_week,
-    relative_unit, relative_number, month_name, zone;
+    relative_unit, relative_number, month_name, zone, spaced_zone_offset;
 // Times
 action time_12h, time_24h, hour_minute, hour_minute_second;
 // Dates; two or three letters of a name are the order of year, month and day

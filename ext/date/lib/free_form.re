@@ -7,10 +7,12 @@ using namespace horlo;
 
 free_form::action* free_form::next(horlo_scanner* scanner)
 {
+    const char* behind_name;
     /*!re2c
     re2c:define:YYCTYPE = "unsigned char";
     re2c:define:YYCURSOR = "scanner->cursor";
     re2c:define:YYMARKER = "scanner->marker";
+    re2c:define:YYCTXMARKER = "behind_name";
     re2c:yyfill:enable = 0;
 
     blanks = [ \t]+;
@@ -24,7 +26,9 @@ free_form::action* free_form::next(horlo_scanner* scanner)
     second2 = minute2 | "60";
     meridian = [AaPp] "."? [Mm] "."? [\x00\t ];
     zone_name = "("? [A-Za-z]{1,6} ")"? | [A-Z] [a-z]+ ([_/-] [A-Za-z]+)+;
-    zone_offset = "GMT"? [+-] hour ":"? minute?;
+    utc_name = 'GMT' | 'UTC';
+    offset = [+-] hour ":"? minute?;
+    zone_offset = utc_name? offset;
 
     month = "0"? [0-9] | "1" [0-2];
     month2 = "0" [0-9] | "1" [0-2];
@@ -106,6 +110,8 @@ free_form::action* free_form::next(horlo_scanner* scanner)
     (ordinal | relative) blanks unit { return relative_unit; }
     full_month | short_month { return month_name; }
     zone_offset | zone_name { return zone; }
+    utc_name blanks offset { return spaced_zone_offset; }
+    utc_name / (blanks? [+-] number blanks? (unit | 'week')) { return zone; }
 
     month_day hour12 [:.] minute2 ([:.] second2)? blanks? meridian { return month_day_time_12h; }
     month_day 't'? hour [:.] minute ([:.] second)? { return month_day_time_24h; }

@@ -43,7 +43,7 @@ typedef struct horlo_time {
     horlo_rel_time relative;
     int64_t epoch_seconds;
     uint32_t have_time, have_date, have_zone, have_relative, have_week_date; /* what a parsed text gave */
-    uint32_t epoch_seconds_current; /* epoch_seconds agrees with the fields */
+    uint32_t epoch_seconds_current; /* epoch_seconds agrees with the fields, or is the moment from which they were changed */
     uint32_t fields_current; /* the fields agree with epoch_seconds */
     uint32_t is_localtime; /* there is a zone */
     uint32_t zone_type;
@@ -250,9 +250,10 @@ VORN_API void horlo_rel_normalize(horlo_time* base, horlo_rel_time* relative);
 
 /* Applies the relative part, normalises, and computes epoch_seconds in the time's zone, or in `zone` when it has none.
 
-   Years to days move the date; hours and less are time that passes, whatever the clocks do meanwhile, with two exceptions: going forward into summer
-   time keeps the clock's reading, and so does a distance of days. A local time that the clocks skip moves forward by what they skip. One that they
-   show twice is the moment that the time had before, if that is one of the two and epoch_seconds_current says that it counts. */
+   Years to days move the date; hours and less are time that passes, whatever the clocks do meanwhile, with two exceptions: whole days of hours that
+   lead into summer time keep the clock's reading, and so does a distance of days. A local time that the clocks skip moves forward by what they skip,
+   unless a relative time would go back in vain. One that they show twice is on the side of the change where the time was before, if it was in that
+   hour and epoch_seconds_current says that it counts. */
 VORN_API void horlo_compute_epoch(horlo_time* time, horlo_tzinfo* zone);
 VORN_API void horlo_fields_from_epoch_utc(horlo_time* time, int64_t seconds);
 VORN_API void horlo_fields_from_epoch_local(horlo_time* time, int64_t seconds);
@@ -271,8 +272,8 @@ VORN_API void horlo_fill_missing(horlo_time* parsed, const horlo_time* reference
 
 /* --- Distances. epoch_seconds must be up to date on both sides. */
 
-/* From one to the other. Times in the same zone differ by what their clocks show, so a day is a day when the clocks change in between; what
-   is shorter than a day is the time that passes. */
+/* From one to the other, by what the first one's clock shows at both, so a day is a day when the clocks change in between; what is shorter than a
+   day is the time that passes. */
 VORN_API horlo_rel_time* horlo_time_diff(const horlo_time* one, const horlo_time* two);
 /* New times. */
 VORN_API horlo_time* horlo_time_add(const horlo_time* time, const horlo_rel_time* interval);
@@ -358,7 +359,8 @@ VORN_API void horlo_parse_iso_interval(
 /* --- The sun */
 
 /* When the sun crosses an altitude on the time's date; -1: it stays below, 1: above it. Angles in degrees, east and north positive; hours (UTC)
-   are written only for 0. The time is noon afterwards. */
+   are written only for 0, and nothing for HORLO_SUN_UNKNOWN. The time is noon afterwards. */
+enum { HORLO_SUN_UNKNOWN = 2 };
 VORN_API int horlo_sun_rise_set(horlo_time* time, double longitude, double latitude, double altitude, int upper_limb, double* rise_hours,
     double* set_hours, int64_t* rise, int64_t* set, int64_t* transit);
 VORN_API double horlo_ts_to_julian_day(int64_t seconds);

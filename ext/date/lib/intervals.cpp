@@ -1,6 +1,4 @@
 /* The distance between two times, and times plus or minus a distance. */
-#include <string.h>
-
 #include <utility>
 
 #include "ext/date/lib/calendar.h"
@@ -9,9 +7,10 @@ using namespace horlo;
 
 namespace {
 
-bool have_same_zone(const horlo_time* a, const horlo_time* b)
+/// How far a time's clock is ahead of UTC at a moment.
+int32_t offset_at(int64_t seconds, const horlo_time* time)
 {
-    return a->zone_type == HORLO_ZONE_ID && b->zone_type == HORLO_ZONE_ID && strcmp(a->zone_info->name, b->zone_info->name) == 0;
+    return time->zone_type == HORLO_ZONE_ID ? horlo_zone_period_at(seconds, time->zone_info).offset : horlo_time_current_offset(time);
 }
 
 /// The time as a clock shows it that is `offset` ahead of UTC. The copy owns nothing.
@@ -27,10 +26,8 @@ horlo_time clock_time(const horlo_time* time, int32_t offset)
 
 horlo_rel_time* horlo_time_diff(const horlo_time* one, const horlo_time* two)
 {
-    int32_t offset_one = horlo_time_current_offset(one), offset_two = horlo_time_current_offset(two);
-    if (offset_one != offset_two && !have_same_zone(one, two)) offset_one = offset_two = 0;
-    horlo_time base = clock_time(two, offset_two);
-    horlo_time from = clock_time(one, offset_one), to = base;
+    horlo_time base = clock_time(two, offset_at(two->epoch_seconds, one));
+    horlo_time from = clock_time(one, horlo_time_current_offset(one)), to = base;
     int64_t passed = subtract(two->epoch_seconds, one->epoch_seconds);
 
     horlo_rel_time* distance = horlo_rel_time_ctor();

@@ -344,7 +344,8 @@ int64_t horlo_parse_zone_text(
 {
     *not_found = 0;
     skip_any_of(cursor, " \t(");
-    if (strncmp(*cursor, VORN_LITERAL("GMT")) == 0 && ((*cursor)[3] == '+' || (*cursor)[3] == '-')) *cursor += 3;
+    for (const char* name : { "GMT", "UTC" })
+        if (horlo_strncasecmp(*cursor, name, 3) == 0 && ((*cursor)[3] == '+' || (*cursor)[3] == '-')) *cursor += 3;
     time->is_localtime = 1;
     int64_t offset = 0;
     if (**cursor == '+' || **cursor == '-') {

@@ -61,6 +61,9 @@ int horlo_sun_rise_set(horlo_time* time, double longitude, double latitude, doub
     if (upper_limb) altitude -= 0.2666 / sun.distance;
     const double arc = (sine(altitude) - sine(latitude) * sine(sun.declination)) / (cosine(latitude) * cosine(sun.declination));
 
+    // The orbit's drift leads nowhere after some million years, and neither do places that are not on earth.
+    if (!(highest >= 0 && highest <= 24) || isnan(arc)) return HORLO_SUN_UNKNOWN;
+
     const auto at_hour = [midnight](double hour) { return int64_t(double(midnight) + hour * 3600); };
     *transit = at_hour(highest);
     if (arc >= 1) {

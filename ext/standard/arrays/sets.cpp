@@ -52,6 +52,7 @@ template <operation Operation, class Has> vorn_array* select(vorn_array* first, 
         if (executor_globals.exception) break;
         if (i == others) result.put(element.h, element.key, element.value);
     }
+    vorn_hash_fit(result.array);
     return result.array;
 }
 

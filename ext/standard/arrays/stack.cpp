@@ -197,6 +197,7 @@ vorn_array* array_splice(vorn_array* array, int64_t offset, std::optional<int64_
         copy_element(cell, element.value());
         ++element;
     });
+    vorn_hash_fit(array);
     // The caller gets the removed elements or drops them: their destructors run when all is in place.
     qval_release(&source);
     return removed;

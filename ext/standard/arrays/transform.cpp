@@ -184,6 +184,7 @@ vorn_array* unique_texts(vorn_array* array)
         if (add_to_set(seen, text)) result.put(h, key, value);
     }
     vorn_array_release(seen);
+    vorn_hash_fit(result.array);
     return result.array;
 }
 
@@ -214,6 +215,7 @@ vorn_array* unique_by_order(vorn_array* array, vorn_bucket_compare compare)
         }
     }
     _efree(list);
+    vorn_hash_fit(result);
     return result;
 }
 
