@@ -24,12 +24,12 @@ inline constexpr char lower_hex_digits[] = "0123456789abcdef", upper_hex_digits[
 
 } // namespace ascii
 
-namespace utf8 {
+namespace unicode {
 
-constexpr int length(uint32_t character) { return character < 0x80 ? 1 : character < 0x800 ? 2 : character < 0x10000 ? 3 : 4; }
+constexpr int utf8_length(uint32_t character) { return character < 0x80 ? 1 : character < 0x800 ? 2 : character < 0x10000 ? 3 : 4; }
 
 /// Writes up to four bytes and gives the place behind them.
-template <typename Byte> constexpr Byte* put(Byte* to, uint32_t character)
+template <typename Byte> constexpr Byte* put_utf8(Byte* to, uint32_t character)
 {
     if (character < 0x80) {
         *to++ = Byte(character);
@@ -50,4 +50,4 @@ template <typename Byte> constexpr Byte* put(Byte* to, uint32_t character)
     return to;
 }
 
-} // namespace utf8
+} // namespace unicode

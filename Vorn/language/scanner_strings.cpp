@@ -103,7 +103,7 @@ int decode_escapes(vorn_string* string, char quote, const char* source_end, bool
                 *out++ = '\\';
                 continue;
             }
-            out = utf8::put(out, number);
+            out = unicode::put_utf8(out, number);
             text = next;
         } else {
             *out++ = '\\';

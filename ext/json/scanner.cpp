@@ -100,13 +100,13 @@ void decode_string(qel_json_scanner* scanner, bytes at)
         if (*at == '\\') {
             copy_up_to(at);
             const escape sequence = read_escape(at);
-            scanner->pstr = utf8::put(scanner->pstr, sequence.character);
+            scanner->pstr = unicode::put_utf8(scanner->pstr, sequence.character);
             scanner->str_start = at += sequence.length;
         } else if (const size_t length = sequence_length(at))
             at += length;
         else {
             copy_up_to(at);
-            if (scanner->options & JSON_INVALID_UTF8_SUBSTITUTE) scanner->pstr = utf8::put(scanner->pstr, 0xFFFD);
+            if (scanner->options & JSON_INVALID_UTF8_SUBSTITUTE) scanner->pstr = unicode::put_utf8(scanner->pstr, 0xFFFD);
             scanner->str_start = ++at;
         }
     }
@@ -162,7 +162,7 @@ int scan_string(qel_json_scanner* scanner, bytes at, qel_json_keys* keys)
         if (*at == '\\') {
             const escape sequence = read_escape(at);
             if (sequence.length <= 0) return fail(scanner, at, sequence.length ? JSON_ERROR_UTF16 : JSON_ERROR_SYNTAX);
-            scanner->str_esc += sequence.length - utf8::length(sequence.character);
+            scanner->str_esc += sequence.length - unicode::utf8_length(sequence.character);
             at += sequence.length;
         } else if (const size_t length = sequence_length(at))
             at += length;

@@ -326,10 +326,10 @@ vorn_string* qel_unescape_html_entities(vorn_string* string, int all, int flags,
         if (end - at >= 3 && read_reference(at, end, all != 0, flags, set, &found)) {
             at++;
             if (set == utf_8)
-                to = utf8::put(to, found.first);
+                to = unicode::put_utf8(to, found.first);
             else
                 *to++ = char(found.first);
-            if (found.second) to = utf8::put(to, found.second);
+            if (found.second) to = unicode::put_utf8(to, found.second);
         } else
             to = static_cast<char*>(mempcpy(to, ampersand, size_t(at - ampersand)));
         ampersand = static_cast<const char*>(memchr(at, '&', size_t(end - at)));
@@ -367,7 +367,7 @@ struct translation_table {
 
     char* put(char* to, uint32_t code_point) const
     {
-        if (set == utf_8) return utf8::put(to, code_point);
+        if (set == utf_8) return unicode::put_utf8(to, code_point);
         *to = char(code_point);
         return to + 1;
     }

@@ -55,7 +55,7 @@ vorn_string* utf8_encode(vorn_string* string)
     if (!wide) return vorn_string_hold(string);
     vorn_string* result = vorn_string_safe_alloc(1, string->len, wide);
     char* at = result->val;
-    for (size_t i = 0; i < string->len; i++) at = utf8::put(at, static_cast<unsigned char>(string->val[i]));
+    for (size_t i = 0; i < string->len; i++) at = unicode::put_utf8(at, static_cast<unsigned char>(string->val[i]));
     *at = 0;
     return result;
 }
