@@ -61,7 +61,7 @@ enum rule : uint32_t {
     prepares_call = 0x2,
     runs_call = 0x4,
     test = 0x8, /* gives true or false, and can run as one with a jump that follows */
-    arithmetic = 0x10, /* makes a number of two values, and can fail: arrays and texts are none */
+    arithmetic = 0x10, /* computes with two values, and fails for what is no number */
     marks = shared | prepares_call | runs_call | test | arithmetic, /* never part of a specification word */
     op1_kind = 0x10000, /* 5: CONST, TMP, VAR, UNUSED, CV */
     op2_kind = 0x20000, /* 5 */
