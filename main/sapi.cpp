@@ -347,7 +347,7 @@ void sapi_activate_headers_only()
 void sapi_deactivate_module()
 {
     sapi_request_record& request = sapi_globals.request;
-    vorn_llist_destroy(&sapi_globals.headers.headers);
+    vorn_llist_clean(&sapi_globals.headers.headers); // an error at the very beginning of the next request is sent, too
     if (request.request_body)
         request.request_body = nullptr; // the stream layer frees it
     else if (sapi_globals.server_context && !sapi_globals.post_read) {

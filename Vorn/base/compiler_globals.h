@@ -79,7 +79,7 @@ typedef struct vorn_compiler_globals {
     size_t map_ptr_size;
     size_t map_ptr_last;
     vorn_array* delayed_variance_obligations;
-    uint32_t waiting_declarations; /* of classes that are loading what they inherit from; a fatal error can leave some behind */
+    uint32_t waiting_declarations; /* of classes that are loading what they inherit from */
     vorn_array* delayed_autoloads;
     uint32_t runtime_key_counter;
     vorn_stack short_circuiting_opnums;

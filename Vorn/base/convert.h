@@ -131,9 +131,11 @@ static inline char vorn_toupper_ascii(char character) { return (char)vorn_touppe
 VORN_API char* vorn_str_tolower_copy(char* destination, const char* source, size_t length);
 VORN_API char* vorn_str_tolower_dup(const char* source, size_t length);
 VORN_API void vorn_str_tolower(char* bytes, size_t length);
+VORN_API void vorn_str_toupper(char* bytes, size_t length);
 VORN_API char* vorn_str_tolower_dup_ex(const char* source, size_t length); /* null: nothing to change */
 VORN_API vorn_string* vorn_string_tolower_ex(vorn_string* string, bool persistent); /* the string itself, held, when nothing changes */
 static inline vorn_string* vorn_string_tolower(vorn_string* string) { return vorn_string_tolower_ex(string, false); }
+VORN_API vorn_string* vorn_string_toupper(vorn_string* string); /* likewise */
 
 /* --- Searching bytes */
 VORN_API const char* vorn_memnstr_ex(const char* haystack, const char* needle, size_t needle_length, const char* end);

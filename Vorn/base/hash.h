@@ -122,6 +122,8 @@ VORN_API bool _vorn_handle_numeric_str_ex(const char* key, size_t length, uint64
 /* --- Positions kept by the caller. `used` is the end. */
 /* The first live one. The table remembers it roughly: whoever takes elements away from the front, one by one, passes no gap twice. */
 uint32_t vorn_hash_first_position(vorn_array* table);
+/* That of the live element with a number, counted from 0; at once when there are no gaps. */
+uint32_t vorn_hash_position_of(vorn_array* table, uint32_t number);
 VORN_API uint32_t vorn_hash_get_current_pos(const vorn_array* table);
 VORN_API void vorn_hash_internal_pointer_reset_ex(vorn_array* table, uint32_t* position);
 VORN_API void vorn_hash_internal_pointer_end_ex(vorn_array* table, uint32_t* position);

@@ -2,6 +2,8 @@
    comparing.
 
    Callbacks may change the table they are called for: every walk keeps a position, never a pointer, across them. */
+#include <algorithm>
+
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/executor_globals.h"
@@ -17,6 +19,17 @@ uint32_t live_from(const vorn_array* table, uint32_t position)
     while (position < table->used && !vorn_hash_is_live(table, position)) position++;
     return position;
 }
+
+const qval& value_of(const qval& cell) { return cell; }
+const qval& value_of(const vorn_bucket& bucket) { return bucket.val; }
+
+/// Without a branch for each, so it is several times as fast as a walk.
+template <typename Cell> uint32_t count_live(const Cell* cells, uint32_t count)
+{
+    uint32_t live = 0;
+    for (uint32_t i = 0; i < count; i++) live += value_of(cells[i]).type != QVAL_TYPE_UNDEF;
+    return live;
+}
 } // namespace
 
 // --- Positions
@@ -28,6 +41,21 @@ uint32_t vorn_hash_first_position(vorn_array* table)
     const uint32_t shift = first < 0x800 ? 0 : 21 - static_cast<uint32_t>(__builtin_clz(first));
     table->leading_gap = static_cast<uint16_t>(shift << 11 | first >> shift);
     return first;
+}
+
+uint32_t vorn_hash_position_of(vorn_array* table, uint32_t number)
+{
+    if (table->element_count == table->used) return std::min(number, table->used);
+    constexpr uint32_t block = 64;
+    uint32_t position = vorn_hash_first_position(table);
+    for (; table->used - position > block; position += block) {
+        const uint32_t live = vorn_hash_is_packed(table) ? count_live(table->cells + position, block) : count_live(table->buckets + position, block);
+        if (live > number) break;
+        number -= live;
+    }
+    position = live_from(table, position);
+    while (number-- > 0 && position < table->used) position = live_from(table, position + 1);
+    return position;
 }
 
 uint32_t vorn_hash_get_current_pos(const vorn_array* table) { return live_from(table, table->internal_pointer); }

@@ -2,37 +2,54 @@
 #include <emmintrin.h>
 #include <string.h>
 
+#include <algorithm>
+
+#include "Vorn/base/alloc.h"
 #include "Vorn/base/convert.h"
 
 namespace {
 
-/// All bits of the bytes between "A" and "Z".
-__m128i upper_case(__m128i bytes)
+/// Whether it is one of the 26 letters from `First` on: "A" or "a".
+template <char First> bool is_letter(char byte) { return byte >= First && byte < First + 26; }
+
+/// All bits of the bytes that are such letters.
+template <char First> __m128i letters(__m128i bytes)
 {
-    __m128i moved = _mm_add_epi8(bytes, _mm_set1_epi8(static_cast<char>(-128 - 'A')));
+    __m128i moved = _mm_add_epi8(bytes, _mm_set1_epi8(static_cast<char>(-128 - First)));
     return _mm_cmplt_epi8(moved, _mm_set1_epi8(-128 + 26));
 }
 
-size_t first_upper_case(const char* bytes, size_t length)
+template <char First> size_t first_letter(const char* bytes, size_t length)
 {
     size_t i = 0;
     for (; i + 16 <= length; i += 16)
-        if (int found = _mm_movemask_epi8(upper_case(_mm_loadu_si128(reinterpret_cast<const __m128i*>(bytes + i)))))
+        if (int found = _mm_movemask_epi8(letters<First>(_mm_loadu_si128(reinterpret_cast<const __m128i*>(bytes + i)))))
             return i + static_cast<size_t>(__builtin_ctz(static_cast<unsigned>(found)));
-    while (i < length && (bytes[i] < 'A' || bytes[i] > 'Z')) i++;
+    while (i < length && !is_letter<First>(bytes[i])) i++;
     return i;
 }
 
-/// The target may be the source.
-void lower(char* target, const char* source, size_t length)
+/// Gives such letters the other case. The target may be the source.
+template <char First> void convert(char* target, const char* source, size_t length)
 {
     size_t i = 0;
     for (; i + 16 <= length; i += 16) {
         __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(source + i));
-        __m128i difference = _mm_and_si128(upper_case(bytes), _mm_set1_epi8(0x20));
-        _mm_storeu_si128(reinterpret_cast<__m128i*>(target + i), _mm_add_epi8(bytes, difference));
+        __m128i difference = _mm_and_si128(letters<First>(bytes), _mm_set1_epi8(0x20));
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(target + i), _mm_xor_si128(bytes, difference));
     }
-    for (; i < length; i++) target[i] = vorn_tolower_ascii(source[i]);
+    for (; i < length; i++) target[i] = static_cast<char>(source[i] ^ (is_letter<First>(source[i]) ? 0x20 : 0));
+}
+
+template <char First> vorn_string* converted(vorn_string* string, bool persistent)
+{
+    size_t same = first_letter<First>(string->val, string->len);
+    if (same == string->len) return vorn_string_hold(string);
+    vorn_string* result = vorn_string_alloc(string->len, persistent);
+    memcpy(result->val, string->val, same);
+    convert<First>(result->val + same, string->val + same, string->len - same);
+    result->val[string->len] = 0;
+    return result;
 }
 } // namespace
 
@@ -50,7 +67,7 @@ const unsigned char vorn_toupper_map[256] = VORN_256(VORN_UPPER);
 
 char* vorn_str_tolower_copy(char* destination, const char* source, size_t length)
 {
-    lower(destination, source, length);
+    convert<'A'>(destination, source, length);
     destination[length] = 0;
     return destination;
 }
@@ -58,20 +75,14 @@ char* vorn_str_tolower_dup(const char* source, size_t length)
 {
     return vorn_str_tolower_copy(static_cast<char*>(_emalloc(length + 1)), source, length);
 }
-void vorn_str_tolower(char* bytes, size_t length) { lower(bytes, bytes, length); }
+void vorn_str_tolower(char* bytes, size_t length) { convert<'A'>(bytes, bytes, length); }
+void vorn_str_toupper(char* bytes, size_t length) { convert<'a'>(bytes, bytes, length); }
 char* vorn_str_tolower_dup_ex(const char* source, size_t length)
 {
-    return first_upper_case(source, length) == length ? nullptr : vorn_str_tolower_dup(source, length);
+    return first_letter<'A'>(source, length) == length ? nullptr : vorn_str_tolower_dup(source, length);
 }
-vorn_string* vorn_string_tolower_ex(vorn_string* string, bool persistent)
-{
-    size_t same = first_upper_case(string->val, string->len);
-    if (same == string->len) return vorn_string_hold(string);
-    vorn_string* result = vorn_string_alloc(string->len, persistent);
-    memcpy(result->val, string->val, same);
-    vorn_str_tolower_copy(result->val + same, string->val + same, string->len - same);
-    return result;
-}
+vorn_string* vorn_string_tolower_ex(vorn_string* string, bool persistent) { return converted<'A'>(string, persistent); }
+vorn_string* vorn_string_toupper(vorn_string* string) { return converted<'a'>(string, false); }
 
 namespace {
 
@@ -120,14 +131,31 @@ const char* vorn_memnstr(const char* haystack, const char* needle, size_t needle
     // The last 16 places, without those that are done.
     return at == behind ? nullptr : search.look_at(behind - 16, 0xFFFFu << (16 - (behind - at)) & 0xFFFF);
 }
+namespace {
+
+/// Forwards in reversed copies, for texts that would take a comparison at nearly every place.
+const char* find_last_in_copies(const char* haystack, size_t length, const char* needle, size_t needle_length)
+{
+    auto* copies = static_cast<char*>(_safe_emalloc(1, length, needle_length));
+    char* reversed_needle = std::reverse_copy(haystack, haystack + length, copies);
+    std::reverse_copy(needle, needle + needle_length, reversed_needle);
+    const auto* found = static_cast<const char*>(memmem(copies, length, reversed_needle, needle_length));
+    const char* place = found ? haystack + length - (found - copies) - needle_length : nullptr;
+    _efree(copies);
+    return place;
+}
+} // namespace
+
 const char* vorn_memnrstr(const char* haystack, const char* needle, size_t needle_length, const char* end)
 {
     if (needle_length == 0) return end;
-    size_t length = static_cast<size_t>(end - haystack);
+    size_t length = static_cast<size_t>(end - haystack), effort = 4 * length + 4096;
     while (length >= needle_length) {
         const char* found = static_cast<const char*>(memrchr(haystack, *needle, length - needle_length + 1));
         if (!found || memcmp(found, needle, needle_length) == 0) return found;
         length = static_cast<size_t>(found - haystack) + needle_length - 1;
+        if (effort < needle_length) return find_last_in_copies(haystack, length, needle, needle_length);
+        effort -= needle_length;
     }
     return nullptr;
 }

@@ -556,6 +556,11 @@ public:
             return;
         }
         add_pending();
+        if (emit::next_number() > end) { // an empty part has instructions of its own: `@''`
+            pending.op_type = VORN_OPERAND_CONST;
+            qval_set_empty_string(&pending.u.constant);
+            add_pending();
+        }
         if (count > 2 || (read_at_once && emit::next_number() > first + count))
             finish_rope(result, first, count);
         else
@@ -565,7 +570,7 @@ public:
 private:
     bool read_at_once;
     znode rope, pending = { VORN_OPERAND_UNUSED, 0, {} }; // constant parts wait for the next ones
-    uint32_t first = 0, count = 0;
+    uint32_t first = 0, end = 0, count = 0;
 
     void add_pending()
     {
@@ -576,6 +581,7 @@ private:
     {
         if (count == 0) first = emit::next_number();
         vorn_compile_rope_add(vorn_emit_next_op(), &rope, count++, node);
+        end = emit::next_number();
     }
 };
 

@@ -5,6 +5,9 @@
 #include <openssl/objects.h>
 #include <openssl/rand.h>
 
+#include <vector>
+
+#include "Vorn/base/errors.h"
 #include "Vorn/objects/exceptions.h"
 #include "ext/openssl/handles.h"
 #include "ext/openssl/openssl.h"
@@ -268,17 +271,16 @@ template <int Kind> vorn_array* names(bool aliases)
 {
     OPENSSL_init_crypto(OPENSSL_INIT_ADD_ALL_CIPHERS | OPENSSL_INIT_ADD_ALL_DIGESTS, nullptr);
     allow_old_algorithms();
-    struct {
-        qval list;
-        bool aliases;
-    } collected = { {}, aliases };
-    qval_set_array(&collected.list, vorn_new_array(256));
-    const auto add = [](const OBJ_NAME* name, void* target) {
-        auto* to = static_cast<decltype(collected)*>(target);
-        if ((to->aliases || !name->alias) && is_usable(name)) add_next_index_string(&to->list, name->name);
-    };
-    OBJ_NAME_do_all_sorted(Kind, add, &collected);
-    return collected.list.arr;
+    // No request memory is taken while the library goes through its own.
+    std::vector<const OBJ_NAME*> all;
+    on_bailout forget([&] { std::vector<const OBJ_NAME*>().swap(all); });
+    OBJ_NAME_do_all_sorted(
+        Kind, [](const OBJ_NAME* name, void* target) { static_cast<decltype(all)*>(target)->push_back(name); }, &all);
+    qval list;
+    qval_set_array(&list, vorn_new_array(256));
+    for (const OBJ_NAME* name : all)
+        if ((aliases || !name->alias) && is_usable(name)) add_next_index_string(&list, name->name);
+    return list.arr;
 }
 
 } // namespace

@@ -1,4 +1,6 @@
 /* The cursor of array objects, and iteration over them. Over an object's properties it passes over what is hidden or has no value. */
+#include <algorithm>
+
 #include "Vorn/base/executor_globals.h"
 #include "ext/vix/array_object.h"
 
@@ -177,9 +179,11 @@ void vix::seek(array_object* self, int64_t offset)
     if (offset >= 0) {
         rewind(self);
         cursor at(self);
-        int64_t left = offset;
-        while (left > 0 && at.advance()) left--;
-        if (!left && at.is_valid()) return;
+        if (wrapped_object(at.owner)) {
+            for (int64_t left = offset; left > 0 && at.advance();) left--;
+        } else
+            *at.position = vorn_hash_position_of(at.table, uint32_t(std::min<int64_t>(offset, UINT32_MAX)));
+        if (at.is_valid()) return;
     }
     vorn_throw_exception_ex(vix_ce_OutOfBoundsException, 0, "Seek position %ld is out of range", long(offset));
 }

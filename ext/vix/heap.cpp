@@ -72,14 +72,14 @@ void sink(heap* self)
 /// Restores the order with one of the two above.
 template <typename Step> void put_in_order(heap* self, Step step)
 {
-    bool is_ordered = false;
-    at_scope_end finish([&] {
+    on_bailout give_up([=] {
         self->is_comparing = false;
-        if (!is_ordered) self->is_corrupted = true;
+        self->is_corrupted = true;
     });
     self->is_comparing = true;
     step();
-    is_ordered = !executor_globals.exception;
+    self->is_comparing = false;
+    if (executor_globals.exception) self->is_corrupted = true;
 }
 
 // --- Elements

@@ -14,15 +14,13 @@ namespace {
 // --- array_rand
 
 /// A position with an element. Where most are gone, trying again and again would take too long.
-uint32_t draw_position(const vorn_array* array)
+uint32_t draw_position(vorn_array* array)
 {
-    uint32_t position = 0;
-    if (array->element_count < array->used - array->used / 2) {
-        int64_t skipped = qel_mt_rand_range(0, int64_t(array->element_count) - 1);
-        while (!vorn_hash_is_live(array, position) || skipped-- > 0) position++;
-    } else
-        do position = uint32_t(qel_mt_rand_range(0, int64_t(array->used) - 1));
-        while (!vorn_hash_is_live(array, position));
+    if (array->element_count < array->used - array->used / 2)
+        return vorn_hash_position_of(array, uint32_t(qel_mt_rand_range(0, int64_t(array->element_count) - 1)));
+    uint32_t position;
+    do position = uint32_t(qel_mt_rand_range(0, int64_t(array->used) - 1));
+    while (!vorn_hash_is_live(array, position));
     return position;
 }
 

@@ -54,9 +54,23 @@ vorn_string* ucwords(vorn_string* string, std::string_view separators)
 
 } // namespace
 
-char* qel_strtoupper(char* bytes, size_t length) { return map(bytes, length, current.upper); }
-char* qel_strtolower(char* bytes, size_t length) { return map(bytes, length, current.lower); }
-vorn_string* qel_string_toupper(vorn_string* string) { return mapped(string, lower_case, current.upper); }
+char* qel_strtoupper(char* bytes, size_t length)
+{
+    if (basic_globals.ctype_locale_name) return map(bytes, length, current.upper);
+    vorn_str_toupper(bytes, length);
+    return bytes;
+}
+char* qel_strtolower(char* bytes, size_t length)
+{
+    if (basic_globals.ctype_locale_name) return map(bytes, length, current.lower);
+    vorn_str_tolower(bytes, length);
+    return bytes;
+}
+vorn_string* qel_string_toupper(vorn_string* string)
+{
+    // One byte needs no new string.
+    return basic_globals.ctype_locale_name || string->len == 1 ? mapped(string, lower_case, current.upper) : vorn_string_toupper(string);
+}
 vorn_string* qel_string_tolower(vorn_string* string)
 {
     return basic_globals.ctype_locale_name ? mapped(string, upper_case, current.lower) : vorn_string_tolower(string);

@@ -29,6 +29,23 @@ struct lower_case_pair {
     }
 };
 
+/// Some bytes in lower case, for as long as this lives on a normal way out.
+struct lower_case_piece {
+    char small[512];
+    char* bytes;
+    lower_case_piece(const char* source, size_t length)
+        : bytes(length <= sizeof small ? small : static_cast<char*>(_emalloc(length)))
+    {
+        memcpy(bytes, source, length);
+        qel_strtolower(bytes, length);
+    }
+    lower_case_piece(const lower_case_piece&) = delete;
+    ~lower_case_piece()
+    {
+        if (bytes != small) _efree(bytes);
+    }
+};
+
 // --- strstr and its kin
 
 vorn_string* part(const vorn_string* haystack, const char* found, bool before)
@@ -126,9 +143,16 @@ position strpos(text haystack, text needle, int64_t offset)
 position stripos(vorn_string* haystack, vorn_string* needle, int64_t offset)
 {
     if (!resolve_offset(&offset, haystack->len)) return {};
-    if (needle->len > haystack->len) return {};
-    const lower_case_pair lower(haystack, needle);
-    return find_from(view(lower.haystack), view(lower.needle), offset);
+    const string_ref wanted(qel_string_tolower(needle));
+    // Piece by piece, each twice as long: what lies far behind the first occurrence costs nothing.
+    const auto size = int64_t(haystack->len), overlap = std::max<int64_t>(int64_t(needle->len) - 1, 0);
+    for (int64_t length = 512 + 2 * overlap; size - offset >= int64_t(needle->len); offset += length - overlap, length *= 2) {
+        length = std::min(length, size - offset);
+        const lower_case_piece piece(haystack->val + offset, size_t(length));
+        if (const position found = find_from({ piece.bytes, size_t(length) }, view(wanted), 0)) return offset + *found;
+        if (offset + length == size) break;
+    }
+    return {};
 }
 
 /// Where the last occurrence may lie. A negative offset says where it begins at the latest, counted from the end. False after throwing.
