@@ -84,7 +84,8 @@ vorn_string* key_for(EVP_PKEY* reader, const uint8_t* data_key, size_t data_key_
 {
     const key_context context = EVP_PKEY_CTX_new(reader, nullptr);
     size_t length = 0;
-    if (!context || EVP_PKEY_encrypt_init(context) <= 0 || EVP_PKEY_encrypt(context, nullptr, &length, data_key, data_key_length) <= 0) return nullptr;
+    if (!context || EVP_PKEY_encrypt_init(context) <= 0 || EVP_PKEY_encrypt(context, nullptr, &length, data_key, data_key_length) <= 0)
+        return nullptr;
     output encrypted = new_output(length);
     return EVP_PKEY_encrypt(context, bytes_of(encrypted), &length, data_key, data_key_length) > 0 ? cut(encrypted, length) : nullptr;
 }
