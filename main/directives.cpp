@@ -123,7 +123,7 @@ HANDLER(on_serialize_precision) { return store_precision(value, core_globals.ser
 
 HANDLER(vorn_on_set_memory_limit)
 {
-    const int64_t limit = value ? vorn_atol(value->val, value->len) : int64_t(1) << 30;
+    const int64_t limit = value ? vorn_ini_size(entry, value, stage) : int64_t(1) << 30;
     if (vorn_set_memory_limit_ex(size_t(limit)) != 0 && stage != VORN_INI_STAGE_DEACTIVATE) {
         vorn_error(E_WARNING, "Failed to set memory limit to %zd bytes (Current memory usage is %zd bytes)", ssize_t(limit),
             ssize_t(vorn_memory_usage(true)));

@@ -13,6 +13,8 @@
 #include <time.h>
 #include <unistd.h>
 
+#include <initializer_list>
+
 #include "Vorn/api/backtrace.h"
 #include "Vorn/api/classes.h"
 #include "Vorn/api/engine.h"

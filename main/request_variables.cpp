@@ -8,6 +8,8 @@
 #include <string.h>
 #include <unistd.h>
 
+#include <initializer_list>
+
 #include "Vorn/api/classes.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/smart_str.h"

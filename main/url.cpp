@@ -6,6 +6,8 @@
 #include <stdlib.h>
 #include <string.h>
 
+#include <initializer_list>
+
 #include "Vorn/base/convert.h"
 #include "Vorn/base/operators.h"
 

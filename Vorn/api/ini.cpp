@@ -85,8 +85,6 @@ template <typename T> T& field(void* offset, void* record)
     return *reinterpret_cast<T*>(static_cast<char*>(record) + reinterpret_cast<size_t>(offset));
 }
 
-int64_t read_size(const vorn_string* value) { return value ? vorn_atol(value->val, value->len) : 0; }
-
 } // namespace
 
 void vorn_ini_startup()
@@ -288,6 +286,19 @@ bool vorn_ini_parse_bool(const vorn_string* text)
     return int(strtol(text->val, nullptr, 10)) != 0;
 }
 
+int64_t vorn_ini_size(const vorn_ini_entry* entry, const vorn_string* value, int stage)
+{
+    if (!value || !value->len) return 0;
+    const int64_t size = vorn_atol(value->val, value->len);
+    char* rest;
+    strtoll(value->val, &rest, 0);
+    const bool has_number = rest != value->val, has_unit = *rest && strchr("KMGkmg", *rest);
+    if ((!has_number || rest + has_unit != value->val + value->len) && stage & (VORN_INI_STAGE_STARTUP | VORN_INI_STAGE_ACTIVATE))
+        vorn_error(E_WARNING, "Invalid value '%s' of %s is taken for %ld: only one letter, K, M or G, may follow the digits", value->val,
+            entry->name->val, size);
+    return size;
+}
+
 // --- Standard handlers. The numeric ones read "no value" as 0.
 
 #define HANDLER(name) int name([[maybe_unused]] vorn_ini_entry* entry, vorn_string* value, void* arg1, void* arg2, void*, [[maybe_unused]] int stage)
@@ -300,13 +311,13 @@ HANDLER(OnUpdateBool)
 
 HANDLER(OnUpdateLong)
 {
-    field<int64_t>(arg1, arg2) = read_size(value);
+    field<int64_t>(arg1, arg2) = vorn_ini_size(entry, value, stage);
     return 0;
 }
 
 HANDLER(OnUpdateLongGEZero)
 {
-    int64_t number = read_size(value);
+    int64_t number = vorn_ini_size(entry, value, stage);
     if (number < 0) return -1;
     field<int64_t>(arg1, arg2) = number;
     return 0;

@@ -27,6 +27,8 @@ VORN_API double vorn_ini_double(const char* name, size_t length, int orig);
 VORN_API char* vorn_ini_string_ex(const char* name, size_t length, int orig, uint8_t* exists); /* null for no value */
 VORN_API vorn_string* vorn_ini_get_value(vorn_string* name);
 VORN_API bool vorn_ini_parse_bool(const vorn_string* text);
+/* What the entry's new value stands for: "8M" is 8388608. Configuration in which more than one letter follows the digits is warned of. */
+VORN_API int64_t vorn_ini_size(const vorn_ini_entry* entry, const vorn_string* value, int stage);
 VORN_API vorn_ini_entry* vorn_ini_find(const char* name, size_t length);
 
 VORN_API void vorn_ini_sort_entries(void);

@@ -141,8 +141,8 @@ struct registration {
                 return -1;
             }
             own_arguments(function);
-            auto* copy = static_cast<vorn_function*>(__vorn_malloc(sizeof(vorn_internal_function)));
-            memcpy(copy, &function, sizeof function);
+            void* memory = __vorn_malloc(sizeof function);
+            auto* copy = static_cast<vorn_function*>(memcpy(memory, &function, sizeof function));
             vorn_hash_add_ptr(table, key, copy);
             if (scope) {
                 vorn_check_magic_method_implementation(scope, copy, key, E_CORE_ERROR);

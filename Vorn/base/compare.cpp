@@ -11,6 +11,7 @@
 #include "Vorn/base/errors.h"
 #include "Vorn/base/nesting.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/base/plain_numbers.h"
 
 namespace {
 

@@ -61,7 +61,8 @@ enum rule : uint32_t {
     prepares_call = 0x2,
     runs_call = 0x4,
     test = 0x8, /* gives true or false, and can run as one with a jump that follows */
-    marks = shared | prepares_call | runs_call | test, /* never part of a specification word */
+    arithmetic = 0x10, /* computes with two values, and fails for what is no number */
+    marks = shared | prepares_call | runs_call | test | arithmetic, /* never part of a specification word */
     op1_kind = 0x10000, /* 5: CONST, TMP, VAR, UNUSED, CV */
     op2_kind = 0x20000, /* 5 */
     data_kind = 0x40000, /* 5: op1 of the OP_DATA instruction that follows */
@@ -122,4 +123,5 @@ constexpr std::array<uint32_t, VORN_OPCODE_COUNT + 1> specification_words()
 constexpr bool vorn_prepares_call(uint8_t opcode) { return opcode < VORN_OPCODE_COUNT && opcode_slots::rules[opcode] & opcode_slots::prepares_call; }
 constexpr bool vorn_runs_call(uint8_t opcode) { return opcode < VORN_OPCODE_COUNT && opcode_slots::rules[opcode] & opcode_slots::runs_call; }
 constexpr bool vorn_is_test(uint8_t opcode) { return opcode < VORN_OPCODE_COUNT && opcode_slots::rules[opcode] & opcode_slots::test; }
+constexpr bool vorn_is_arithmetic(uint8_t opcode) { return opcode < VORN_OPCODE_COUNT && opcode_slots::rules[opcode] & opcode_slots::arithmetic; }
 #endif

@@ -1,10 +1,11 @@
-/* The operators on operands of any type. Plain numbers are handled by the structs of operators.h; what is here is everything else.
+/* The operators on operands of any type. Plain numbers are handled by the structs of plain_numbers.h; what is here is everything else.
 
    Every function reads both operands completely, with all the script code that conversions may run, before it writes the result, and
    releases the result's old value after that. */
 #include "Vorn/base/operators.h"
 
 #include "Vorn/base/errors.h"
+#include "Vorn/base/plain_numbers.h"
 #include "Vorn/base/services.h"
 
 namespace {

@@ -317,7 +317,6 @@ void resolve_constant_name(vorn_ast** slot)
     *slot = vorn_ast_create_constant(name, try_global ? VORN_CONSTANT_UNQUALIFIED_IN_NAMESPACE : 0);
 }
 
-bool is_arithmetic(uint32_t opcode) { return opcode >= VORN_ADD && opcode <= VORN_POW && opcode != VORN_CONCAT; }
 bool is_bitwise(uint32_t opcode) { return opcode == VORN_BW_OR || opcode == VORN_BW_AND || opcode == VORN_BW_XOR; }
 bool is_no_number(const qval* value)
 {
@@ -332,7 +331,7 @@ bool vorn_binary_op_produces_error(uint32_t opcode, const qval* op1, const qval*
 {
     bool array1 = op1->type == QVAL_TYPE_ARRAY, array2 = op2->type == QVAL_TYPE_ARRAY;
     if (opcode == VORN_CONCAT || opcode == VORN_FAST_CONCAT) return array1 || array2;
-    if (!is_arithmetic(opcode)) return false;
+    if (!vorn_is_arithmetic(uint8_t(opcode))) return false;
     if (array1 || array2) return !(opcode == VORN_ADD && array1 && array2);
     if (is_bitwise(opcode) && op1->type == QVAL_TYPE_STRING && op2->type == QVAL_TYPE_STRING) return false;
     if (is_no_number(op1) || is_no_number(op2)) return true;

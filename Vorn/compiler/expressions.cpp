@@ -253,6 +253,7 @@ bool makes_whole_value(uint8_t opcode)
 {
     switch (opcode) {
     case VORN_BW_NOT:
+    case VORN_CONCAT:
     case VORN_SPACESHIP:
     case VORN_FAST_CONCAT:
     case VORN_ROPE_END:
@@ -266,7 +267,7 @@ bool makes_whole_value(uint8_t opcode)
     case VORN_FETCH_CLASS_CONSTANT:
     case VORN_STRLEN:
     case VORN_COUNT: return true;
-    default: return (opcode >= VORN_ADD && opcode <= VORN_POW) || (opcode >= VORN_BOOL_XOR && opcode <= VORN_IS_SMALLER_OR_EQUAL);
+    default: return vorn_is_arithmetic(opcode) || (opcode >= VORN_BOOL_XOR && opcode <= VORN_IS_SMALLER_OR_EQUAL);
     }
 }
 

@@ -80,7 +80,11 @@ binary_op_type get_binary_op(int opcode)
     case VORN_IS_SMALLER: return is_smaller_function;
     case VORN_IS_SMALLER_OR_EQUAL: return is_smaller_or_equal_function;
     case VORN_SPACESHIP: return compare_function;
-    default: return is_identical_function;
+    default:
+#ifdef QEL_CHECKED
+        if (vorn_is_arithmetic(uint8_t(opcode))) __builtin_trap(); // an operator that this list lacks
+#endif
+        return is_identical_function;
     }
 }
 

@@ -611,6 +611,9 @@ struct exporter {
                 binary(ast, form, kind == VORN_AST_ASSIGN_OP ? "=" : "", priority, indent);
                 return true;
             }
+#ifdef QEL_CHECKED
+            __builtin_trap(); // an operator that binary_operators lacks
+#endif
         }
         for (const binary_form& form : binary_nodes) {
             if (form.id != kind) continue;

@@ -18,26 +18,6 @@ bool begins_interpolation(const char* text)
 
 // --- Escapes
 
-char* append_utf8(char* out, uint32_t code_point)
-{
-    if (code_point < 0x80) {
-        *out++ = code_point;
-    } else if (code_point < 0x800) {
-        *out++ = 0xC0 | code_point >> 6;
-        *out++ = 0x80 | (code_point & 0x3F);
-    } else if (code_point < 0x10000) {
-        *out++ = 0xE0 | code_point >> 12;
-        *out++ = 0x80 | (code_point >> 6 & 0x3F);
-        *out++ = 0x80 | (code_point & 0x3F);
-    } else {
-        *out++ = 0xF0 | code_point >> 18;
-        *out++ = 0x80 | (code_point >> 12 & 0x3F);
-        *out++ = 0x80 | (code_point >> 6 & 0x3F);
-        *out++ = 0x80 | (code_point & 0x3F);
-    }
-    return out;
-}
-
 /// `text` stands behind "\u{"; gives the place behind "}", or null after an error.
 const char* code_point(const char* text, const char* end, uint32_t* result)
 {
@@ -123,7 +103,7 @@ int decode_escapes(vorn_string* string, char quote, const char* source_end, bool
                 *out++ = '\\';
                 continue;
             }
-            out = append_utf8(out, number);
+            out = unicode::put_utf8(out, number);
             text = next;
         } else {
             *out++ = '\\';

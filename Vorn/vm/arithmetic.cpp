@@ -3,6 +3,7 @@
    Each handler does plain numbers itself and touches nothing but the three cells; everything else goes to the operator function,
    which knows the language's rules. */
 #include "Vorn/base/operators.h"
+#include "Vorn/base/plain_numbers.h"
 #include "Vorn/vm/joined.h"
 
 namespace {

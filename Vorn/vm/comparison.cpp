@@ -3,6 +3,7 @@
    A comparison in front of a conditional jump takes the jump itself and writes no result. The fast paths compare plain numbers;
    strings have a middle way of their own, because they may have to be released. */
 #include "Vorn/base/operators.h"
+#include "Vorn/base/plain_numbers.h"
 #include "Vorn/vm/operands.h"
 
 namespace {

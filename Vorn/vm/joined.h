@@ -8,7 +8,7 @@
 #pragma once
 
 #include "Vorn/base/hash.h"
-#include "Vorn/base/operators.h"
+#include "Vorn/base/plain_numbers.h"
 #include "Vorn/vm/dimensions.h"
 #include "Vorn/vm/execute.h"
 #include "Vorn/vm/operands.h"

@@ -5,6 +5,7 @@
 #include <array>
 #include <string_view>
 
+#include "Vorn/base/characters.h"
 #include "Vorn/base/decimal.h"
 #include "ext/json/codec.h"
 
@@ -85,20 +86,6 @@ escape read_escape(bytes at)
     return { 0x10000 + (uint32_t(unit - 0xD800) << 10) + uint32_t(low - 0xDC00), 12 };
 }
 
-int encoded_length(uint32_t character) { return character < 0x80 ? 1 : character < 0x800 ? 2 : character < 0x10000 ? 3 : 4; }
-
-unsigned char* encode(uint32_t character, unsigned char* out)
-{
-    const int length = encoded_length(character);
-    if (length == 1) {
-        *out = static_cast<unsigned char>(character);
-        return out + 1;
-    }
-    for (int i = length - 1; i > 0; i--, character >>= 6) out[i] = 0x80 | (character & 0x3F);
-    out[0] = static_cast<unsigned char>(0xF00 >> length | character);
-    return out + length;
-}
-
 // --- Strings
 
 /// Decodes what has been checked already.
@@ -113,13 +100,13 @@ void decode_string(qel_json_scanner* scanner, bytes at)
         if (*at == '\\') {
             copy_up_to(at);
             const escape sequence = read_escape(at);
-            scanner->pstr = encode(sequence.character, scanner->pstr);
+            scanner->pstr = unicode::put_utf8(scanner->pstr, sequence.character);
             scanner->str_start = at += sequence.length;
         } else if (const size_t length = sequence_length(at))
             at += length;
         else {
             copy_up_to(at);
-            if (scanner->options & JSON_INVALID_UTF8_SUBSTITUTE) scanner->pstr = encode(0xFFFD, scanner->pstr);
+            if (scanner->options & JSON_INVALID_UTF8_SUBSTITUTE) scanner->pstr = unicode::put_utf8(scanner->pstr, 0xFFFD);
             scanner->str_start = ++at;
         }
     }
@@ -175,7 +162,7 @@ int scan_string(qel_json_scanner* scanner, bytes at, qel_json_keys* keys)
         if (*at == '\\') {
             const escape sequence = read_escape(at);
             if (sequence.length <= 0) return fail(scanner, at, sequence.length ? JSON_ERROR_UTF16 : JSON_ERROR_SYNTAX);
-            scanner->str_esc += sequence.length - encoded_length(sequence.character);
+            scanner->str_esc += sequence.length - unicode::utf8_length(sequence.character);
             at += sequence.length;
         } else if (const size_t length = sequence_length(at))
             at += length;

@@ -33,7 +33,11 @@ struct file_pair {
     path from, to;
     bio input = open_file(name_of(from), 1, "r"), output = {};
 
-    bool open_output() { return output = open_file(name_of(to), 2, "w"); }
+    bool open_output()
+    {
+        output = open_file(name_of(to), 2, "w");
+        return bool(output);
+    }
     /// Whether everything has got into the output.
     bool finish(bool is_written) const { return (is_written && is_complete(output)) || failed(); }
 };

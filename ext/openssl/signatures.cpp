@@ -1,6 +1,7 @@
 /* Digests, signatures, sealed data, and RSA by itself. */
 #include <openssl/ec.h>
 #include <openssl/objects.h>
+#include <openssl/rand.h>
 #include <openssl/rsa.h>
 
 #include "ext/openssl/handles.h"
@@ -77,15 +78,16 @@ const EVP_CIPHER* sealing_cipher(vorn_string* name)
     return cipher;
 }
 
-/// The most that the reader's key makes of a key for the cipher, which can be more than its own size; 0 when it cannot encrypt.
-size_t encrypted_key_length(EVP_PKEY* reader, const EVP_CIPHER* cipher)
+/// The data's key, encrypted for a reader; null when the reader's key cannot do that. EVP_SealInit would leave the result no more room than the
+/// reader's key takes itself, which is too little for some.
+vorn_string* key_for(EVP_PKEY* reader, const uint8_t* data_key, size_t data_key_length)
 {
     const key_context context = EVP_PKEY_CTX_new(reader, nullptr);
-    constexpr uint8_t sample[EVP_MAX_KEY_LENGTH] = {};
     size_t length = 0;
-    const bool is_known = context && EVP_PKEY_encrypt_init(context) > 0
-        && EVP_PKEY_encrypt(context, nullptr, &length, sample, size_t(EVP_CIPHER_get_key_length(cipher))) > 0;
-    return is_known ? length : 0;
+    if (!context || EVP_PKEY_encrypt_init(context) <= 0 || EVP_PKEY_encrypt(context, nullptr, &length, data_key, data_key_length) <= 0)
+        return nullptr;
+    output encrypted = new_output(length);
+    return EVP_PKEY_encrypt(context, bytes_of(encrypted), &length, data_key, data_key_length) > 0 ? cut(encrypted, length) : nullptr;
 }
 
 constexpr char needs_iv[] = "cannot be null for the chosen cipher algorithm";
@@ -94,25 +96,6 @@ using cipher_context = owned<EVP_CIPHER_CTX, EVP_CIPHER_CTX_free>;
 
 DEFINE_STACK_OF(EVP_PKEY)
 void free_keys(STACK_OF(EVP_PKEY) * list) { sk_EVP_PKEY_pop_free(list, EVP_PKEY_free); }
-
-/// Zeroed elements on the request heap.
-template <typename T> struct heap_array {
-    size_t count;
-    T* items;
-
-    explicit heap_array(size_t count)
-        : count(count)
-        , items(static_cast<T*>(_ecalloc(count, sizeof(T))))
-    {
-    }
-    heap_array(const heap_array&) = delete;
-    ~heap_array()
-    {
-        for (size_t i = 0; i < count; i++) items[i].~T();
-        _efree(items);
-    }
-    T& operator[](size_t i) { return items[i]; }
-};
 
 std::optional<int64_t> openssl_seal(
     std::string_view data, reference sealed_data, reference encrypted_keys, vorn_array* public_key, vorn_string* cipher_algo, reference iv)
@@ -132,37 +115,31 @@ std::optional<int64_t> openssl_seal(
         if (!reader) return {};
         sk_EVP_PKEY_push(readers, reader.give_away());
     }
-    const int count = sk_EVP_PKEY_num(readers);
-    heap_array<output> keys(count); // the data's key, encrypted for each reader
-    heap_array<uint8_t*> buffers(count);
-    heap_array<int> lengths(count);
-    heap_array<EVP_PKEY*> handles(count);
-    for (int i = 0; i < count; i++) {
-        handles[i] = sk_EVP_PKEY_value(readers, i);
-        const size_t length = encrypted_key_length(handles[i], cipher);
-        if (!length) return failed(), std::nullopt;
-        keys[i] = new_output(length);
-        buffers[i] = bytes_of(keys[i]);
-    }
 
     const cipher_context context = EVP_CIPHER_CTX_new();
-    uint8_t iv_bytes[EVP_MAX_IV_LENGTH];
+    uint8_t data_key[EVP_MAX_KEY_LENGTH], iv_bytes[EVP_MAX_IV_LENGTH];
+    if (!context || !EVP_EncryptInit_ex(context, cipher, nullptr, nullptr, nullptr) || EVP_CIPHER_CTX_rand_key(context, data_key) <= 0
+        || (iv_length > 0 && RAND_bytes(iv_bytes, iv_length) <= 0) || !EVP_EncryptInit_ex(context, nullptr, nullptr, data_key, iv_bytes))
+        return failed(), std::nullopt;
+    array_ref keys(vorn_new_packed_array(uint32_t(sk_EVP_PKEY_num(readers))));
+    for (int i = 0; i < sk_EVP_PKEY_num(readers); i++) {
+        vorn_string* encrypted = key_for(sk_EVP_PKEY_value(readers, i), data_key, size_t(EVP_CIPHER_CTX_get_key_length(context)));
+        if (!encrypted) return failed(), std::nullopt;
+        qval element;
+        qval_set_string(&element, encrypted);
+        vorn_array_append(keys, &element);
+    }
+    OPENSSL_cleanse(data_key, sizeof data_key);
+
     output sealed = new_output(longest_output(cipher, data.size()));
     int length = 0, rest = 0;
-    if (!context || EVP_SealInit(context, cipher, buffers.items, lengths.items, iv_bytes, handles.items, count) <= 0
-        || !EVP_SealUpdate(context, bytes_of(sealed), &length, bytes_of(data), int(data.size()))
-        || !EVP_SealFinal(context, bytes_of(sealed) + length, &rest))
+    if (!EVP_EncryptUpdate(context, bytes_of(sealed), &length, bytes_of(data), int(data.size()))
+        || !EVP_EncryptFinal_ex(context, bytes_of(sealed) + length, &rest))
         return failed(), std::nullopt;
     length += rest;
     if (!length) return 0;
-    vorn_array* list = vorn_new_packed_array(uint32_t(count));
-    for (int i = 0; i < count; i++) {
-        qval element;
-        qval_set_string(&element, cut(keys[i], size_t(lengths[i])));
-        vorn_array_append(list, &element);
-    }
     sealed_data.set(cut(sealed, size_t(length)));
-    encrypted_keys.set(list);
+    encrypted_keys.set(keys.give_away());
     if (iv) iv.set(std::string_view(reinterpret_cast<char*>(iv_bytes), size_t(iv_length)));
     return length;
 }

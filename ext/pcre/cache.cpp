@@ -192,8 +192,9 @@ int compile_to_machine_code(pcre_cache_entry* entry)
 {
     if (!pcre_globals.jit) return 0;
     const int result = pcre2_jit_compile(entry->re, PCRE2_JIT_COMPLETE);
-    // It also says "no memory" of patterns that it can only interpret.
-    if (result == PCRE2_ERROR_NOMEMORY && can_make_machine_code()) return 0;
+    // Some patterns can only be interpreted. Newer libraries say so (PCRE2_ERROR_JIT_UNSUPPORTED), older ones call it "no memory", too.
+    constexpr int only_interpreted = -68;
+    if (result == only_interpreted || (result == PCRE2_ERROR_NOMEMORY && can_make_machine_code())) return 0;
     size_t size = 0;
     if (result == 0 && pcre2_pattern_info(entry->re, PCRE2_INFO_JITSIZE, &size) == 0 && size > 0) entry->preg_options |= QEL_PCRE_HAS_JIT_CODE;
     return result;

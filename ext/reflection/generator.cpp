@@ -1,5 +1,6 @@
 /* ReflectionGenerator: where a generator stands while it waits. */
 #include "Vorn/api/backtrace.h"
+#include "Vorn/base/opcodes.h"
 #include "Vorn/objects/generators.h"
 #include "ext/reflection/records.h"
 

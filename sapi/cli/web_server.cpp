@@ -276,6 +276,19 @@ bool read_document_root(const char* folder)
     return true;
 }
 
+/// Like a script that is included, it may lie in the include path. What a name with a scheme leads to shows when it is opened.
+bool read_router(const char* name)
+{
+    server.router = name;
+    if (strchr(name, ':')) return true;
+    vorn_string* path = vorn_resolve_path(name, server.router.size());
+    if (path)
+        vorn_string_release(path);
+    else
+        fprintf(stderr, "Router script %s does not exist.\n", name);
+    return path != nullptr;
+}
+
 /// "host:port" or "[IPv6 address]:port"
 bool read_address(const std::string& address)
 {
@@ -452,8 +465,8 @@ int cli_server_run(int count, char** words)
         if (option == 't') folder = scan.value;
         if (option == 'q' && own.log_level > 1) own.log_level--;
     }
-    if (scan.index < count) server.router = words[scan.index];
     if (!read_document_root(folder)) return 1;
+    if (scan.index < count && !read_router(words[scan.index])) return 1;
     if (!read_address(address)) {
         fprintf(stderr, "Invalid address: %s\n", address);
         return 1;

@@ -16,3 +16,6 @@ export QEL_INI_SCAN_DIR=
 QELRC=folder "$QEL" -r "$show"
 QEL_INI_SCAN_DIR=scan "$QEL" -c folder -d precision=7 -r "$show"
 QEL_INI_SCAN_DIR=scan "$QEL" -c folder --ini | sed "s|$PWD/||"
+# "256MB" has never meant megabytes: whoever writes it into a file is told.
+for value in 256M 0x10g -1 '' 8MB 1.5G lots; do "$QEL" -n -d error_log= -d "session.gc_maxlifetime=$value" -r 'echo ini_get("session.gc_maxlifetime"), "\n";'; done
+"$QEL" -n -d memory_limit=3000000KB -r 'echo ini_set("memory_limit", "128MB"), "\n";'

@@ -1,6 +1,8 @@
 /* The engine for fuzz targets: started once, one request for each input, output and errors go nowhere. */
 #pragma once
 
+#include <sanitizer/lsan_interface.h>
+
 #include "Vorn/api/engine.h"
 #include "Vorn/api/modules.h"
 #include "Vorn/base/hash.h"
@@ -17,6 +19,7 @@ inline size_t print_nothing(const char*, ...) { return 0; }
 
 inline bool start_engine()
 {
+    const __lsan::ScopedDisabler kept_for_good;
     vorn_utility_functions functions = {};
     functions.error_function = [](int type, const char*, uint32_t, vorn_string*) {
         if (type & VORN_FATAL_ERRORS && !(type & E_NO_BAILOUT)) vorn_bailout();

@@ -2,6 +2,8 @@
    errors go nowhere. */
 #pragma once
 
+#include <sanitizer/lsan_interface.h>
+
 #include <string_view>
 
 #include "Vorn/api/signals.h"
@@ -22,6 +24,7 @@ inline sapi_module_record front_end = {
 
 inline bool start_runtime()
 {
+    const __lsan::ScopedDisabler kept_for_good;
     static char settings[] = "display_errors=0\n";
     vorn_signal_startup();
     sapi_startup(&front_end);

@@ -55,3 +55,4 @@ serve; sed 's/.*\] //; s/:[0-9]*)/)/' log; kill $server; wait $server
 for address in 127.0.0.1 127.0.0.1: 127.0.0.1:65536 127.0.0.1:80x '[::1:80'; do "$QEL" -n -S "$address"; echo $?; done
 "$QEL" -n -S 127.0.0.1:0 -t nowhere; echo $?
 "$QEL" -n -S 127.0.0.1:0 -t router.qel; echo $?
+"$QEL" -n -S 127.0.0.1:0 ruoter.qel; echo $?

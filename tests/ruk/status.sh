@@ -41,7 +41,7 @@ with Manager(settings) as manager:
     print('xml:', root.findtext('pool'), [worker.findtext('request-uri') for worker in root.iter('process') if worker.findtext('state') == 'Running'])
     for query in ['xml&f&\u00e9', 'xml&f&' + '\u00e9' * 300, 'json&f&' + '\u00e9' * 300]:  # the longer ones are cut within a letter
         text = page(manager, '/status', query)[1]
-        print('letters:', '\u00e9' in text and bool(xml.etree.ElementTree.fromstring(text) if 'xml' in query else json.loads(text)))
+        print('letters:', '\u00e9' in text and (xml.etree.ElementTree.fromstring if 'xml' in query else json.loads)(text) is not None)
     print('html:', 'a=&lt;b&gt;' in page(manager, '/status', 'full&html&a=<b>')[1])
 log = open('access.log', errors='replace').readlines()
 print('own lines:', [line for line in log if line.startswith('forged')])

@@ -1,6 +1,7 @@
-/* The system's zone database: the files below /usr/share/zoneinfo, and zone.tab, which says where on earth the zones are.
+/* The system's zone database: the files below /usr/share/zoneinfo, tzdata.zi, which knows the zones' older names, and zone.tab, which says
+   where on earth the zones are.
 
-   Both are looked at when they are first needed, and kept for the life of the process. A zone whose identifier is spelled like its file is
+   They are looked at when they are first needed, and kept for the life of the process. A zone whose identifier is spelled like its file is
    found without the index. */
 #include <dirent.h>
 #include <fcntl.h>
@@ -110,6 +111,27 @@ void list_zones(const std::string& folder, std::vector<horlo_tzdb_index_entry>* 
     closedir(directory);
 }
 
+/// Another name of a zone: "US/Eastern" is "America/New_York". Some systems have no files for older names unless a further package is installed.
+struct zone_link {
+    const char *id, *zone;
+};
+
+const std::vector<zone_link>& links()
+{
+    static const std::vector<zone_link>& all = *[] {
+        auto table = new std::vector<zone_link>;
+        if (FILE* file = fopen((std::string(zone_directory) + "tzdata.zi").c_str(), "re")) {
+            char line[512], zone[256], id[256];
+            while (fgets(line, sizeof line, file))
+                if (sscanf(line, "L %255s %255s", zone, id) == 2 && is_listed_name(id)) table->push_back({ strdup(id), strdup(zone) });
+            fclose(file);
+        }
+        std::sort(table->begin(), table->end(), by_id);
+        return table;
+    }();
+    return all;
+}
+
 /// What the entries' positions lead to: whether the zone is listed, and its country. The first entries are shared: unlisted, and UTC.
 void describe_zones(std::vector<horlo_tzdb_index_entry>* index, std::string* data)
 {
@@ -133,6 +155,10 @@ const horlo_tzdb* indexed_database()
         static auto& index = *new std::vector<horlo_tzdb_index_entry>; // for the whole process
         static auto& data = *new std::string;
         list_zones("", &index);
+        std::sort(index.begin(), index.end(), by_id);
+        const size_t files = index.size();
+        for (const zone_link& link : links())
+            if (!find(index.data(), files, link.id)) index.push_back({ const_cast<char*>(link.id), 0 });
         std::sort(index.begin(), index.end(), by_id);
         describe_zones(&index, &data);
         system_database.index = index.data();
@@ -175,7 +201,16 @@ bool horlo::find_zone_file(const char* id, char (&path)[max_zone_path])
     };
     if (try_spelling(id)) return true;
     const horlo_tzdb_index_entry* entry = find_in_index(indexed_database(), id);
-    return entry && strlen(entry->id) == strlen(id) && try_spelling(entry->id);
+    if (!entry || strlen(entry->id) != strlen(id)) return false;
+    if (try_spelling(entry->id)) return true;
+    // A link may lead to a link. No zone has as many names as this.
+    for (int steps = 0; steps < 10; steps++) {
+        const zone_link* link = find(links().data(), links().size(), id);
+        if (!link) return false;
+        if (try_spelling(link->zone)) return true;
+        id = link->zone;
+    }
+    return false;
 }
 
 const horlo_tzdb* horlo_system_zone_db() { return &system_database; }

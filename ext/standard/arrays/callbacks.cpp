@@ -2,7 +2,7 @@
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/function.h"
 #include "Vorn/api/parse.h"
-#include "Vorn/base/operators.h"
+#include "Vorn/base/plain_numbers.h"
 #include "Vorn/vm/dimensions.h"
 #include "Vorn/vm/variables.h"
 #include "ext/standard/arrays/arrays.h"

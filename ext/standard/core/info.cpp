@@ -400,7 +400,8 @@ void print_general()
 
 bool has_section(const vorn_module_entry* module) { return module->info_func || module->version; }
 
-void print_modules()
+/// Calls print(module) for all modules by their names.
+void for_each_module(auto print)
 {
     vorn_array modules;
     _vorn_hash_init(&modules, module_registry.element_count, nullptr, false);
@@ -409,9 +410,16 @@ void print_modules()
         return strcasecmp(static_cast<vorn_module_entry*>(a->val.ptr)->name, static_cast<vorn_module_entry*>(b->val.ptr)->name);
     };
     vorn_hash_sort(&modules, by_name, false);
-    const auto print = [&](bool with_section) {
-        for (vorn_element bucket : elements(&modules))
-            if (auto* module = static_cast<vorn_module_entry*>(bucket.val.ptr); has_section(module) == with_section) qel_info_print_module(module);
+    for (vorn_element bucket : elements(&modules)) print(static_cast<vorn_module_entry*>(bucket.val.ptr));
+    vorn_hash_destroy(&modules);
+}
+
+void print_modules()
+{
+    const auto print = [](bool with_section) {
+        for_each_module([=](vorn_module_entry* module) {
+            if (has_section(module) == with_section) qel_info_print_module(module);
+        });
     };
     print(true);
     write_heading("h2", "Additional Modules");
@@ -419,7 +427,6 @@ void print_modules()
     qel_info_print_table_header(1, "Module Name");
     print(false);
     qel_info_print_table_end();
-    vorn_hash_destroy(&modules);
 }
 
 void print_environment()
@@ -600,15 +607,7 @@ extern constexpr vorn_function_entry info_functions[] = {
 void qel_print_modules()
 {
     qel_printf("[QEL Modules]\n");
-    vorn_array modules;
-    _vorn_hash_init(&modules, 50, nullptr, false);
-    vorn_hash_copy(&modules, &module_registry, nullptr);
-    const auto by_name = [](vorn_bucket* a, vorn_bucket* b) {
-        return strcasecmp(static_cast<vorn_module_entry*>(a->val.ptr)->name, static_cast<vorn_module_entry*>(b->val.ptr)->name);
-    };
-    vorn_hash_sort(&modules, by_name, false);
-    for (vorn_element bucket : elements(&modules)) qel_printf("%s\n", static_cast<vorn_module_entry*>(bucket.val.ptr)->name);
-    vorn_hash_destroy(&modules);
+    for_each_module([](const vorn_module_entry* module) { qel_printf("%s\n", module->name); });
 
     qel_printf("\n[Vorn Modules]\n");
     vorn_llist extensions;

@@ -12,6 +12,7 @@
 #include "Vorn/api/constants.h"
 #include "Vorn/api/function.h"
 #include "Vorn/base/characters.h"
+#include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/smart_str.h"
 #include "ext/standard/strings/charsets.h"
@@ -57,18 +58,17 @@ bool is_allowed_reference(uint32_t c, document_type type)
 
 using ascii::is_digit;
 using ascii::is_letter;
-constexpr int hex_digit(char c) { return is_digit(c) ? c - '0' : (c | 0x20) >= 'a' && (c | 0x20) <= 'f' ? (c | 0x20) - 'a' + 10 : -1; }
 
 /// Reads "#123" or "#x7B" up to the character behind the digits, which must be a semicolon.
 bool read_number(const char*& at, const char* end, uint32_t* code_point)
 {
     const bool is_hex = ++at < end && (*at | 0x20) == 'x';
-    const auto has_digit = [&](const char* place) { return place < end && (is_hex ? hex_digit(*place) >= 0 : is_digit(*place)); };
+    const auto has_digit = [&](const char* place) { return place < end && (is_hex ? vorn_hex_digit(*place) >= 0 : is_digit(*place)); };
     at += is_hex;
     if (!has_digit(at)) return false;
     if (is_hex && *at == '0' && at + 1 < end && (at[1] | 0x20) == 'x' && has_digit(at + 2)) at += 2;
     uint64_t value = 0;
-    for (; has_digit(at); at++) value = std::min<uint64_t>(value * (is_hex ? 16 : 10) + uint64_t(hex_digit(*at)), 0x110000);
+    for (; has_digit(at); at++) value = std::min<uint64_t>(value * (is_hex ? 16 : 10) + uint64_t(vorn_hex_digit(*at)), 0x110000);
     *code_point = uint32_t(value);
     return at < end && *at == ';' && value <= 0x10FFFF;
 }
@@ -279,26 +279,6 @@ vorn_string* escape(std::string_view text, bool all, int flags, const char* char
 
 // --- Unescaping
 
-char* put_character(char* to, uint32_t c)
-{
-    if (c < 0x80)
-        *to++ = char(c);
-    else if (c < 0x800) {
-        *to++ = char(0xC0 | c >> 6);
-        *to++ = char(0x80 | (c & 0x3F));
-    } else {
-        if (c < 0x10000)
-            *to++ = char(0xE0 | c >> 12);
-        else {
-            *to++ = char(0xF0 | c >> 18);
-            *to++ = char(0x80 | (c >> 12 & 0x3F));
-        }
-        *to++ = char(0x80 | (c >> 6 & 0x3F));
-        *to++ = char(0x80 | (c & 0x3F));
-    }
-    return to;
-}
-
 /// Reads the reference behind an "&" and leaves the cursor where it stopped fitting.
 bool read_reference(const char*& at, const char* end, bool all, int flags, charset set, characters* found)
 {
@@ -346,10 +326,10 @@ vorn_string* qel_unescape_html_entities(vorn_string* string, int all, int flags,
         if (end - at >= 3 && read_reference(at, end, all != 0, flags, set, &found)) {
             at++;
             if (set == utf_8)
-                to = put_character(to, found.first);
+                to = unicode::put_utf8(to, found.first);
             else
                 *to++ = char(found.first);
-            if (found.second) to = put_character(to, found.second);
+            if (found.second) to = unicode::put_utf8(to, found.second);
         } else
             to = static_cast<char*>(mempcpy(to, ampersand, size_t(at - ampersand)));
         ampersand = static_cast<const char*>(memchr(at, '&', size_t(end - at)));
@@ -387,7 +367,7 @@ struct translation_table {
 
     char* put(char* to, uint32_t code_point) const
     {
-        if (set == utf_8) return put_character(to, code_point);
+        if (set == utf_8) return unicode::put_utf8(to, code_point);
         *to = char(code_point);
         return to + 1;
     }

@@ -1,5 +1,4 @@
 /* The script's locale. It is the C library's, one for the whole process: the end of the request puts "C" back. */
-#include <algorithm>
 #include <ctype.h>
 #include <langinfo.h>
 #include <limits.h>
@@ -148,7 +147,8 @@ vorn_string* setlocale_of_script(int64_t category, qval* locales, std::span<qval
             if ((name = qel_try_setlocale(category, value)) || executor_globals.exception) return true;
         return false;
     };
-    if (!accepts(locales)) std::find_if(rest.begin(), rest.end(), [&](qval& each) { return accepts(&each); });
+    bool is_done = accepts(locales);
+    for (size_t i = 0; i < rest.size() && !is_done; i++) is_done = accepts(&rest[i]);
     return name;
 }
 

@@ -43,7 +43,7 @@ namespace {
 
 // --- wordwrap
 
-/// Where the line being read began, and its last blank. Calls wrap_before(position, next) where the line ends: what stands between the two
+/// Where the line being read began, and its last blank. Calls end_line(position, next) where the line ends: what stands between the two
 /// positions gives way to a break.
 template <typename IsBreak, typename EndLine> void wrap(std::string_view text, int64_t width, bool cuts, IsBreak break_length_at, EndLine end_line)
 {

@@ -2,6 +2,7 @@
 #include "ext/standard/strings/utf8.h"
 
 #include "Vorn/api/function.h"
+#include "Vorn/base/characters.h"
 
 namespace {
 
@@ -54,15 +55,7 @@ vorn_string* utf8_encode(vorn_string* string)
     if (!wide) return vorn_string_hold(string);
     vorn_string* result = vorn_string_safe_alloc(1, string->len, wide);
     char* at = result->val;
-    for (size_t i = 0; i < string->len; i++) {
-        const auto byte = static_cast<unsigned char>(string->val[i]);
-        if (byte < 0x80)
-            *at++ = char(byte);
-        else {
-            *at++ = char(0xC0 | byte >> 6);
-            *at++ = char(0x80 | (byte & 0x3F));
-        }
-    }
+    for (size_t i = 0; i < string->len; i++) at = unicode::put_utf8(at, static_cast<unsigned char>(string->val[i]));
     *at = 0;
     return result;
 }
