@@ -122,7 +122,8 @@ int store(vorn_string* data)
     return (unchanged ? handler->update_timestamp : handler->write)(&ps_globals.handler_data, held_id(), data, ps_globals.gc_maxlifetime);
 }
 
-void write_session()
+/// False after a warning or an exception.
+bool write_session()
 {
     int result = -1;
     const bool by_callbacks = ps_globals.user_handler_open;
@@ -136,6 +137,7 @@ void write_session()
         if (data) vorn_string_release(data);
     }
     if (result != 0) warn_of_failed_write(by_callbacks);
+    return result == 0;
 }
 
 } // namespace
@@ -311,10 +313,10 @@ int qel_session_flush(int write)
 {
     if (!is_active() || (is_ending && !handler_refuses())) return -1;
     is_ending = true;
-    if (write && !is_loading && session_array()) write_session();
+    const bool is_kept = !write || is_loading || !session_array() || write_session();
     session_abort_active();
     is_ending = false;
-    return 0;
+    return is_kept ? 0 : -1;
 }
 
 int qel_session_destroy()
