@@ -216,13 +216,6 @@ int files_read(void** data, vorn_string* id, vorn_string** value, int64_t)
     return -1;
 }
 
-/// Disks of other machines, and quotas, report only at a close that they are full. That of a second descriptor leaves the file open and locked.
-bool is_taken(int fd)
-{
-    const int second = fcntl(fd, F_DUPFD_CLOEXEC, 0);
-    return second < 0 || close(second) == 0;
-}
-
 int files_write(void** data, vorn_string* id, vorn_string* value, int64_t)
 {
     ps_files_data* files = state_of(data);
@@ -234,7 +227,8 @@ int files_write(void** data, vorn_string* id, vorn_string* value, int64_t)
         return from >= to || length == ssize_t(to - from);
     };
     if (write(files->size, value->len) && write(0, std::min(files->size, value->len))
-        && (value->len >= files->size || (length = ftruncate(files->fd, off_t(value->len))) == 0) && (length = is_taken(files->fd) ? 0 : -1) == 0) {
+        && (value->len >= files->size || (length = ftruncate(files->fd, off_t(value->len))) == 0)
+        && (length = qel_is_stored(files->fd) ? 0 : -1) == 0) {
         files->size = value->len;
         return 0;
     }
