@@ -8,14 +8,14 @@
 
 #ifdef __cplusplus
 #define VORN_API extern "C" __attribute__((visibility("default")))
+#define VORN_API_MUST_USE extern "C" [[nodiscard]] __attribute__((visibility("default"))) /* the result tells what has been lost */
 #define VORN_ASSERT_LAYOUT(condition) static_assert(condition, #condition)
 #define VORN_CONSTEXPR constexpr
-#define VORN_MUST_USE [[nodiscard]] /* a result that tells what has been lost */
 #else
 #define VORN_API extern __attribute__((visibility("default")))
+#define VORN_API_MUST_USE VORN_API
 #define VORN_ASSERT_LAYOUT(condition) _Static_assert(condition, #condition)
 #define VORN_CONSTEXPR static inline
-#define VORN_MUST_USE
 #endif
 
 /* A function whose arguments from `first` on are checked against its format. The engine's own conversions (%H, %Z) are

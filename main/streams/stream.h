@@ -179,17 +179,17 @@ VORN_API vorn_string* qel_stream_get_record(qel_stream* stream, size_t maximum, 
 VORN_API int _qel_stream_eof(qel_stream* stream);
 
 /* --- Writing */
-VORN_API VORN_MUST_USE ssize_t _qel_stream_write(qel_stream* stream, const char* buffer, size_t count);
+VORN_API_MUST_USE ssize_t _qel_stream_write(qel_stream* stream, const char* buffer, size_t count);
 VORN_API int _qel_stream_putc(qel_stream* stream, int character);
-VORN_API VORN_MUST_USE int _qel_stream_puts(qel_stream* stream, const char* text); /* and a line end */
-VORN_API VORN_MUST_USE ssize_t _qel_stream_printf(qel_stream* stream, const char* format, ...) VORN_FORMAT(2, 3);
-VORN_API VORN_MUST_USE int _qel_stream_flush(qel_stream* stream, int closing);
+VORN_API_MUST_USE int _qel_stream_puts(qel_stream* stream, const char* text); /* and a line end */
+VORN_API_MUST_USE ssize_t _qel_stream_printf(qel_stream* stream, const char* format, ...) VORN_FORMAT(2, 3);
+VORN_API_MUST_USE int _qel_stream_flush(qel_stream* stream, int closing);
 
 /* --- Position and state */
 VORN_API int _qel_stream_seek(qel_stream* stream, int64_t offset, int whence);
 VORN_API int64_t _qel_stream_tell(qel_stream* stream);
 VORN_API int _qel_stream_stat(qel_stream* stream, qel_stream_statbuf* buffer);
-VORN_API VORN_MUST_USE int _qel_stream_truncate_set_size(qel_stream* stream, size_t size);
+VORN_API_MUST_USE int _qel_stream_truncate_set_size(qel_stream* stream, size_t size);
 
 enum {
     QEL_STREAM_OPTION_BLOCKING = 1, /* the old state is returned */
@@ -217,7 +217,7 @@ VORN_API ssize_t _qel_stream_passthru(qel_stream* stream); /* to the output laye
 /* A piece of what is only of use as a whole. -1 also when the end came too early. */
 VORN_API ssize_t _qel_stream_read_of_whole(qel_stream* stream, char* buffer, size_t size);
 VORN_API vorn_string* _qel_stream_copy_to_mem(qel_stream* stream, size_t maximum, int persistent);
-VORN_API VORN_MUST_USE int _qel_stream_copy_to_stream_ex(qel_stream* source, qel_stream* destination, size_t maximum, size_t* copied);
+VORN_API_MUST_USE int _qel_stream_copy_to_stream_ex(qel_stream* source, qel_stream* destination, size_t maximum, size_t* copied);
 VORN_API size_t _qel_stream_copy_to_stream(qel_stream* source, qel_stream* destination, size_t maximum);
 
 /* --- Memory mapping */
