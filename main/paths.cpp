@@ -98,6 +98,12 @@ void set_translated_path(char* path)
 
 } // namespace
 
+int qel_is_stored(int fd)
+{
+    const int second = fcntl(fd, F_DUPFD_CLOEXEC, 0);
+    return second < 0 || close(second) == 0;
+}
+
 char* expand_filepath(const char* path, char* buffer) { return expand_filepath_ex(path, buffer, nullptr, 0); }
 
 char* expand_filepath_ex(const char* path, char* buffer, const char* relative_to, size_t relative_to_length)

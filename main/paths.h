@@ -23,6 +23,9 @@ VORN_API int qel_fopen_primary_script(vorn_file_handle* handle);
 /* Hides the passwords of URLs behind three dots each. The text is request memory, and moves when it has to grow. */
 VORN_API char* qel_strip_url_passwd(char* text);
 
+/* Whether the disk has taken what was written. Those of other machines, and quotas, say at a close that they are full; the file stays open here. */
+VORN_API int qel_is_stored(int fd);
+
 /* --- Temporary files */
 enum {
     QEL_TMP_FILE_CHECK_FALLBACK = 1, /* open_basedir holds for the temporary folder, too */

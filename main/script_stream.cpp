@@ -7,14 +7,8 @@
 
 namespace {
 
-/// A wrapper that says that this was all is not asked again. Half a script is none.
-ptrdiff_t read(void* handle, char* buffer, size_t length)
-{
-    auto* stream = static_cast<qel_stream*>(handle);
-    const ssize_t got = streams::is_exhausted(stream) ? 0 : _qel_stream_read(stream, buffer, length);
-    if (got == 0) streams::check_silence(stream);
-    return got == 0 && qel_stream_read_failed(stream) ? -1 : got;
-}
+/// Half a script is none.
+ptrdiff_t read(void* handle, char* buffer, size_t length) { return _qel_stream_read_of_whole(static_cast<qel_stream*>(handle), buffer, length); }
 
 /// 0: unknown. Only that of a file is sure; filters change it on the way, and a wrapper of a script can say anything.
 size_t size(void* handle)

@@ -109,10 +109,15 @@ int virtual_chdir_file(const char* path, int (*change)(const char* path))
         errno = ENOENT;
         return -1;
     }
-    char* folder = slash == path ? _estrdup("/") : _estrndup(path, size_t(slash - path));
-    const int result = change(folder);
-    _efree(folder);
-    return result;
+    char folder[VORN_MAX_PATH];
+    const size_t length = slash == path ? 1 : size_t(slash - path);
+    if (length >= sizeof folder) {
+        errno = ENAMETOOLONG;
+        return -1;
+    }
+    memcpy(folder, path, length);
+    folder[length] = 0;
+    return change(folder);
 }
 
 char* virtual_realpath(const char* path, char* buffer)

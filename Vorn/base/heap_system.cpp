@@ -288,8 +288,8 @@ size_t with_reserve(size_t size)
     const vorn_mm_heap* heap = vorn_mm_current_heap;
     if (size <= VORN_MM_PAGE) return size;
     const size_t available = left(heap) + static_cast<size_t>(heap->cached_count) * VORN_MM_CHUNK + heap->spare_size;
-    // Huge blocks grow without a copy beside them, so they may come near the limit.
-    if (size > VORN_MM_MAX_LARGE && !heap->custom_mode) return size + std::min(size, available) / 4;
+    // Huge blocks grow without a copy beside them, or one that does not count, so they may come near the limit.
+    if (size > VORN_MM_MAX_LARGE) return size + std::min(size, available) / 4;
     return available < 3 * size ? size : size + size / 4;
 }
 

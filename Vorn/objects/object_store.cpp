@@ -132,11 +132,12 @@ void vorn_objects_clone_members(vorn_object* new_object, vorn_object* old_object
     vorn_class_entry* ce = old_object->ce;
     const qval* source = old_object->properties_table;
     for (int32_t i = 0; i < ce->default_properties_count; i++, source++) {
+        if (vorn_property_info* info = typed_source(old_object, source))
+            vorn_ref_add_type_source(&source->ref->sources, info); // first: it may lack memory
         qval* slot = new_object->properties_table + i;
         qval old_value = *slot;
         *slot = *source; // with the spare word: uninitialised stays uninitialised
         qval_add_ref(slot);
-        if (vorn_property_info* info = typed_source(new_object, slot)) vorn_ref_add_type_source(&slot->ref->sources, info);
         qval_release(&old_value);
     }
 

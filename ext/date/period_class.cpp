@@ -1,5 +1,7 @@
 /* DatePeriod: a start, a step, and an end or a number of steps. Scripts iterate it, and see its state as properties that they cannot change: the
    objects in them are made anew whenever somebody looks. */
+#include <tuple>
+
 #include "Vorn/api/parse.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/objects/handlers.h"
@@ -403,6 +405,37 @@ vorn_object* clone(vorn_object* object)
     return copy;
 }
 
+bool is_same(const horlo_time* a, const horlo_time* b) { return a && b ? horlo_time_compare(a, b) == 0 : a == b; }
+
+bool is_same(const horlo_rel_time* a, const horlo_rel_time* b)
+{
+    const auto fields = [](const horlo_rel_time* step) {
+        return std::tie(step->years, step->months, step->days, step->hours, step->minutes, step->seconds, step->microseconds, step->weekday,
+            step->weekday_behavior, step->first_last_day_of, step->invert, step->total_days, step->special_type, step->special_amount,
+            step->have_weekday_relative, step->have_special_relative);
+    };
+    return a && b ? fields(a) == fields(b) : a == b;
+}
+
+/// Equal periods give equal dates, wherever a loop over them stands. Properties that scripts have added count, too; the own ones are made anew
+/// when somebody looks.
+int compare(qval* first, qval* second)
+{
+    if (!are_alike(first, second)) return vorn_std_compare_objects(first, second);
+    const period_object *a = period_object::from(first->obj), *b = period_object::from(second->obj);
+    if (!is_same(a->start, b->start) || !is_same(a->end, b->end) || !is_same(a->interval, b->interval) || a->recurrences != b->recurrences
+        || a->includes_start != b->includes_start)
+        return 1;
+    for (vorn_object* object : { first->obj, second->obj }) {
+        for (std::string_view name : property_names) {
+            if (!object->properties) break;
+            vorn_separate_object_properties(object);
+            vorn_hash_str_del(object->properties, name.data(), name.size());
+        }
+    }
+    return vorn_std_compare_objects(first, second);
+}
+
 constexpr vorn_function_entry methods[] = {
     raw_method<"__construct($start, $interval = ?, $end = ?, $options = ?)", construct>,
     method<"getStartDate()", get_start>,
@@ -424,6 +457,7 @@ void date::register_period_class()
     handlers = period_object::standard_handlers();
     handlers.free_obj = free;
     handlers.clone_obj = clone;
+    handlers.compare = compare;
     handlers.read_property = read_property;
     handlers.has_property = has_property;
     handlers.write_property = write_property;

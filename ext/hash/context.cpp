@@ -47,7 +47,7 @@ vorn_string* hash_file(vorn_string* algo, path filename, bool binary)
     const qel_hash_ops* ops = find(algo);
     if (!ops) return nullptr;
     return digest_of(ops, binary, [=](void* context) {
-        return read_file(filename, file_globals.default_context, [=](std::string_view chunk) {
+        return files::take_whole(filename, file_globals.default_context, [=](std::string_view chunk) {
             feed(ops, context, chunk);
             return true;
         });
@@ -178,7 +178,7 @@ bool hash_update_file(vorn_object* context, path filename, vorn_resource* given_
 {
     qel_stream_context* stream_context;
     if (!is_live(state_of(context)) || !files::find_context(given_context, &stream_context)) return false;
-    return read_file(filename, stream_context, [=](std::string_view chunk) { return hash_update(context, chunk); });
+    return files::take_whole(filename, stream_context, [=](std::string_view chunk) { return hash_update(context, chunk); });
 }
 
 vorn_string* hash_final(vorn_object* context, bool binary)

@@ -35,19 +35,6 @@ inline void wipe_and_free(void* memory, size_t size)
     _efree(memory);
 }
 
-/// Feeds a whole file; false after a warning.
-template <typename Take> bool read_file(const char* name, qel_stream_context* stream_context, Take take)
-{
-    qel_stream* stream = _qel_stream_open_wrapper_ex(name, "rb", QEL_OPEN_REPORT_ERRORS, nullptr, stream_context);
-    if (!stream) return false;
-    char chunk[1024];
-    ssize_t count;
-    while ((count = _qel_stream_read(stream, chunk, sizeof chunk)) > 0)
-        if (!take(std::string_view(chunk, size_t(count)))) break;
-    files::close(stream);
-    return count == 0;
-}
-
 /// What HMAC hashes first: the key, or its digest when it is longer than a block, with zeros behind it, combined with the inner pad.
 /// `context` is scratch space.
 uint8_t* new_inner_pad(const qel_hash_ops* ops, void* context, std::string_view key);

@@ -107,7 +107,7 @@ vorn_string* hash_hmac_file(vorn_string* algo, path filename, std::string_view k
     const qel_hash_ops* ops = find(algo);
     if (!ops) return nullptr;
     return hmac(ops, key, binary, [=](void* context) {
-        return read_file(filename, file_globals.default_context, [=](std::string_view chunk) {
+        return files::take_whole(filename, file_globals.default_context, [=](std::string_view chunk) {
             feed(ops, context, chunk);
             return true;
         });

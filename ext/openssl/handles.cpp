@@ -320,6 +320,12 @@ bio create_private_file(const char* path)
     return {};
 }
 
+bool is_complete(BIO* file)
+{
+    FILE* handle = nullptr;
+    return BIO_flush(file) == 1 && (BIO_get_fp(file, &handle) != 1 || qel_is_stored(fileno(handle)));
+}
+
 bio read_from(std::string_view bytes)
 {
     if (bytes.size() > INT_MAX) return {};

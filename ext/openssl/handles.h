@@ -184,7 +184,7 @@ vorn_string* written(BIO* memory, bool is_written);
 /// A file to write private keys to: a new one is for its owner alone. Null with an error in the library's queue.
 bio create_private_file(const char* path);
 /// Writes out what is buffered; false when the disk is full, and the like.
-inline bool is_complete(BIO* file) { return BIO_flush(file) == 1; }
+bool is_complete(BIO* file);
 
 /// All certificates of a PEM file; null after a warning.
 certificate_list certificates_in_file(std::string_view name, uint32_t argument);

@@ -487,15 +487,17 @@ const qel_stream_ops qel_openssl_socket_ops = {
 qel_stream* qel_openssl_ssl_socket_factory(const char* scheme, size_t scheme_length, const char* target, size_t target_length,
     const char* persistent_id, int, int, timeval* timeout, qel_stream_context* context)
 {
+    const int method = method_of({ scheme, scheme_length }, tls::options(context));
+    char* host = host_of(target, target_length, persistent_id);
+    on_bailout forget([=] {
+        if (persistent_id) free(host);
+    });
     connection* data = new_connection(persistent_id);
     data->handshake_timeout = *timeout;
-    data->method = method_of({ scheme, scheme_length }, tls::options(context));
-    data->starts_at_once = data->method != 0;
-    qel_stream* stream = _qel_stream_alloc(&qel_openssl_socket_ops, data, persistent_id, "r+");
-    if (!stream) {
-        vorn_pefree(data, persistent_id);
-        return nullptr;
-    }
-    data->url_host = host_of(target, target_length, persistent_id);
+    data->method = method;
+    data->starts_at_once = method != 0;
+    data->url_host = host;
+    qel_stream* stream = streams::over_block(&qel_openssl_socket_ops, data, persistent_id, "r+");
+    if (!stream && host) vorn_pefree(host, persistent_id);
     return stream;
 }

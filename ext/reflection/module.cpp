@@ -73,12 +73,33 @@ qval* reflection_guard_write(vorn_object* object, vorn_string* name, qval* value
     return &executor_globals.error_qval;
 }
 
-/// Types are equal when they read the same; everything else goes by its properties.
+/// Closures, generators and references have no name of their own. Classes do, also when an object has led to them.
+bool is_held_alike(const reflection_record* a, const reflection_record* b)
+{
+    if (a->held.type != b->held.type) return a->kind == REFLECTION_KIND_OTHER;
+    if (a->held.type == QVAL_TYPE_REFERENCE) return a->held.ref == b->held.ref;
+    return a->held.type != QVAL_TYPE_OBJECT || a->kind == REFLECTION_KIND_OTHER || a->held.obj == b->held.obj;
+}
+
+/// The properties of parameters and attributes do not tell whose they are.
+bool has_same_owner(const reflection_record* a, const reflection_record* b)
+{
+    if (a->kind == REFLECTION_KIND_ATTRIBUTE)
+        return static_cast<reflected_attribute*>(a->target)->attribute == static_cast<reflected_attribute*>(b->target)->attribute;
+    if (a->kind != REFLECTION_KIND_PARAMETER) return true;
+    const auto *left = static_cast<reflected_parameter*>(a->target), *right = static_cast<reflected_parameter*>(b->target);
+    const auto &function = left->function->common, &other = right->function->common;
+    return left->position == right->position && a->keeper == b->keeper && function.scope == other.scope
+        && vorn_string_equals(function.function_name, other.function_name);
+}
+
+/// Types are equal when they read the same; everything else goes by its properties, and by what those do not tell.
 int compare(qval* first, qval* second)
 {
     if (first->type != QVAL_TYPE_OBJECT || second->type != QVAL_TYPE_OBJECT || first->obj->ce != second->obj->ce)
         return vorn_std_compare_objects(first, second);
     const reflection_record *a = reflection_record::from(first->obj), *b = reflection_record::from(second->obj);
+    if (!is_held_alike(a, b) || (a->target && b->target && !has_same_owner(a, b))) return 1;
     if (!a->target || !b->target || a->kind != REFLECTION_KIND_TYPE) return vorn_std_compare_objects(first, second);
     const string_ref left(vorn_type_to_string(static_cast<reflected_type*>(a->target)->type));
     const string_ref right(vorn_type_to_string(static_cast<reflected_type*>(b->target)->type));

@@ -227,7 +227,8 @@ int files_write(void** data, vorn_string* id, vorn_string* value, int64_t)
         return from >= to || length == ssize_t(to - from);
     };
     if (write(files->size, value->len) && write(0, std::min(files->size, value->len))
-        && (value->len >= files->size || (length = ftruncate(files->fd, off_t(value->len))) == 0)) {
+        && (value->len >= files->size || (length = ftruncate(files->fd, off_t(value->len))) == 0)
+        && (length = qel_is_stored(files->fd) ? 0 : -1) == 0) {
         files->size = value->len;
         return 0;
     }

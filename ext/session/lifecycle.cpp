@@ -122,7 +122,8 @@ int store(vorn_string* data)
     return (unchanged ? handler->update_timestamp : handler->write)(&ps_globals.handler_data, held_id(), data, ps_globals.gc_maxlifetime);
 }
 
-void write_session()
+/// False after a warning or an exception.
+bool write_session()
 {
     int result = -1;
     const bool by_callbacks = ps_globals.user_handler_open;
@@ -136,6 +137,7 @@ void write_session()
         if (data) vorn_string_release(data);
     }
     if (result != 0) warn_of_failed_write(by_callbacks);
+    return result == 0;
 }
 
 } // namespace
@@ -217,7 +219,23 @@ void sessions::warn_of_failed_write(bool by_callbacks)
             ps_globals.handler->name, ps_globals.save_path);
 }
 
-int sessions::session_activate()
+namespace {
+
+/// False after a warning, with the session closed: the headers are out.
+bool announce_cache_limiter()
+{
+    if (!is_set(ps_globals.cache_limiter) || !is_active()) return true;
+    if (sapi_globals.headers_sent) {
+        session_abort_active();
+        warn_headers_sent("Session cache limiter");
+        return false;
+    }
+    send_cache_limiter();
+    return true;
+}
+} // namespace
+
+int sessions::session_activate(bool is_start)
 {
     ps_globals.status = QEL_SESSION_ACTIVE;
     if (!ps_globals.handler) {
@@ -251,6 +269,8 @@ int sessions::session_activate()
     const int result = ps_globals.handler->read(&ps_globals.handler_data, held_id(), &stored, ps_globals.gc_maxlifetime);
     const string_ref data(stored);
     if (result != 0) return give_up("Failed to read session data");
+    // before the data is decoded: a class that warns meanwhile sends the headers, and must not cost the visitor the session
+    if (is_start && !announce_cache_limiter()) return -1;
     session_run_gc(false);
     replace_string(ps_globals.read_data, data && ps_globals.lazy_write ? vorn_string_hold(data) : nullptr);
     if (data) {
@@ -274,15 +294,7 @@ int qel_session_start()
     if (!ps_globals.id) find_id();
     if (ps_globals.id && strpbrk(ps_globals.id->val, "\r\n\t <>'\"\\")) replace_string(ps_globals.id, nullptr);
 
-    if (session_activate() != 0) return fail_start();
-    if (!is_set(ps_globals.cache_limiter) || !is_active()) return 0;
-    if (sapi_globals.headers_sent) {
-        session_abort_active();
-        warn_headers_sent("Session cache limiter");
-        return fail_start();
-    }
-    send_cache_limiter();
-    return 0;
+    return session_activate(true) == 0 ? 0 : fail_start();
 }
 
 int64_t sessions::session_run_gc(bool immediate)
@@ -311,10 +323,10 @@ int qel_session_flush(int write)
 {
     if (!is_active() || (is_ending && !handler_refuses())) return -1;
     is_ending = true;
-    if (write && !is_loading && session_array()) write_session();
+    const bool is_kept = !write || is_loading || !session_array() || write_session();
     session_abort_active();
     is_ending = false;
-    return 0;
+    return is_kept ? 0 : -1;
 }
 
 int qel_session_destroy()

@@ -48,7 +48,8 @@ void session_vars_reset();
 /// Makes the value, given away, the target of $_SESSION.
 void bind_session_vars(qval* value);
 
-int session_activate();
+/// Opens the storage and reads the data; at a start the headers for caches go out, too.
+int session_activate(bool is_start = false);
 int session_abort_active();
 int64_t session_run_gc(bool immediate);
 void session_globals_reset();

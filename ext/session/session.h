@@ -96,7 +96,7 @@ VORN_API ps_globals_record ps_globals;
 
 /* --- The running session */
 VORN_API int qel_session_start(void);
-VORN_API int qel_session_flush(int write); /* ends it */
+VORN_API int qel_session_flush(int write); /* ends it; -1 also when it could not be written */
 VORN_API int qel_session_destroy(void); /* its stored data, too */
 VORN_API int qel_session_reset_id(void); /* tells the client about the id */
 /* The URL with the session's id in it when ids travel in URLs: 1, else 0. */

@@ -147,7 +147,10 @@ int _qel_stream_make_seekable(qel_stream* stream, qel_stream** result, int flags
         _qel_stream_free(copy, QEL_STREAM_FREE_CLOSE);
         return QEL_STREAM_CRITICAL;
     }
-    _qel_stream_free(stream, QEL_STREAM_FREE_CLOSE);
+    if (_qel_stream_free(stream, QEL_STREAM_FREE_CLOSE) < 0) { // a server may say only now that this was not all
+        _qel_stream_free(copy, QEL_STREAM_FREE_CLOSE);
+        return QEL_STREAM_RELEASED;
+    }
     _qel_stream_seek(copy, 0, SEEK_SET);
     *result = copy;
     return QEL_STREAM_RELEASED;

@@ -40,6 +40,13 @@ bool write_all(qel_stream* stream, const char* bytes, size_t length, size_t* wri
 
 } // namespace
 
+/// A stream that says that this was all is not asked again.
+ssize_t _qel_stream_read_of_whole(qel_stream* stream, char* buffer, size_t size)
+{
+    const ssize_t got = streams::is_exhausted(stream) ? 0 : read_of_all(stream, buffer, size);
+    return got == 0 && qel_stream_read_failed(stream) ? -1 : got;
+}
+
 vorn_string* _qel_stream_copy_to_mem(qel_stream* stream, size_t maximum, int persistent)
 {
     if (!maximum) return vorn_empty_string;

@@ -30,6 +30,9 @@ vorn_array* copy_registry(vorn_array* registry);
 /// Under the name itself, else "a.b.*", "a.*" for "a.b.c".
 void* find_by_pattern(vorn_array* table, const char* name);
 
+/// A stream whose data is one block from vorn_pemalloc(), which goes when there is no stream to hold it.
+qel_stream* over_block(const qel_stream_ops* ops, void* block, const char* persistent_id, const char* mode);
+
 /// The mode in a form that the C library knows.
 const char* stdio_mode(const char* mode, char (&result)[5]);
 

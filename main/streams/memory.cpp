@@ -7,6 +7,7 @@
 #include "Vorn/api/builders.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/executor_globals.h"
+#include "Vorn/base/heap.h"
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/services.h"
@@ -25,11 +26,11 @@ struct qel_stream_memory_data {
 
 qel_stream_memory_data* memory_of(const qel_stream* stream) { return static_cast<qel_stream_memory_data*>(stream->abstract); }
 
-/// Makes the buffer hold `size` bytes; it grows in proportion, so that many small writes take linear time.
+/// Makes the buffer hold `size` bytes; it grows in proportion, so that many small writes take linear time, and by less where memory ends.
 void grow(qel_stream_memory_data* memory, size_t size)
 {
     if (size <= memory->room) return;
-    const size_t room = size < 64 ? 64 : size + size / 2;
+    const size_t room = size < 64 ? 64 : size > VORN_MM_MAX_LARGE ? heap::with_reserve(size) : size + size / 2;
     memory->data = static_cast<char*>(_erealloc2(memory->data, room, memory->fsize));
     memory->room = room;
 }

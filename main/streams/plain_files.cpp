@@ -324,9 +324,7 @@ qel_stream* stream_over(FILE* file, int descriptor, const char* mode, const char
     data->is_seekable = true;
     data->lock_flag = LOCK_UN;
     data->appended_to = -1;
-    qel_stream* stream = _qel_stream_alloc(&qel_stream_stdio_ops, data, persistent_id, mode);
-    if (!stream) vorn_pefree(data, persistent_id);
-    return stream;
+    return streams::over_block(&qel_stream_stdio_ops, data, persistent_id, mode);
 }
 
 /// `fresh`: just opened, so a file stands at its start.

@@ -410,10 +410,7 @@ qel_stream* qel_stream_generic_socket_factory(
     };
     for (const auto& kind : kinds) {
         if (strlen(kind.scheme) != scheme_length || memcmp(kind.scheme, scheme, scheme_length) != 0) continue;
-        qel_stream_socket_data* data = new_data(persistent_id);
-        qel_stream* stream = _qel_stream_alloc(kind.ops, data, persistent_id, "r+");
-        if (!stream) vorn_pefree(data, persistent_id);
-        return stream;
+        return streams::over_block(kind.ops, new_data(persistent_id), persistent_id, "r+");
     }
     return nullptr;
 }
@@ -423,9 +420,7 @@ qel_stream* _qel_stream_sock_open_from_socket(int socket, const char* persistent
     on_bailout close_it([=] { close(socket); });
     qel_stream_socket_data* data = new_data(persistent_id);
     data->socket = socket;
-    qel_stream* stream = _qel_stream_alloc(&qel_stream_generic_socket_ops, data, persistent_id, "r+");
-    if (!stream) vorn_pefree(data, persistent_id);
-    return stream;
+    return streams::over_block(&qel_stream_generic_socket_ops, data, persistent_id, "r+");
 }
 
 qel_stream* _qel_stream_sock_open_host(const char* host, unsigned short port, int, timeval* timeout, const char* persistent_id)

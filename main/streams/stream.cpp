@@ -546,6 +546,16 @@ qel_stream* _qel_stream_alloc(const qel_stream_ops* ops, void* abstract, const c
     return stream;
 }
 
+qel_stream* streams::over_block(const qel_stream_ops* ops, void* block, const char* persistent_id, const char* mode)
+{
+    on_bailout forget([=] {
+        if (persistent_id) free(block);
+    });
+    qel_stream* stream = _qel_stream_alloc(ops, block, persistent_id, mode);
+    if (!stream) vorn_pefree(block, persistent_id);
+    return stream;
+}
+
 qel_stream* qel_stream_encloses(qel_stream* enclosing, qel_stream* enclosed)
 {
     qel_stream* previous = enclosed->enclosing_stream;

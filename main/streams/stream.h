@@ -214,6 +214,8 @@ VORN_API int _qel_stream_set_option(qel_stream* stream, int option, int value, v
 /* --- Whole streams */
 #define QEL_STREAM_COPY_ALL ((size_t)-1)
 VORN_API ssize_t _qel_stream_passthru(qel_stream* stream); /* to the output layer */
+/* A piece of what is only of use as a whole. -1 also when the end came too early. */
+VORN_API ssize_t _qel_stream_read_of_whole(qel_stream* stream, char* buffer, size_t size);
 VORN_API vorn_string* _qel_stream_copy_to_mem(qel_stream* stream, size_t maximum, int persistent);
 VORN_API VORN_MUST_USE int _qel_stream_copy_to_stream_ex(qel_stream* source, qel_stream* destination, size_t maximum, size_t* copied);
 VORN_API size_t _qel_stream_copy_to_stream(qel_stream* source, qel_stream* destination, size_t maximum);
@@ -247,6 +249,7 @@ enum {
 };
 VORN_API int _qel_stream_cast(qel_stream* stream, int kind, void** result, int show_errors);
 VORN_API FILE* _qel_stream_open_wrapper_as_file(const char* path, const char* mode, int options, vorn_string** opened_path);
+/* Released: the stream is closed. `*result` is null all the same when it said then that this was not the whole. */
 enum { QEL_STREAM_UNCHANGED = 0, QEL_STREAM_RELEASED = 1, QEL_STREAM_FAILED = 2, QEL_STREAM_CRITICAL = 3 };
 enum { QEL_STREAM_PREFER_STDIO = 1, QEL_STREAM_FORCE_CONVERSION = 2 };
 VORN_API int _qel_stream_make_seekable(qel_stream* stream, qel_stream** result, int flags);

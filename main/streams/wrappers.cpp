@@ -124,11 +124,11 @@ qel_stream* make_seekable(qel_stream* stream, const char* path, int* options)
     qel_stream* copy;
     const int status = _qel_stream_make_seekable(stream, &copy, *options & QEL_OPEN_WILL_CAST ? QEL_STREAM_PREFER_STDIO : 0);
     if (status == QEL_STREAM_UNCHANGED) return stream;
-    if (status == QEL_STREAM_RELEASED) {
+    if (copy) {
         set_path(copy, path);
         return copy;
     }
-    _qel_stream_free(stream, QEL_STREAM_FREE_CLOSE);
+    if (status != QEL_STREAM_RELEASED) _qel_stream_free(stream, QEL_STREAM_FREE_CLOSE);
     if (*options & QEL_OPEN_REPORT_ERRORS) {
         char* shown = qel_strip_url_passwd(_estrdup(path));
         qel_error_docref1(nullptr, shown, E_WARNING, "could not make seekable - %s", shown);

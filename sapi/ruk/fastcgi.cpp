@@ -288,7 +288,9 @@ bool read_parameters(fastcgi_request* request, uint8_t* buffer)
         if (begun.empty())
             begun.assign(parse_pairs(request, buffer, end), end);
         else {
-            begun.insert(begun.end(), buffer, buffer + length);
+            const size_t kept = begun.size();
+            begun.resize(kept + size_t(length));
+            memcpy(begun.data() + kept, buffer, size_t(length));
             const uint8_t* rest = parse_pairs(request, begun.data(), begun.data() + begun.size());
             begun.erase(begun.begin(), begun.begin() + (rest - begun.data()));
         }

@@ -6,7 +6,7 @@ try() {
 at_end() { echo "register_shutdown_function(function () { $1 });"; }
 try 'a copy for a change' 11M '$list = range(1, 300000);'"$(at_end 'global $list, $copy; $copy = null; $other = array_fill(0, 100, "other"); echo $list[5], "\n";')"'
     $copy = $list; $list[] = 1; while (true) $list[] = 1;'
-try 'a memory stream' 16M '$log = fopen("qel://memory", "w+");'"$(at_end 'global $log; for ($i = 0; $i < 5000; $i++) fwrite($log, "a line in the log, number $i\n"); echo "end\n";')"'
+try 'a memory stream' 32M '$log = fopen("qel://memory", "w+");'"$(at_end 'global $log; for ($i = 0; $i < 5000; $i++) fwrite($log, "a line in the log, number $i\n"); echo "end\n";')"'
     while (true) fwrite($log, str_repeat("x", 1000));'
 try 'a heap' 8M '$heap = new VixMinHeap;'"$(at_end 'global $heap; for ($i = 0; $i < 10000; $i++) $heap->insert($i); echo "end\n";')"'
     while (true) $heap->insert(1);'

@@ -113,3 +113,7 @@ unset QEL_CLI_SERVER_WORKERS
 with uploads
 with uploads -d session.upload_progress.cleanup=0 -d session.upload_progress.freq=0 -d session.upload_progress.min_freq=0
 with uploads -d session.upload_progress.enabled=0
+echo "--- a warning is shown while the data is read"
+printf 's|C:7:"Missing":4:{data}' > stored/sess_known
+"$QEL" -n -d "session.save_path=$SCRATCH/stored" -r 'session_id("known"); session_start(); $_SESSION["n"] = 1;'
+cat stored/sess_known; echo

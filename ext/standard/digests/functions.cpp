@@ -34,19 +34,15 @@ template <typename Digest> vorn_string* digest_of_text(std::string_view text, bo
     return digest_result(digest, sizeof digest, binary);
 }
 
-/// False also when reading fails before the end: half a file has no digest.
 template <typename Digest> vorn_string* digest_of_file(path filename, bool binary)
 {
-    qel_stream* stream = _qel_stream_open_wrapper_ex(filename, "rb", QEL_OPEN_REPORT_ERRORS, nullptr, nullptr);
-    if (!stream) return nullptr;
     typename Digest::context context;
     uint8_t digest[Digest::size];
-    char chunk[1024];
-    ssize_t count;
     Digest::init(&context);
-    while ((count = _qel_stream_read(stream, chunk, sizeof chunk)) > 0) Digest::update(&context, chunk, size_t(count));
-    const bool is_whole = count == 0 && _qel_stream_eof(stream);
-    files::close(stream);
+    const bool is_whole = files::take_whole(filename, nullptr, [&](std::string_view piece) {
+        Digest::update(&context, piece.data(), piece.size());
+        return true;
+    });
     Digest::finish(digest, &context);
     return is_whole ? digest_result(digest, sizeof digest, binary) : nullptr;
 }

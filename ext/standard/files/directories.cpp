@@ -159,6 +159,7 @@ vorn_array* find_paths(path pattern, int64_t flags)
         globfree(&found);
         return nullptr;
     }
+    on_bailout forget([&] { globfree(&found); });
     const bool limited = basedir::is_set();
     bool refused = limited && !found.gl_pathc && qel_check_open_basedir_ex(pattern, false) != 0;
     vorn_array* list = vorn_new_array(uint32_t(found.gl_pathc));

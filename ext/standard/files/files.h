@@ -101,6 +101,19 @@ inline bool close(qel_stream* stream, int options = 0)
     return _qel_stream_free(stream, (stream->is_persistent ? QEL_STREAM_FREE_CLOSE_PERSISTENT : QEL_STREAM_FREE_CLOSE) | options) >= 0;
 }
 
+/// Hands a file to `take` piece by piece, until that is false. False unless all of it has been taken: half a file has no digest.
+template <typename Take> bool take_whole(const char* name, qel_stream_context* context, Take take)
+{
+    qel_stream* stream = _qel_stream_open_wrapper_ex(name, "rb", QEL_OPEN_REPORT_ERRORS, nullptr, context);
+    if (!stream) return false;
+    char chunk[1024];
+    ssize_t count;
+    while ((count = _qel_stream_read_of_whole(stream, chunk, sizeof chunk)) > 0)
+        if (!take(std::string_view(chunk, size_t(count)))) break;
+    const bool is_whole = count == 0 && _qel_stream_eof(stream);
+    return close(stream) && is_whole;
+}
+
 } // namespace files
 
 /// fopen()'s companions, for modules that offer them under further names.

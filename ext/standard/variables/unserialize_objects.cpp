@@ -313,9 +313,13 @@ bool finish_property(reader* from, container* members, qval* place, bool read)
         qval_clear(place);
         return false;
     }
-    if (place->type == QVAL_TYPE_REFERENCE)
-        vorn_ref_add_type_source(&place->ref->sources, typed);
-    else if (read) {
+    if (place->type == QVAL_TYPE_REFERENCE) {
+        // Only in its place when the type is known: there may be no memory for that.
+        vorn_reference* reference = place->ref;
+        qval_set_undef(place);
+        vorn_ref_add_type_source(&reference->sources, typed);
+        qval_set_reference(place, reference);
+    } else if (read) {
         bool is_new;
         *from->state->typed_slots.take(place, 0, &is_new) = int64_t(typed);
     }
