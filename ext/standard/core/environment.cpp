@@ -9,6 +9,7 @@
 #include "Vorn/api/builders.h"
 #include "Vorn/api/function.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/compiler/auto_globals.h"
 #include "ext/standard/core/core.h"
@@ -27,6 +28,13 @@ struct changed_variable {
     char* name;
 };
 
+void forget(changed_variable* variable)
+{
+    free(variable->assignment);
+    free(variable->name);
+    free(variable);
+}
+
 void restore(qval* slot)
 {
     auto* variable = static_cast<changed_variable*>(slot->ptr);
@@ -35,9 +43,7 @@ void restore(qval* slot)
     else
         unsetenv(variable->name);
     if (strcmp(variable->name, "TZ") == 0) tzset();
-    free(variable->assignment);
-    free(variable->name);
-    free(variable);
+    forget(variable);
 }
 
 char* find_in_environment(const char* name, size_t length)
@@ -91,15 +97,16 @@ bool put_variable(vorn_string* assignment)
     variable->assignment = vorn_strndup(assignment->val, assignment->len);
     variable->name = vorn_strndup(assignment->val, length);
     variable->previous = find_in_environment(variable->name, length);
+    { // Noted first: what is not noted would stay for later requests.
+        on_bailout drop_it([=] { forget(variable); });
+        qval slot;
+        qval_set_ptr(&slot, variable);
+        vorn_hash_str_update(&basic_globals.changed_environment, variable->name, length, &slot);
+    }
     if ((equals ? putenv(variable->assignment) : unsetenv(variable->name)) != 0) {
-        free(variable->assignment);
-        free(variable->name);
-        free(variable);
+        vorn_hash_str_del(&basic_globals.changed_environment, assignment->val, length);
         return false;
     }
-    qval slot;
-    qval_set_ptr(&slot, variable);
-    vorn_hash_str_update(&basic_globals.changed_environment, variable->name, length, &slot);
     if (strcmp(variable->name, "TZ") == 0) tzset();
     return true;
 }
