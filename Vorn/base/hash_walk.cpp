@@ -55,16 +55,31 @@ uint32_t vorn_hash_first_position(vorn_array* table)
 
 uint32_t vorn_hash_position_of(vorn_array* table, uint32_t number)
 {
-    if (table->element_count == table->used) return std::min(number, table->used);
+    if (number >= table->element_count) return table->used;
+    if (table->element_count == table->used) return number;
     constexpr uint32_t block = 64;
+    const auto live_in_block = [=](uint32_t start) {
+        return vorn_hash_is_packed(table) ? count_live(table->cells + start, block) : count_live(table->buckets + start, block);
+    };
+    // From the nearer end.
+    if (uint32_t left = table->element_count - number; left <= number) {
+        uint32_t position = table->used;
+        for (; position > block; position -= block) {
+            const uint32_t live = live_in_block(position - block);
+            if (live >= left) break;
+            left -= live;
+        }
+        while (left > 0) left -= vorn_hash_is_live(table, --position);
+        return position;
+    }
     uint32_t position = vorn_hash_first_position(table);
     for (; table->used - position > block; position += block) {
-        const uint32_t live = vorn_hash_is_packed(table) ? count_live(table->cells + position, block) : count_live(table->buckets + position, block);
+        const uint32_t live = live_in_block(position);
         if (live > number) break;
         number -= live;
     }
     position = live_from(table, position);
-    while (number-- > 0 && position < table->used) position = live_from(table, position + 1);
+    while (number-- > 0) position = live_from(table, position + 1);
     return position;
 }
 
