@@ -215,13 +215,7 @@ void vorn_ref_del_type_source(uintptr_t* sources, const vorn_property_info* prop
     uint64_t i = 0;
     while (i < list->count && list->sources[i] != property) i++;
     if (i == list->count) return;
-    list->sources[i] = list->sources[--list->count];
-    if (list->count >= 4 && list->count * 4 == list->capacity) {
-        list->capacity = list->count * 2;
-        list = static_cast<vorn_property_info_list*>(
-            _erealloc(list, offsetof(vorn_property_info_list, sources) + list->capacity * sizeof(vorn_property_info*)));
-        *sources = reinterpret_cast<uintptr_t>(list) | 1;
-    }
+    list->sources[i] = list->sources[--list->count]; // the list keeps its size: a smaller block would need memory, too
 }
 
 // --- Checks
