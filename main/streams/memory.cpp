@@ -283,9 +283,11 @@ int temp_set_option(qel_stream* stream, int option, int value, void* parameter)
         if (temp->meta.type == QVAL_TYPE_ARRAY) vorn_hash_copy(static_cast<qval*>(parameter)->arr, temp->meta.arr, qval_add_ref);
         return QEL_STREAM_OPTION_RETURN_OK;
     }
-    if (!settled(stream)) return QEL_STREAM_OPTION_RETURN_NOTIMPL;
+    if (!temp->innerstream) return QEL_STREAM_OPTION_RETURN_NOTIMPL;
+    const bool truncates = option == QEL_STREAM_OPTION_TRUNCATE && value == QEL_STREAM_TRUNCATE_SET_SIZE;
+    if (truncates || option == QEL_STREAM_OPTION_MEMORY_MAP) settle(stream); // mere questions run no script
     const int answer = _qel_stream_set_option(temp->innerstream, option, value, parameter);
-    if (option == QEL_STREAM_OPTION_TRUNCATE && value == QEL_STREAM_TRUNCATE_SET_SIZE) stream->position = temp->innerstream->position;
+    if (truncates) stream->position = temp->innerstream->position;
     return answer;
 }
 
