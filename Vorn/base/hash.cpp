@@ -671,11 +671,12 @@ inline bool copy_element(const vorn_array* source, qval* target, const qval* val
     return true;
 }
 
+constexpr uint32_t worth_fitting = 32;
+
 /// Most of what it has room for is gone.
 bool is_mostly_empty(const vorn_array* table)
 {
-    constexpr uint32_t worth_it = 32;
-    return table->table_size > worth_it && (vorn_hash_is_packed(table) ? table->used : table->element_count) < table->table_size / 4;
+    return table->table_size > worth_fitting && (vorn_hash_is_packed(table) ? table->used : table->element_count) < table->table_size / 4;
 }
 
 void duplicate_list(vorn_array* source, vorn_array* target)
@@ -769,8 +770,26 @@ template <bool squeeze> vorn_array* duplicate(vorn_array* source)
 vorn_array* vorn_array_dup(vorn_array* source) { return duplicate<true>(source); }
 vorn_array* vorn_array_dup_positions(vorn_array* source) { return duplicate<false>(source); }
 
+namespace {
+
+/// A list of a few elements far apart becomes a hashed table, which needs no cells for what is missing.
+void drop_missing_cells(vorn_array* list)
+{
+    const uint32_t size = hashed_size(list->element_count);
+    vorn_bucket* buckets = new_buckets(size, is_persistent(list));
+    close_gaps(list, list->cells, [=](uint32_t from, uint32_t to) { buckets[to] = { list->cells[from], from, nullptr }; });
+    free_block(list);
+    list->buckets = buckets;
+    list->table_mask = -2 * size;
+    list->table_size = size;
+    list->flags &= static_cast<uint8_t>(~VORN_ARRAY_PACKED);
+    vorn_hash_rehash(list);
+}
+} // namespace
+
 void vorn_hash_fit(vorn_array* table)
 {
+    if (vorn_hash_is_packed(table) && table->used > worth_fitting && table->element_count < table->used / 4) return drop_missing_cells(table);
     if (!is_mostly_empty(table)) return;
     if (is_uninitialised(table)) {
         table->table_size = untold_size;

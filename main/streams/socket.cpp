@@ -196,6 +196,11 @@ void receive(const qel_stream_socket_data* data, qel_stream_xport_param* operati
     const auto& inputs = operation->inputs;
     auto& outputs = operation->outputs;
     const int flags = (inputs.flags & STREAM_OOB ? MSG_OOB : 0) | (inputs.flags & STREAM_PEEK ? MSG_PEEK : 0);
+    // The time limit of reading does not count here, but a script's signal handlers run meanwhile.
+    if (data->is_blocked && !(flags & MSG_OOB) && network::time_limit(nullptr).wait(data->socket, POLLIN) < 0) {
+        outputs.returncode = -1;
+        return;
+    }
     if (!operation->want_addr && !operation->want_textaddr) {
         outputs.returncode = int(recv(data->socket, inputs.buf, inputs.buflen, flags));
         return;

@@ -143,6 +143,23 @@ TEST(Hash, CopiesFewElementsIntoLittleRoom)
     }
 }
 
+/* A list of which only the end is left needs no cells for the rest. */
+TEST(Hash, FitsFewElementsFarApart)
+{
+    vorn_array* array = vorn_new_array(0);
+    for (int i = 0; i < 1000; i++) {
+        qval value = number(i);
+        vorn_hash_next_index_insert(array, &value);
+    }
+    for (uint64_t key = 0; key < 999; key++) vorn_hash_index_del(array, key);
+    vorn_hash_fit(array);
+    EXPECT_LE(array->table_size, 2u);
+    ASSERT_TRUE(vorn_hash_index_find(array, 999));
+    EXPECT_EQ(vorn_hash_index_find(array, 999)->lval, 999);
+    EXPECT_EQ(array->next_free_key, 1000);
+    vorn_array_release(array);
+}
+
 /* Whatever somebody sends: no chain gets long. */
 TEST(Hash, SpreadsPreparedKeys)
 {

@@ -23,7 +23,7 @@ END
 cat > "$SCRATCH/try.qel" <<'END'
 <?qel
 chdir($argv[1]);
-while (!file_exists('outside')) usleep(1000);
+while (!@file_exists('outside')) usleep(1000);
 $target = "p/x/up/$argv[1]/../target";
 $found = [];
 for ($end = microtime(true) + 2; microtime(true) < $end; clearstatcache()) {
