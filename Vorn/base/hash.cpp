@@ -122,6 +122,16 @@ void init_hashed(vorn_array* table)
     clear_slots(table);
 }
 
+/// Gives a table other buckets, which hold its elements already.
+void become_hashed(vorn_array* table, vorn_bucket* buckets, uint32_t size)
+{
+    free_block(table);
+    table->buckets = buckets;
+    table->table_mask = -2 * size;
+    table->table_size = size;
+    table->flags &= static_cast<uint8_t>(~VORN_ARRAY_PACKED);
+    vorn_hash_rehash(table);
+}
 /// Moves the elements into a fresh hashed block of the given size.
 void move_to_hashed(vorn_array* table, uint32_t size)
 {
@@ -130,12 +140,7 @@ void move_to_hashed(vorn_array* table, uint32_t size)
         for (uint32_t position = 0; position < table->used; position++) buckets[position] = { table->cells[position], position, nullptr };
     else
         memcpy(buckets, table->buckets, static_cast<size_t>(table->used) * sizeof(vorn_bucket));
-    free_block(table);
-    table->buckets = buckets;
-    table->table_mask = -2 * size;
-    table->table_size = size;
-    table->flags &= static_cast<uint8_t>(~VORN_ARRAY_PACKED);
-    vorn_hash_rehash(table);
+    become_hashed(table, buckets, size);
 }
 /// Gives a hashed table other cells, those of a packed one.
 void become_packed(vorn_array* table, qval* cells)
@@ -778,12 +783,7 @@ void drop_missing_cells(vorn_array* list)
     const uint32_t size = hashed_size(list->element_count);
     vorn_bucket* buckets = new_buckets(size, is_persistent(list));
     close_gaps(list, list->cells, [=](uint32_t from, uint32_t to) { buckets[to] = { list->cells[from], from, nullptr }; });
-    free_block(list);
-    list->buckets = buckets;
-    list->table_mask = -2 * size;
-    list->table_size = size;
-    list->flags &= static_cast<uint8_t>(~VORN_ARRAY_PACKED);
-    vorn_hash_rehash(list);
+    become_hashed(list, buckets, size);
 }
 } // namespace
 
