@@ -106,9 +106,8 @@ void free_block(vorn_array* table)
 }
 void clear_slots(const vorn_array* table)
 {
-    with_hashed_size(table->table_size, [=](uint32_t size) {
-        memset(reinterpret_cast<char*>(table->buckets) - slot_bytes(size), 0xFF, slot_bytes(size));
-    });
+    with_hashed_size(
+        table->table_size, [=](uint32_t size) { memset(reinterpret_cast<char*>(table->buckets) - slot_bytes(size), 0xFF, slot_bytes(size)); });
 }
 
 void init_packed(vorn_array* table)
