@@ -398,8 +398,8 @@ bool can_wait()
 {
     const size_t memory = vorn_memory_usage(false);
     if (memory < survivors.memory) survivors.memory = memory; // some have gone by themselves
-    const size_t growth = memory - survivors.memory, left = vorn_mm_current_heap->limit - vorn_memory_usage(true);
-    return gc.num_roots < survivors.count / 2 && growth <= survivors.memory / 2 && growth <= left;
+    const size_t growth = memory - survivors.memory;
+    return gc.num_roots < survivors.count / 2 && growth <= survivors.memory / 2 && growth + vorn_memory_usage(true) <= vorn_mm_current_heap->limit;
 }
 
 [[gnu::cold]] void collect_and_record(vorn_refcounted* payload)
