@@ -150,6 +150,8 @@ with Manager('pm = ondemand\npm.max_children = 2\npm.process_idle_timeout = 1') 
     until(lambda: not workers(manager))
     os.kill(manager.process.pid, signal.SIGSTOP)  # so that both are there when it looks
     together = [Connection(manager.address) for _ in range(2)]
+    for connection in together:
+        connection.send(begin())
     os.kill(manager.process.pid, signal.SIGCONT)
     print('two at once:', until(lambda: len(workers(manager)) == 2))
 for mechanism in ['poll', 'select']:
