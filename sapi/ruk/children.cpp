@@ -8,6 +8,7 @@
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <sys/socket.h>
 #include <sys/wait.h>
 #include <time.h>
 #include <unistd.h>
@@ -57,6 +58,7 @@ void ruk_child_init(ruk_pool* pool)
 {
     ruk_globals.max_requests = pool->config->pm_max_requests;
     ruk_globals.listening_socket = fcntl(pool->listening_socket, F_DUPFD_CLOEXEC, 0);
+    for (int i : { 0, 1 }) ruk_globals.successors[i] = std::exchange(pool->successors[i], -1);
     for (auto step : { ruk_stdio_setup_child, ruk_log_setup_child, ruk_status_init_child, ruk_unix_init_child }) {
         if (step(pool) >= 0) continue;
         ruk_error_log(RUK_ERROR, "[pool %s] child failed to initialize", pool->config->name);
@@ -214,6 +216,8 @@ void free_pool(ruk_pool* pool)
     free(pool->home);
     free(pool->groups);
     free(pool->ondemand_event);
+    for (const int end : pool->successors)
+        if (end >= 0) close(end);
     ruk_string_list_free(pool->limit_extensions);
     ruk_unix_free_socket_permissions(pool);
     free(pool);
@@ -234,6 +238,8 @@ void ruk_pools_cleanup(int kind, void*)
 
 int ruk_children_create_initial(ruk_pool* pool)
 {
+    if (pool->config->pm_max_requests > 0 && socketpair(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0, pool->successors))
+        ruk_error_log(RUK_WARNING | RUK_SYSTEM_ERROR, "[pool %s] kept connections end with their workers", pool->config->name);
     if (pool->config->pm != RUK_PM_ONDEMAND) return ruk_children_make(pool, false, 0, true);
     pool->ondemand_event = static_cast<ruk_event*>(malloc(sizeof(ruk_event)));
     if (!pool->ondemand_event) {
@@ -297,7 +303,7 @@ ruk_pool* ruk_pool_new()
     auto pool = static_cast<ruk_pool*>(calloc(1, sizeof(ruk_pool)));
     if (!pool) return nullptr;
     pool->idle_spawn_rate = 1;
-    pool->log_fd = pool->listening_socket = -1;
+    pool->log_fd = pool->listening_socket = pool->successors[0] = pool->successors[1] = -1;
     return pool;
 }
 

@@ -27,6 +27,7 @@ struct ruk_globals_record {
     char* pid_path;
     int running_children; // of all pools
     int listening_socket; // this and the next: of this worker
+    int successors[2]; // also of this worker: its pool's
     int max_requests;
     int is_child;
     int test_successful;
@@ -88,6 +89,7 @@ struct ruk_pool {
     char* home;
     int listen_domain; // RUK_UNIX or RUK_INET
     int listening_socket;
+    int successors[2]; // a worker that has reached its limit writes into the second what the next one reads from the first: its connection
     uid_t set_uid;
     gid_t set_gid;
     gid_t* groups; // of the user, group_count of them
