@@ -238,6 +238,7 @@ void ruk_pools_cleanup(int kind, void*)
 
 int ruk_children_create_initial(ruk_pool* pool)
 {
+    if (pool->listening_socket < 0) return 1;
     if (pool->config->pm_max_requests > 0 && socketpair(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0, pool->successors))
         ruk_error_log(RUK_WARNING | RUK_SYSTEM_ERROR, "[pool %s] kept connections end with their workers", pool->config->name);
     if (pool->config->pm != RUK_PM_ONDEMAND) return ruk_children_make(pool, false, 0, true);
@@ -255,10 +256,10 @@ int ruk_children_create_initial(ruk_pool* pool)
 int ruk_children_make(ruk_pool* pool, bool in_event_loop, int count, bool debug)
 {
     const ruk_pool_conf* conf = pool->config;
-    int target = conf->pm == RUK_PM_STATIC ? conf->pm_max_children
-        : in_event_loop                    ? pool->running_children + count
-        : conf->pm == RUK_PM_DYNAMIC       ? conf->pm_start_servers
-                                           : 0;
+    int target = in_event_loop       ? std::min(pool->running_children + count, conf->pm_max_children)
+        : conf->pm == RUK_PM_STATIC  ? conf->pm_max_children
+        : conf->pm == RUK_PM_DYNAMIC ? conf->pm_start_servers
+                                     : 0;
     int most = ruk_global_conf.process_max;
     while (ruk_pctl_is_normal() && pool->running_children < target && (most < 1 || ruk_globals.running_children < most)) {
         warned_process_max = false;

@@ -539,27 +539,31 @@ void fastcgi_set_info_value(const char* name, size_t name_length, const char* va
     layer.info = info;
 }
 
-void fastcgi_allow_clients(const char* list)
+bool fastcgi_allow_clients(const char* list)
 {
     free(layer.allowed);
     layer.allowed = nullptr;
-    if (!list) return;
+    if (!list) return true;
     const size_t pieces = size_t(std::count(list, list + strlen(list), ',')) + 1;
     layer.allowed = static_cast<peer_address*>(__vorn_calloc(pieces + 1, sizeof(peer_address)));
     peer_address* entry = layer.allowed;
     char* copy = strdup(list);
     char* rest = copy;
+    bool all_valid = true;
     while (rest) {
         const char* piece = ruk_conf_next_item(&rest);
         if (inet_pton(AF_INET, piece, &entry->ip4.sin_addr) > 0)
             entry++->any.sa_family = AF_INET;
         else if (inet_pton(AF_INET6, piece, &entry->ip6.sin6_addr) > 0)
             entry++->any.sa_family = AF_INET6;
-        else
+        else {
             layer_log(RUK_ERROR, "Wrong IP address '%s' in listen.allowed_clients", piece);
+            all_valid = false;
+        }
     }
     free(copy);
     if (entry == layer.allowed) layer_log(RUK_ERROR, "There are no allowed addresses");
+    return all_valid;
 }
 
 void fastcgi_stop_accepting() { shutdown_asked = 1; }

@@ -70,7 +70,7 @@ struct fastcgi_request {
 int fastcgi_layer_init();
 void fastcgi_layer_shutdown();
 void fastcgi_set_info_value(const char* name, size_t name_length, const char* value, size_t value_length);
-void fastcgi_allow_clients(const char* list); // null: everybody
+bool fastcgi_allow_clients(const char* list); // null: everybody; false: some of them are no addresses, and left out
 void fastcgi_stop_accepting(); // safe in a signal handler
 const char* fastcgi_last_client_address(); // static; null when it has no text
 
