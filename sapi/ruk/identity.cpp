@@ -239,7 +239,11 @@ int ruk_unix_init_child(ruk_pool* pool)
     setrlimit(RLIMIT_LOCKS, &mark);
     bool jailed = is_root && filled(conf->chroot);
     if (jailed) keep_time_zones(conf);
-    if (jailed && chroot(conf->chroot)) return failed(as_system_error, "[pool %s] failed to chroot(%s)", conf->name, conf->chroot);
+    if (jailed) {
+        const int folder = ruk_open_pool_folder(conf->chroot);
+        if (folder < 0 || fchdir(folder) || chroot(".")) return failed(as_system_error, "[pool %s] failed to chroot(%s)", conf->name, conf->chroot);
+        close(folder);
+    }
     if (filled(conf->chdir)) {
         if (chdir(conf->chdir)) return failed(as_system_error, "[pool %s] failed to chdir(%s)", conf->name, conf->chdir);
     } else if (jailed && chdir("/"))

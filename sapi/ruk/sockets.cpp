@@ -189,6 +189,9 @@ void update_inherited(ruk_pool* pool, const listening_socket& entry)
 /// What a pool's address is looked up for: to listen there, to find an inherited socket that it still needs, or to see whether a start would succeed.
 enum purpose { TO_LISTEN, TO_CLAIM, TO_TEST };
 
+/// The result for a pool that has to do without a socket.
+constexpr int spoilt = -2;
+
 /// The socket of this address: one that is there already, or a new one. -1 after logging.
 int get_socket(ruk_pool* pool, const char* key, const sockaddr* address, socklen_t size, purpose purpose)
 {
@@ -220,7 +223,10 @@ int unix_socket(ruk_pool* pool, purpose purpose)
         return cannot_bind(pool);
     }
     strcpy(address.sun_path, path);
-    if (purpose != TO_TEST) return get_socket(pool, path, reinterpret_cast<sockaddr*>(&address), sizeof address, purpose);
+    if (purpose != TO_TEST) {
+        const int descriptor = get_socket(pool, path, reinterpret_cast<sockaddr*>(&address), sizeof address, purpose);
+        return descriptor < 0 && purpose == TO_LISTEN && ruk_starts_without(path) ? spoilt : descriptor;
+    }
     *(strrchr(address.sun_path, '/') + 1) = 0;
     return access(address.sun_path, F_OK) ? cannot_bind(pool) : 0;
 }
@@ -344,6 +350,11 @@ int ruk_sockets_init_main()
     drop_unclaimed();
     for (ruk_pool* pool = ruk_pools; pool; pool = pool->next) {
         pool->listening_socket = get_pool_socket(pool, TO_LISTEN);
+        if (pool->listening_socket == spoilt) {
+            ruk_error_log(RUK_ERROR, "[pool %s] has no socket and no workers until the next reload", pool->config->name);
+            pool->listening_socket = -1;
+            continue;
+        }
         if (pool->listening_socket < 0) return -1;
         unsigned longest;
         if (pool->listen_domain == RUK_INET && !ruk_socket_get_listening_queue(pool->listening_socket, nullptr, &longest))
