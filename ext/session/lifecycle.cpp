@@ -233,9 +233,8 @@ bool announce_cache_limiter()
     send_cache_limiter();
     return true;
 }
-} // namespace
 
-int sessions::session_activate(bool is_start)
+int open_and_read(bool is_start)
 {
     ps_globals.status = QEL_SESSION_ACTIVE;
     if (!ps_globals.handler) {
@@ -273,12 +272,17 @@ int sessions::session_activate(bool is_start)
     if (is_start && !announce_cache_limiter()) return -1;
     session_run_gc(false);
     replace_string(ps_globals.read_data, data && ps_globals.lazy_write ? vorn_string_hold(data) : nullptr);
-    if (data) {
-        is_loading = true;
-        session_decode_vars(data);
-        is_loading = false;
-    }
+    if (data) session_decode_vars(data);
     return 0;
+}
+} // namespace
+
+int sessions::session_activate(bool is_start)
+{
+    is_loading = true;
+    const int result = open_and_read(is_start);
+    is_loading = false;
+    return result;
 }
 
 int qel_session_start()
@@ -314,8 +318,8 @@ int64_t sessions::session_run_gc(bool immediate)
 int sessions::session_abort_active()
 {
     if (!is_active()) return -1;
+    at_scope_end closed([] { ps_globals.status = QEL_SESSION_NONE; });
     close_handler();
-    ps_globals.status = QEL_SESSION_NONE;
     return 0;
 }
 
@@ -323,7 +327,10 @@ int qel_session_flush(int write)
 {
     if (!is_active() || (is_ending && !handler_refuses())) return -1;
     is_ending = true;
-    const bool is_kept = !write || is_loading || !session_array() || write_session();
+    // A memory error opens a reserve, which is there for the next try. Other fatal errors would come again.
+    on_bailout may_try_again([errors = vorn_mm_current_heap->overflow] { is_ending = vorn_mm_current_heap->overflow == errors; });
+    const bool has_news = session_array() && (!is_loading || handler_refuses());
+    const bool is_kept = !write || !has_news || write_session();
     session_abort_active();
     is_ending = false;
     return is_kept ? 0 : -1;
