@@ -26,6 +26,7 @@
 #include "ext/standard/core/core.h"
 #include "main/errors.h"
 #include "main/lifecycle.h"
+#include "main/processes.h"
 #include "main/sapi.h"
 #include "main/streams/stream.h"
 
@@ -306,6 +307,7 @@ int64_t wait_for_process(int64_t process, reference status, int64_t flags, refer
     rusage usage = {};
     const pid_t result = wait4(pid_t(process), &state_change, int(flags), &usage);
     failed(result);
+    if (result > 0 && (WIFEXITED(state_change) || WIFSIGNALED(state_change))) processes::has_ended(result, state_change);
     status.set(int64_t(state_change));
     if (resource_usage) resource_usage.set(result > 0 ? qel_describe_usage(&usage) : vorn_new_array(0));
     return result;

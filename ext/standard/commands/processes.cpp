@@ -470,7 +470,7 @@ void describe_process(vorn_resource* resource, qval* result)
     process* process = process_of(resource);
     if (!process) return;
     int status = 0;
-    const pid_t changed = process->ended ? -1 : waitpid(process->child, &status, WNOHANG | WUNTRACED);
+    const pid_t changed = process->ended ? -1 : processes::ask_for(process->child, &status, WNOHANG | WUNTRACED);
     const bool exited = changed > 0 && WIFEXITED(status), signaled = changed > 0 && WIFSIGNALED(status), stopped = changed > 0 && WIFSTOPPED(status);
     if (exited || signaled || changed == -1) process->ended = true;
     qval_set_new_array(result, 8);
