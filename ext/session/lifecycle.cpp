@@ -6,6 +6,7 @@
 
 #include "Vorn/api/classes.h"
 #include "Vorn/api/ini.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/compiler/auto_globals.h"
 #include "Vorn/vm/variables.h"
 #include "ext/session/running_session.h"
@@ -243,6 +244,7 @@ int sessions::session_activate(bool is_start)
         qel_error_docref(nullptr, E_WARNING, "No storage module chosen - failed to initialize session");
         return -1;
     }
+    is_loading = true;
     if (open_handler() != 0) return give_up("Failed to initialize storage module");
     if (!ps_globals.id || !ps_globals.id->len) {
         replace_string(ps_globals.id, create_sid());
@@ -273,11 +275,8 @@ int sessions::session_activate(bool is_start)
     if (is_start && !announce_cache_limiter()) return -1;
     session_run_gc(false);
     replace_string(ps_globals.read_data, data && ps_globals.lazy_write ? vorn_string_hold(data) : nullptr);
-    if (data) {
-        is_loading = true;
-        session_decode_vars(data);
-        is_loading = false;
-    }
+    if (data) session_decode_vars(data);
+    is_loading = false;
     return 0;
 }
 
@@ -316,16 +315,16 @@ int sessions::session_abort_active()
     if (!is_active()) return -1;
     close_handler();
     ps_globals.status = QEL_SESSION_NONE;
+    is_loading = false;
     return 0;
 }
 
 int qel_session_flush(int write)
 {
     if (!is_active() || (is_ending && !handler_refuses())) return -1;
-    is_ending = true;
+    const temporarily ending(is_ending, true);
     const bool is_kept = !write || is_loading || !session_array() || write_session();
     session_abort_active();
-    is_ending = false;
     return is_kept ? 0 : -1;
 }
 
