@@ -27,7 +27,7 @@ bool is_ending;
 /// $_SESSION does not hold the stored data yet. A script that ends the session now, or dies, leaves that as it is.
 bool is_loading;
 
-/// A script's handler refuses by itself to write while it is writing, and says so.
+/// A script's handler refuses by itself to write while one of its callbacks runs, and says so.
 bool handler_refuses() { return ps_globals.in_user_callback && ps_globals.user_handler_open; }
 
 /// Undoes a start that has not come far.
@@ -321,9 +321,10 @@ int sessions::session_abort_active()
 
 int qel_session_flush(int write)
 {
-    if (!is_active() || (is_ending && !handler_refuses())) return -1;
+    const bool refuses = handler_refuses();
+    if (!is_active() || (is_ending && !refuses)) return -1;
     const temporarily ending(is_ending, true);
-    const bool is_kept = !write || is_loading || !session_array() || write_session();
+    const bool is_kept = !write || (is_loading && !refuses) || !session_array() || write_session();
     session_abort_active();
     return is_kept ? 0 : -1;
 }
