@@ -1,7 +1,7 @@
 # Thin fronts of the CMake presets. `make run` and `make test` are all that a newcomer needs.
 PREFIX ?= /usr/local
 
-.PHONY: all run test check clang bench format install setup clean
+.PHONY: all run test check clang fuzz bench format install setup clean
 
 all: setup
 	@cmake --preset release >/dev/null
@@ -24,6 +24,12 @@ clang:
 	@cmake --preset clang >/dev/null
 	@cmake --build --preset clang
 	@tests/run --qel build/clang/qel
+
+# Builds build/fuzz/fuzz_TOPIC for each of tests/fuzz/.
+fuzz:
+	@tools/setup clang libclang-rt-dev
+	@cmake --preset fuzz >/dev/null
+	@cmake --build --preset fuzz
 
 bench: all
 	@tools/setup libjson-xs-perl lua5.4 luajit ruby nodejs

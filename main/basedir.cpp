@@ -59,9 +59,9 @@ char* narrow(const char* wanted)
     char entry[VORN_MAX_PATH], folder[VORN_MAX_PATH];
     for (path_list list(wanted); list.next();) {
         if (list.entry.empty()) continue;
-        if (list.entry.size() >= sizeof entry) return nullptr;
-        entry[list.entry.copy(entry, list.entry.size())] = 0;
-        if (!resolve_for_check(entry, folder) || qel_check_open_basedir_ex(folder, 0) != 0) {
+        const size_t length = list.entry.copy(entry, sizeof entry - 1);
+        entry[length] = 0;
+        if (length < list.entry.size() || !resolve_for_check(entry, folder) || qel_check_open_basedir_ex(folder, 0) != 0) {
             smart_str_free(&folders);
             return nullptr;
         }

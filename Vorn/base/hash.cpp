@@ -53,7 +53,7 @@ uint32_t next_list_size(uint32_t size)
     return size < 4096 ? size * 2 : size + size / 2 < largest_size ? size + size / 2 : largest_size;
 }
 
-// --- Storage blocks. A hashed one is the slots, then the buckets. Most have the usual size, for which all lengths are constants.
+// --- Storage blocks. A hashed one is the slots, then the buckets.
 // A list has one more cell in front, its head. In place of a type that holds two empty slots: looking for a string finds nothing there and
 // need not ask for the form. Its value is the number of cells before it that the list has given up, because array_shift() lets the list begin
 // one cell later. `table_size` counts from where it begins.
@@ -64,6 +64,12 @@ size_t list_bytes(uint32_t size) { return sizeof(qval) + static_cast<size_t>(siz
 
 uint32_t given_up(const vorn_array* list) { return static_cast<uint32_t>(list->cells[-1].value); }
 void write_head(qval* cells, uint32_t given_up) { cells[-1] = { .value = given_up, .type_info = no_position, .u2 = no_position }; }
+
+/// Calls use(size), for the sizes that most hashed tables have with a constant: all lengths are constants there.
+template <class Use> [[gnu::always_inline]] inline auto with_hashed_size(uint32_t size, Use use)
+{
+    return size == usual_size ? use(usual_size) : size == 2 * usual_size ? use(2 * usual_size) : use(size);
+}
 
 char* block(const vorn_array* table)
 {
@@ -83,28 +89,25 @@ qval* new_cells(uint32_t size, bool persistent)
 }
 vorn_bucket* new_buckets(uint32_t size, bool persistent)
 {
-    if (size == usual_size && !persistent)
-        return reinterpret_cast<vorn_bucket*>(static_cast<char*>(vorn_emalloc_inline(hashed_bytes(usual_size))) + slot_bytes(usual_size));
-    return reinterpret_cast<vorn_bucket*>(static_cast<char*>(new_block(hashed_bytes(size), persistent)) + slot_bytes(size));
+    return with_hashed_size(size, [=](uint32_t known) {
+        return reinterpret_cast<vorn_bucket*>(static_cast<char*>(new_block(hashed_bytes(known), persistent)) + slot_bytes(known));
+    });
 }
 void free_block(vorn_array* table)
 {
-    if (!vorn_hash_is_packed(table) && table->table_size == usual_size && !is_persistent(table)) {
-        vorn_efree_size(reinterpret_cast<char*>(table->buckets) - slot_bytes(usual_size), hashed_bytes(usual_size));
-        return;
-    }
-    const size_t bytes = vorn_hash_is_packed(table) ? list_bytes(table->table_size + given_up(table)) : hashed_bytes(table->table_size);
-    if (bytes <= VORN_MM_MAX_SMALL && !is_persistent(table))
-        vorn_efree_size(block(table), bytes);
-    else
-        vorn_pefree(block(table), is_persistent(table));
+    auto free = [=](size_t bytes) {
+        if (bytes <= VORN_MM_MAX_SMALL && !is_persistent(table))
+            vorn_efree_size(block(table), bytes);
+        else
+            vorn_pefree(block(table), is_persistent(table));
+    };
+    if (vorn_hash_is_packed(table)) return free(list_bytes(table->table_size + given_up(table)));
+    with_hashed_size(table->table_size, [=](uint32_t size) { free(hashed_bytes(size)); });
 }
 void clear_slots(const vorn_array* table)
 {
-    if (table->table_size == usual_size)
-        memset(reinterpret_cast<char*>(table->buckets) - slot_bytes(usual_size), 0xFF, slot_bytes(usual_size));
-    else
-        memset(block(table), 0xFF, slot_bytes(table->table_size));
+    with_hashed_size(
+        table->table_size, [=](uint32_t size) { memset(reinterpret_cast<char*>(table->buckets) - slot_bytes(size), 0xFF, slot_bytes(size)); });
 }
 
 void init_packed(vorn_array* table)

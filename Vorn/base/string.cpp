@@ -197,8 +197,8 @@ vorn_string* init_permanent(const char* bytes, size_t length, bool)
 vorn_string* new_for_request(vorn_string* string)
 {
     if (vorn_string_is_interned(string)) return string;
-    vorn_string* found = find(&permanent_strings, string);
-    if (!found) found = find(&request_strings, string);
+    vorn_string* found = find(&request_strings, string); // first: scripts name their own things most
+    if (!found) found = find(&permanent_strings, string);
     if (!found) return intern(&request_strings, string, false);
     vorn_string_release(string);
     return found;

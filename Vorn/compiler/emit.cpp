@@ -1,7 +1,7 @@
 /* Emitting instructions: operands, literals, compiled variables, delayed instructions, and the clean-up on the way out of loops.
 
-   Temporaries are numbered from 0 and never reused; the final pass lets them share slots and turns the numbers into frame offsets. An instruction pointer
-   returned from here dies with the next emit. */
+   Temporaries are numbered from 0 and never reused; the final pass lets them share slots and turns the numbers into frame offsets. An instruction
+   pointer returned from here dies with the next emit. */
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/compiler/auto_globals.h"
@@ -482,6 +482,7 @@ void vorn_short_circuiting_push(uint32_t opline_num) { vorn_stack_push(&compiler
 
 void vorn_short_circuiting_commit(uint32_t checkpoint, const znode* result, vorn_ast* ast)
 {
+    if (vorn_short_circuiting_checkpoint() == checkpoint) return;
     bool is_test = ast->kind == VORN_AST_ISSET || ast->kind == VORN_AST_EMPTY;
     bool is_chain = (ast->kind >= VORN_AST_DIM && ast->kind <= VORN_AST_STATIC_PROP)
         || (ast->kind >= VORN_AST_METHOD_CALL && ast->kind <= VORN_AST_STATIC_CALL);

@@ -64,7 +64,6 @@ class finisher {
 public:
     explicit finisher(vorn_op_array* op_array)
         : op_array(op_array)
-        , first_temporary((VORN_FRAME_SLOTS + op_array->last_var) * sizeof(qval))
     {
     }
 
@@ -73,18 +72,12 @@ public:
         set_targets(opline);
         if (opline->op1_type == VORN_OPERAND_CONST) set_literal(opline, &opline->op1);
         if (opline->op2_type == VORN_OPERAND_CONST) set_literal(opline, &opline->op2);
-        if (is_temporary(opline->op1_type)) set_slot(&opline->op1);
-        if (is_temporary(opline->op2_type)) set_slot(&opline->op2);
-        if (is_temporary(opline->result_type)) set_slot(&opline->result);
         vorn_vm_set_opcode_handler(opline);
     }
 
 private:
     vorn_op_array* op_array;
-    uint32_t first_temporary;
 
-    static bool is_temporary(uint8_t type) { return type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR); }
-    void set_slot(vorn_operand* operand) { operand->var = first_temporary + operand->var * sizeof(qval); }
     void set_literal(vorn_op* opline, vorn_operand* operand)
     {
         operand->offset = reinterpret_cast<char*>(&op_array->literals[operand->constant]) - reinterpret_cast<char*>(opline);
@@ -203,7 +196,7 @@ void pass_two(vorn_op_array* op_array)
     if (options & VORN_COMPILE_EXTENDED_STMT) thin_out_statement_markers(op_array);
     if (options & VORN_COMPILE_HANDLE_OP_ARRAY && vorn_extension_flags & VORN_EXTENSION_HAS_OP_ARRAY_HANDLER) call_extension_handlers(op_array);
 
-    vorn_share_temporaries(op_array);
+    vorn_place_temporaries(op_array);
     join_literals(op_array);
     finisher finisher(op_array);
     for (uint32_t i = 0; i < op_array->last; i++) finisher.finish(&op_array->opcodes[i]);

@@ -3,6 +3,8 @@
    Functions that return a name give the caller a reference of its own. */
 #include <stdio.h>
 
+#include <string_view>
+
 #include "Vorn/base/errors.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/base/smart_str.h"
@@ -11,7 +13,7 @@
 
 namespace {
 
-constexpr const char* reserved_class_names[]
+constexpr std::string_view reserved_class_names[]
     = { "bool", "false", "float", "int", "null", "parent", "self", "static", "string", "true", "void", "iterable", "object", "mixed" };
 
 const char* last_backslash(const vorn_string* name) { return static_cast<const char*>(memrchr(name->val, '\\', name->len)); }
@@ -52,8 +54,8 @@ bool vorn_is_reserved_class_name(const vorn_string* name)
     const char* backslash = last_backslash(name);
     const char* last_part = backslash ? backslash + 1 : name->val;
     size_t length = name->val + name->len - last_part;
-    for (const char* reserved : reserved_class_names)
-        if (vorn_binary_strcasecmp(last_part, length, reserved, strlen(reserved)) == 0) return true;
+    for (std::string_view reserved : reserved_class_names)
+        if (reserved.size() == length && vorn_binary_strcasecmp(last_part, length, reserved.data(), length) == 0) return true;
     return false;
 }
 

@@ -31,8 +31,8 @@ typedef bool (*vorn_needs_live_range_cb)(vorn_op_array* op_array, vorn_op* oplin
 
 /* Makes a compiled op array executable: jumps, literals and slots become byte distances, every instruction gets its handler. */
 VORN_API void pass_two(vorn_op_array* op_array);
-/* The final pass begins with it, while operands are still numbers. */
-VORN_API void vorn_share_temporaries(vorn_op_array* op_array);
+/* The final pass begins with it: numbers of temporaries become distances in the frame. */
+VORN_API void vorn_place_temporaries(vorn_op_array* op_array);
 VORN_API void vorn_calc_live_ranges(vorn_op_array* op_array, vorn_needs_live_range_cb needs_live_range);
 VORN_API void vorn_recalc_live_ranges(vorn_op_array* op_array, vorn_needs_live_range_cb needs_live_range);
 /* Refuses jumps into and out of finally blocks; instruction numbers. */

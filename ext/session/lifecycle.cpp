@@ -6,7 +6,6 @@
 
 #include "Vorn/api/classes.h"
 #include "Vorn/api/ini.h"
-#include "Vorn/base/errors.h"
 #include "Vorn/compiler/auto_globals.h"
 #include "Vorn/vm/variables.h"
 #include "ext/session/running_session.h"
@@ -27,7 +26,7 @@ bool is_ending;
 /// $_SESSION does not hold the stored data yet. A script that ends the session now, or dies, leaves that as it is.
 bool is_loading;
 
-/// A script's handler refuses by itself to write while one of its callbacks runs, and says so.
+/// A script's handler refuses by itself to write while it is writing, and says so.
 bool handler_refuses() { return ps_globals.in_user_callback && ps_globals.user_handler_open; }
 
 /// Undoes a start that has not come far.
@@ -234,9 +233,8 @@ bool announce_cache_limiter()
     send_cache_limiter();
     return true;
 }
-} // namespace
 
-int sessions::session_activate(bool is_start)
+int open_and_read(bool is_start)
 {
     ps_globals.status = QEL_SESSION_ACTIVE;
     if (!ps_globals.handler) {
@@ -244,7 +242,6 @@ int sessions::session_activate(bool is_start)
         qel_error_docref(nullptr, E_WARNING, "No storage module chosen - failed to initialize session");
         return -1;
     }
-    is_loading = true;
     if (open_handler() != 0) return give_up("Failed to initialize storage module");
     if (!ps_globals.id || !ps_globals.id->len) {
         replace_string(ps_globals.id, create_sid());
@@ -276,8 +273,16 @@ int sessions::session_activate(bool is_start)
     session_run_gc(false);
     replace_string(ps_globals.read_data, data && ps_globals.lazy_write ? vorn_string_hold(data) : nullptr);
     if (data) session_decode_vars(data);
-    is_loading = false;
     return 0;
+}
+} // namespace
+
+int sessions::session_activate(bool is_start)
+{
+    is_loading = true;
+    const int result = open_and_read(is_start);
+    is_loading = false;
+    return result;
 }
 
 int qel_session_start()
@@ -313,19 +318,21 @@ int64_t sessions::session_run_gc(bool immediate)
 int sessions::session_abort_active()
 {
     if (!is_active()) return -1;
+    at_scope_end closed([] { ps_globals.status = QEL_SESSION_NONE; });
     close_handler();
-    ps_globals.status = QEL_SESSION_NONE;
-    is_loading = false;
     return 0;
 }
 
 int qel_session_flush(int write)
 {
-    const bool refuses = handler_refuses();
-    if (!is_active() || (is_ending && !refuses)) return -1;
-    const temporarily ending(is_ending, true);
-    const bool is_kept = !write || (is_loading && !refuses) || !session_array() || write_session();
+    if (!is_active() || (is_ending && !handler_refuses())) return -1;
+    is_ending = true;
+    // A memory error opens a reserve, which is there for the next try. Other fatal errors would come again.
+    on_bailout may_try_again([errors = vorn_mm_current_heap->overflow] { is_ending = vorn_mm_current_heap->overflow == errors; });
+    const bool has_news = session_array() && (!is_loading || handler_refuses());
+    const bool is_kept = !write || !has_news || write_session();
     session_abort_active();
+    is_ending = false;
     return is_kept ? 0 : -1;
 }
 

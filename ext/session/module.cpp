@@ -75,7 +75,7 @@ int start_request(int, int)
 
 int stop_request(int, int)
 {
-    guarded([] { qel_session_flush(1); });
+    while (!guarded([] { qel_session_flush(1); })) { } // after an error it does nothing unless trying again may help
     session_globals_release();
     for (qval& callback : ps_globals.user_callbacks) {
         qval_clear(&callback);

@@ -41,54 +41,58 @@ template <typename Write> bool write_entries(Write write)
     return complete;
 }
 
-vorn_string* finish(smart_str* text, qel_var_serialize_state* state, bool complete)
+/// What write(text, state) writes, or null: that gave false, or nothing came.
+template <typename Write> vorn_string* written_text(Write write)
 {
+    smart_str text = {};
+    on_bailout make_room([&] { smart_str_free(&text); }); // a second try needs it
+    on_bailout forget(qel_var_forget_states);
+    qel_var_serialize_state* state = qel_var_serialize_init();
+    const bool complete = write(&text, &state);
     qel_var_serialize_destroy(state);
-    if (complete && smart_str_length(text)) return smart_str_extract(text);
-    smart_str_free(text);
+    if (complete && smart_str_length(&text)) return smart_str_extract(&text);
+    smart_str_free(&text);
     return nullptr;
 }
 
 vorn_string* encode_text()
 {
-    smart_str text = {};
-    qel_var_serialize_state* state = qel_var_serialize_init();
-    const bool complete = write_entries([&](vorn_string* name, qval* value) {
-        if (memchr(name->val, '|', name->len)) {
-            encoding_failed = true;
-            return false;
-        }
-        smart_str_append(&text, name);
-        smart_str_appendc(&text, '|');
-        qel_var_serialize(&text, value, &state);
-        return true;
+    return written_text([](smart_str* text, qel_var_serialize_state** state) {
+        return write_entries([=](vorn_string* name, qval* value) {
+            if (memchr(name->val, '|', name->len)) {
+                encoding_failed = true;
+                return false;
+            }
+            smart_str_append(text, name);
+            smart_str_appendc(text, '|');
+            qel_var_serialize(text, value, state);
+            return true;
+        });
     });
-    return finish(&text, state, complete);
 }
 
 vorn_string* encode_binary()
 {
-    smart_str text = {};
-    qel_var_serialize_state* state = qel_var_serialize_init();
-    const bool complete = write_entries([&](vorn_string* name, qval* value) {
-        if (name->len > 127) return true;
-        smart_str_appendc(&text, char(name->len));
-        smart_str_append(&text, name);
-        qel_var_serialize(&text, value, &state);
-        return true;
+    return written_text([](smart_str* text, qel_var_serialize_state** state) {
+        return write_entries([=](vorn_string* name, qval* value) {
+            if (name->len > 127) return true;
+            smart_str_appendc(text, char(name->len));
+            smart_str_append(text, name);
+            qel_var_serialize(text, value, state);
+            return true;
+        });
     });
-    return finish(&text, state, complete);
 }
 
 vorn_string* encode_whole()
 {
-    smart_str text = {};
-    qel_var_serialize_state* state = qel_var_serialize_init();
-    qval entries;
-    qval_copy(&entries, &ps_globals.session_vars_ref.ref->val);
-    qel_var_serialize(&text, &entries, &state);
-    qval_release(&entries);
-    return finish(&text, state, true);
+    return written_text([](smart_str* text, qel_var_serialize_state** state) {
+        qval entries;
+        qval_copy(&entries, &ps_globals.session_vars_ref.ref->val);
+        qel_var_serialize(text, &entries, state);
+        qval_release(&entries);
+        return true;
+    });
 }
 
 // --- Reading
@@ -98,6 +102,7 @@ template <typename FindName> int read_entries(const char* bytes, size_t length, 
 {
     const auto* cursor = reinterpret_cast<const unsigned char*>(bytes);
     const unsigned char* end = cursor + length;
+    on_bailout forget(qel_var_forget_states);
     qel_var_unserialize_state* state = qel_var_unserialize_init();
     vorn_array* places = vorn_new_array(0); // by name: where its value waits
     bool complete = true;
@@ -149,6 +154,7 @@ int decode_binary(const char* bytes, size_t length)
 int decode_whole(const char* bytes, size_t length)
 {
     const auto* cursor = reinterpret_cast<const unsigned char*>(bytes);
+    on_bailout forget(qel_var_forget_states);
     qel_var_unserialize_state* state = qel_var_unserialize_init();
     qval* place = var_tmp_var(&state);
     const bool complete = qel_var_unserialize(place, &cursor, cursor + length, &state) != 0;

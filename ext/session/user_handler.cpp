@@ -9,6 +9,7 @@
 #include "Vorn/api/classes.h"
 #include "Vorn/api/parse.h"
 #include "Vorn/base/errors.h"
+#include "Vorn/objects/exceptions.h"
 #include "ext/session/running_session.h"
 #include "ext/standard/core/core.h"
 
@@ -84,9 +85,12 @@ int user_close(void**)
 {
     if (!ps_globals.user_handler_open) return 0;
     ps_globals.user_handler_open = 0; // the callback may end the session, too
+    const vorn_exception_aside pending = vorn_exception_put_aside(); // whatever went wrong, the script has locks to give back
     qval result, none[1];
     user_call_callback(PS_USER_CLOSE, none, 0, &result);
-    return success_of(&result);
+    const int success = success_of(&result);
+    vorn_exception_bring_back(pending);
+    return success;
 }
 
 int user_read(void**, vorn_string* id, vorn_string** value, int64_t)

@@ -3,6 +3,7 @@
    The object keeps one element, the current one, with the number of its line. Whatever reads or moves drops it first. Reading can run
    script code, which may open, close or read the same object: so nothing of its state is kept across a read. */
 #include <string.h>
+#include <time.h>
 
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/print.h"
@@ -253,8 +254,11 @@ bool can_go_on(const file_object* self, int64_t line)
     const auto& sought = self->file.sought;
     qel_stream_statbuf status;
     return sought.line && sought.line < line && file_status(self, &status) && status.st_size == sought.size
-        && status.st_mtim.tv_sec == sought.changed.tv_sec && status.st_mtim.tv_nsec == sought.changed.tv_nsec;
+        && status.st_ctim.tv_sec == sought.changed.tv_sec && status.st_ctim.tv_nsec == sought.changed.tv_nsec;
 }
+
+/// Files keep time in steps, on some systems of two seconds: another change soon after the last can leave no mark.
+bool would_show_change(const qel_stream_statbuf& status) { return time(nullptr) - status.st_ctim.tv_sec > 2; }
 
 void forget_sought(file_object* self) { self->file.sought.line = 0; }
 
@@ -276,8 +280,8 @@ void seek(file_object* self, int64_t line)
     const bool reads_ahead = self->flags & READ_AHEAD;
     // Where records were skipped, lines and elements are numbered differently.
     qel_stream_statbuf status;
-    if (line > 0 && passed == line && self->file.line_number == line - !reads_ahead && file_status(self, &status))
-        self->file.sought = { self->file.line_number, position, status.st_size, status.st_mtim };
+    if (line > 0 && passed == line && self->file.line_number == line - !reads_ahead && file_status(self, &status) && would_show_change(status))
+        self->file.sought = { self->file.line_number, position, status.st_size, status.st_ctim };
     if (line == 0 || reads_ahead) return;
     self->file.line_number++;
     drop_element(self);

@@ -392,6 +392,7 @@ int vix_register_heaps()
     handlers.clone_obj = clone;
     handlers.count_elements = count_elements;
     handlers.get_gc = get_gc;
+    handlers.get_properties_for = properties_or_view<heap, get_debug_info>;
     handlers.compare = compare_values<heap>;
     vix_ce_VixHeap = register_class(heap_class);
     vix_ce_VixMinHeap = register_class(min_heap_class);

@@ -499,6 +499,7 @@ int vix_register_linked_lists()
     handlers.clone_obj = clone;
     handlers.count_elements = count_elements;
     handlers.get_gc = get_gc;
+    handlers.get_properties_for = properties_or_view<linked_list, get_debug_info>;
     handlers.compare = compare_values<linked_list>;
     handlers.read_dimension = read_dimension;
     handlers.write_dimension = write_dimension;

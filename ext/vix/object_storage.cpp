@@ -455,6 +455,7 @@ int vix_register_object_storage()
     vix_handler_VixObjectStorage.clone_obj = clone;
     vix_handler_VixObjectStorage.compare = compare;
     vix_handler_VixObjectStorage.get_gc = get_gc;
+    vix_handler_VixObjectStorage.get_properties_for = properties_or_view<object_storage, debug_object_storage>;
     vix_handler_VixObjectStorage.read_dimension = read_dimension;
     vix_handler_VixObjectStorage.write_dimension = write_dimension;
     vix_handler_VixObjectStorage.has_dimension = has_dimension;

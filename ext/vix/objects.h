@@ -280,4 +280,10 @@ struct debug_view {
     }
 };
 
+/// For get_properties_for handlers: var_export() shows the same as debugging. For all else the properties count.
+template <typename Record, vorn_array* (*View)(Record*)> vorn_array* properties_or_view(vorn_object* object, int purpose)
+{
+    return purpose == VORN_PROPERTIES_FOR_VAR_EXPORT ? View(Record::from(object)) : vorn_std_get_properties_for(object, purpose);
+}
+
 } // namespace vix

@@ -484,16 +484,6 @@ void ruk_conf_release(int, void*)
     ruk_global_conf.log_limit = 1024;
 }
 
-char* ruk_conf_next_item(char** rest)
-{
-    char* item = strsep(rest, ",");
-    item += strspn(item, " \t");
-    char* end = item + strlen(item);
-    while (end > item && (end[-1] == ' ' || end[-1] == '\t')) end--;
-    *end = 0;
-    return item;
-}
-
 int ruk_evaluate_full_path(char** path, ruk_pool* pool, const char* default_prefix, bool expand)
 {
     constexpr char variable[] = "$prefix";

@@ -1,6 +1,8 @@
 /* What the configuration file says: configuration.cpp reads it, validation.cpp checks and completes it. */
 #pragma once
 
+#include <string.h>
+
 struct ruk_pool;
 
 enum { RUK_PM_STATIC = 1, RUK_PM_DYNAMIC = 2, RUK_PM_ONDEMAND = 3 };
@@ -83,9 +85,19 @@ struct ruk_pool_conf {
 ruk_pool_conf* ruk_pool_conf_new();
 void ruk_pool_conf_free(ruk_pool_conf* configuration);
 int ruk_conf_load_ini_file(const char* path);
-char* ruk_conf_next_item(char** rest); // of a list with commas, without the blanks around it; `rest` is null after the last one
 int ruk_evaluate_full_path(char** path, ruk_pool* pool, const char* default_prefix, bool expand);
 void ruk_conf_release(int kind, void* argument);
 int ruk_conf_init_main(int test_level, int force_daemon);
 int ruk_conf_write_pid();
 int ruk_conf_unlink_pid();
+
+/// Of a list with commas, without the blanks around it. `rest` is null after the last one.
+inline char* ruk_conf_next_item(char** rest)
+{
+    char* item = strsep(rest, ",");
+    item += strspn(item, " \t");
+    char* end = item + strlen(item);
+    while (end > item && (end[-1] == ' ' || end[-1] == '\t')) end--;
+    *end = 0;
+    return item;
+}

@@ -1,6 +1,6 @@
 # The limit counts CPU time, cannot be caught, and leaves the shutdown functions their turn. What ignores it is killed by the hard limit.
 run() {
-    timeout 120 "$QEL" -n "$@" 2>&1
+    (ulimit -t 100; "$QEL" -n "$@" 2>&1)
     echo " status $?"
 }
 run -r 'register_shutdown_function(function () { echo error_get_last()["type"], " afterwards"; });

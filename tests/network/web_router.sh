@@ -6,7 +6,10 @@ cat > site/page.qel <<'END'
 <?qel echo 'page after ', $seen ?? 'nothing';
 END
 cat > site/pid.qel <<'END'
-<?qel usleep(20000); echo getmypid();
+<?qel
+touch('../at_work.' . getmypid());
+for ($i = 0; $i < 3000 && count(glob('../at_work.*')) < 2; $i++) usleep(10000);
+echo getmypid();
 END
 cat > router.qel <<'END'
 <?qel
@@ -32,9 +35,9 @@ for ($i = 0; $i < 30; $i++) fwrite($clients[] = stream_socket_client("tcp://$arg
 foreach ($clients as $client) $seen[explode("\r\n\r\n", stream_get_contents($client))[1]] = true;
 echo count($seen) > 1 ? 'several processes answer' : 'one process answers', "\n";
 END
-serve() {
+serve() { # nobody else uses this address, so that its ports stay free
     : > log
-    "$QEL" -n -S 127.0.0.1:0 -t site "$@" > log 2>&1 &
+    "$QEL" -n -S 127.0.0.2:0 -t site "$@" > log 2>&1 &
     server=$!
     until address=$(sed -n 's/.*(http:..\(.*\)) started/\1/p' log | head -1); [ "$address" ]; do sleep 0.05; done
 }
@@ -48,7 +51,11 @@ serve
 "$QEL" -n -S "$address" 2>&1 | sed 's/.*\] //; s/:[0-9]* / /'
 workers=$(pgrep -P $server | wc -l)
 kill $server; wait $server; echo "$workers workers, stopped with $?"
-"$QEL" -n -S "$address" > /dev/null 2>&1 & sleep 0.3; kill -0 $! && echo 'the address is free again'; kill $!; wait $!
+: > log
+"$QEL" -n -S "$address" > log 2>&1 &
+until grep -q 'started\|Failed' log; do sleep 0.05; done
+grep -q started log && echo 'the address is free again'
+kill $!; wait $!
 
 export QEL_CLI_SERVER_WORKERS=1
 serve; sed 's/.*\] //; s/:[0-9]*)/)/' log; kill $server; wait $server

@@ -27,6 +27,7 @@ case 'unchanged': http_response_code(304); exit;
 case 'exit': echo 'left'; exit(3);
 case 'callback': header_register_callback(function () { header('X-Late: 1'); exit; }); header('Location: /'); break;
 case 'callback, text': ini_set('display_errors', 0); ob_start(); header_register_callback(function () { header('X-Late: 1'); throw new Exception('late'); }); echo 'text'; break;
+case 'early': flush(); echo 'text'; break;
 case 'headers': echo implode('|', apache_response_headers()); break;
 }
 END
@@ -36,7 +37,7 @@ $kept = pfsockopen('127.0.0.1', $_SERVER['SERVER_PORT']); // with a filter that 
 if ($_GET['how'] == 'look') {
     fclose($kept);
     echo ini_get('precision'), ' ', basename(getcwd()), ' ', var_export(getenv('DIRT'), true), ' ', umask(), ' ', http_response_code(), ' ', (int)class_exists('Dirt'), ob_get_level(),
-        ' ', var_export(error_get_last(), true), ' ', var_export(openssl_error_string(), true), ' ', error_reporting();
+        ' ', var_export(error_get_last(), true), ' ', var_export(openssl_error_string(), true), ' ', error_reporting(), ' ', pcntl_alarm(0);
     $open = count(scandir('/proc/self/fd'));
     if (!file_exists('../open')) file_put_contents('../open', $open);
     if ($open != file_get_contents('../open')) echo ' files that nobody has closed: ', $open - file_get_contents('../open');
@@ -45,7 +46,7 @@ if ($_GET['how'] == 'look') {
 }
 openlog('first request', LOG_PERROR, LOG_USER);
 stream_filter_append($kept, 'string.rot13'); ini_set('precision', '5'); ini_set('display_errors', '0'); chdir('/'); putenv('DIRT=1'); umask(0); http_response_code(418); if (true) { class Dirt {} } ob_start();
-pcntl_signal(SIGTERM, fn() => 1); pcntl_alarm(1);
+pcntl_signal(SIGTERM, fn() => 1); pcntl_alarm(1000);
 register_shutdown_function(function () { chdir('/'); });
 openssl_pkey_get_private('none');
 if ($_GET['how'] == 'fatal') undefined();
@@ -80,6 +81,7 @@ echo "--- scripts\n";
 foreach (['/', '/news/today?a', '/index.qel/x/y.z?', '/answer.qel?how=status', '/answer.qel?how=line', '/answer.qel?how=redirect', '/answer.qel?how=unchanged', '/answer.qel?how=exit',
     '/answer.qel?how=headers', '/answer.qel?how=callback', '/answer.qel?how=callback,+text'] as $path) get($path);
 get('/', '', 'HEAD');
+get('/answer.qel?how=early', '', 'HEAD');
 
 echo "--- requests\n";
 $upload = "--B\r\nContent-Disposition: form-data; name=\"f\"; filename=\"n.txt\"\r\n\r\nbytes\r\n--B--\r\n";
@@ -120,7 +122,6 @@ show('encrypted', talk("\x16\x03\x01\x02\x00\x01"));
 echo "--- nothing stays\n";
 $long = str_repeat('a', 20000); // the log line of this request needs room, too
 foreach (['plain', 'fatal', 'memory', 'full', 'filter', 'fork'] as $how) { talk("GET /dirty.qel?how=$how&$long HTTP/1.1\r\n\r\n"); get('/dirty.qel?how=look'); }
-sleep(2); // the alarm
 
 echo "--- clients that vanish\n";
 foreach (['', '&alone'] as $alone) {
@@ -156,5 +157,5 @@ for workers in '' 2; do
     until address=$(sed -n 's/.*(http:..\(.*\)) started/\1/p' log | head -n 1); [ "$address" ]; do sleep 0.05; done
     "$QEL" -n -r 'fwrite($s = stream_socket_client("tcp://$argv[1]"), "GET /hang.qel HTTP/1.0\r\n\r\n"); while (!file_exists("site/hangs")) { usleep(10000); clearstatcache(); }' "$address"
     rm site/hangs
-    kill $server; sleep 0.2; kill -0 $server && kill $server; wait $server; echo "status $?"
+    while kill $server 2>/dev/null; do sleep 0.2; done; wait $server; echo "status $?"
 done

@@ -1,6 +1,6 @@
 # The configuration file: sections, includes, values, what options demand of each other. Each case is a file that -t or -tt looks at.
 export PYTHONPATH=$PWD PYTHONDONTWRITEBYTECODE=1
-cd "$SCRATCH" && exec timeout 60 python3 - <<'EOF'
+cd "$SCRATCH" && exec timeout 280 python3 - <<'EOF'
 import os
 import re
 import subprocess

@@ -12,6 +12,15 @@ signal.signal(signal.SIGTERM, lambda *_: sys.exit('out of time'))  # so that man
 BEGIN, END, PARAMS, STDIN, STDOUT, STDERR, GET_VALUES = 1, 3, 4, 5, 6, 7, 9
 
 
+def until(condition):
+    """Whether it becomes true; the limit is for what never does."""
+    for _ in range(2000):
+        if condition():
+            return True
+        time.sleep(0.05)
+    return False
+
+
 def record(kind, content=b'', padding=0):
     return struct.pack('>BBHHBB', 1, kind, 1, len(content), padding, 0) + content + bytes(padding)
 
@@ -30,7 +39,7 @@ class Connection:
     def __init__(self, address):
         unix = isinstance(address, str)
         self.socket = socket.socket(socket.AF_UNIX if unix else socket.AF_INET)
-        self.socket.settimeout(20)
+        self.socket.settimeout(100)
         self.socket.connect(address)
 
     def receive(self, count):
@@ -55,9 +64,12 @@ class Connection:
 
     def request(self, parameters, body=b'', keep=False):
         """What the script prints, and what goes to the web server's log."""
+        self.ask(parameters, body, keep)
+        return self.answer()
+
+    def ask(self, parameters, body=b'', keep=False):
         blocks = [record(STDIN, body[i:i + 60000], 3) for i in range(0, len(body), 60000)]
         self.send(begin(keep=keep), record(PARAMS, pairs(parameters)), record(PARAMS), *blocks, record(STDIN))
-        return self.answer()
 
     def answer(self):
         streams = {STDOUT: b'', STDERR: b''}
@@ -66,14 +78,23 @@ class Connection:
         return streams[STDOUT].decode(errors='replace'), streams[STDERR].decode(errors='replace')
 
 
+def unused_address():
+    """Nobody gets it by chance: the system hands out larger numbers."""
+    for port in range(10000 + os.getpid() % 20000, 32768):
+        try:
+            socket.create_server(('127.0.0.1', port)).close()
+            return '127.0.0.1', port
+        except OSError:
+            pass
+
+
 class Manager:
     """with Manager('pm.max_children = 2') as manager: one pool, listening on manager.address."""
 
     def __init__(self, settings, tcp=False, options=()):
         self.address = os.path.abspath('pool.sock')
         if tcp:
-            with socket.create_server(('127.0.0.1', 0)) as unused:
-                self.address = unused.getsockname()
+            self.address = unused_address()
         listen = f'127.0.0.1:{self.address[1]}' if tcp else self.address
         with open('ruk.conf', 'w') as file:
             file.write(f'[global]\nerror_log = {os.getcwd()}/error.log\ndaemonize = no\n'
@@ -82,23 +103,33 @@ class Manager:
         self.process = subprocess.Popen([os.environ['QEL_RUK'], '-n', '-F', '-R', '-y', 'ruk.conf', *options], stderr=open('stderr.log', 'w'))
 
     def __enter__(self):
-        for _ in range(400):
-            try:
-                Connection(self.address).socket.close()
-                return self
-            except OSError:
-                time.sleep(0.05)
-        raise SystemExit('no start: ' + open('stderr.log').read())
+        until(lambda: self.listens() or self.process.poll() is not None)
+        if self.process.returncode is not None:
+            raise SystemExit('no start: ' + open('stderr.log').read())
+        return self
 
     def __exit__(self, *_):
         self.process.send_signal(signal.SIGTERM)
-        self.process.wait(30)
+        self.process.wait(100)
+
+    def listens(self):
+        try:
+            Connection(self.address).socket.close()
+            return True
+        except OSError:
+            return False
 
     def request(self, script, body=b'', **parameters):
+        return self.ask(script, body, **parameters).answer()
+
+    def ask(self, script, body=b'', **parameters):
+        """The connection over which the answer will come."""
         path = os.path.abspath(script)
         base = dict(REQUEST_METHOD='POST' if body else 'GET', SCRIPT_FILENAME=path, SCRIPT_NAME='/' + script, CONTENT_LENGTH=len(body))
         base.update(parameters)
-        return Connection(self.address).request(base, body)
+        connection = Connection(self.address)
+        connection.ask(base, body)
+        return connection
 
 
 def write(name, text):

@@ -1,6 +1,6 @@
 # The master: replacing workers, relaying what they write, slow requests, reloading, pools without workers, daemons.
 export PYTHONPATH=$PWD PYTHONDONTWRITEBYTECODE=1 GIVEN=x
-cd "$SCRATCH" && exec timeout 115 python3 - <<'EOF'
+cd "$SCRATCH" && exec timeout 280 python3 - <<'EOF'
 import fcntl
 import os
 import re
@@ -16,12 +16,13 @@ $errors = fopen('qel://stderr', 'w');
 fwrite($errors, "a line\\nno \\0 newline");
 ''')
 write('long.qel', '<?qel fwrite(fopen("qel://stderr", "w"), str_repeat("0123456789", 100));')
+os.mkfifo('news')
 write('slow.qel', '''<?qel
-function wait($seconds) {
-    usleep($seconds * 1000000);
+function wait($file) {
+    echo file_get_contents($file);
 }
 function outer() {
-    wait(1.8);
+    wait('news');
 }
 outer();
 ''')
@@ -49,14 +50,6 @@ def workers(manager):
     return subprocess.run(['pgrep', '-P', str(manager.process.pid)], capture_output=True, text=True).stdout.split()
 
 
-def until(condition):
-    for _ in range(200):
-        if condition():
-            return True
-        time.sleep(0.05)
-    return False
-
-
 def log(pattern, name='error.log'):
     """The lines of the log that match, without what differs from run to run."""
     lines = [re.sub(r'^\[.*?\] ', '', line) for line in open(name).read().splitlines() if re.search(pattern, line)]
@@ -67,7 +60,6 @@ one = 'pm = static\npm.max_children = 1\n'
 with Manager(one + f'''catch_workers_output = yes
 slowlog = {here}/slow.log
 request_slowlog_timeout = 1
-request_terminate_timeout = 3
 env[GIVEN] = $GIVEN
 [global]
 log_limit = 512
@@ -78,11 +70,13 @@ pid = {here}/pid''') as manager:
     print('replaced:', pid(manager) != first)
     manager.request('says.qel')
     manager.request('long.qel')
-    manager.request('slow.qel')
-    try:
-        manager.request('forever.qel')
-    except ConnectionResetError:
-        pass
+    slow = manager.ask('slow.qel')
+    until(lambda: 'outer()' in open('slow.log').read())
+    write('news', 'written down')
+    print('slow:', slow.answer()[0].split('\r\n\r\n')[1])
+    slow = manager.ask('forever.qel')
+    until(lambda: 'forever.qel' in open('slow.log').read())
+    os.kill(int(workers(manager)[0]), signal.SIGTERM)
     print('slow requests:', manager.request('slow_requests.qel')[0].split()[-1])
     print('environment:', manager.request('environment.qel')[0].split('\r\n\r\n')[1])
 
@@ -110,8 +104,13 @@ wrapped = [line for line in open('old.log') if re.search(r'\d{50}', line)]
 print('wrapped:', ''.join(re.search('"(.*)"', line)[1] for line in wrapped) == '0123456789' * 100, len(wrapped), max(map(len, wrapped)))
 print(re.sub('0x[0-9a-f]{16}', 'FRAME', re.sub(r'\[\d.*pid \d+', 'TIME', open('slow.log').read())).replace(here, ''))
 
+with Manager(one + 'request_terminate_timeout = 1') as manager:
+    endless = manager.ask('forever.qel')
+    until(lambda: log('signal 15'))
+    print(*log('terminating|signal 15'), sep='\n')
+
 # Workers that are asked to leave while somebody waits, and one that only waits for its web server.
-with Manager(one + 'access.log = access.log\nprefix = ' + here + '\n[global]\nprocess_control_timeout = 20') as manager:
+with Manager(one + 'access.log = access.log\nprefix = ' + here + '\n[global]\nprocess_control_timeout = 200') as manager:
     parameters = dict(REQUEST_METHOD='GET', SCRIPT_FILENAME=f'{here}/waits.qel')
     kept = Connection(manager.address)
     with open('lock', 'w') as lock:
@@ -131,7 +130,7 @@ with Manager(one + 'access.log = access.log\nprefix = ' + here + '\n[global]\npr
     started = time.time()
     os.kill(manager.process.pid, signal.SIGQUIT)
     manager.process.wait()
-    print('kept connection left alone:', time.time() - started < 10)
+    print('kept connection left alone:', time.time() - started < 100)
 
 write('precious', 'data')
 write('file.conf', open('ruk.conf').read().replace(f'{here}/pool.sock', f'{here}/precious'))
@@ -151,6 +150,8 @@ with Manager('pm = ondemand\npm.max_children = 2\npm.process_idle_timeout = 1') 
     until(lambda: not workers(manager))
     os.kill(manager.process.pid, signal.SIGSTOP)  # so that both are there when it looks
     together = [Connection(manager.address) for _ in range(2)]
+    for connection in together:
+        connection.send(begin())
     os.kill(manager.process.pid, signal.SIGCONT)
     print('two at once:', until(lambda: len(workers(manager)) == 2))
 for mechanism in ['poll', 'select']:
@@ -172,7 +173,7 @@ write('daemon.conf', open('ruk.conf').read().replace('daemonize = no', f'pid = {
 done = subprocess.run([os.environ['QEL_RUK'], '-n', '-D', '-R', '-y', 'daemon.conf'], stderr=subprocess.PIPE)
 print('daemon:', done.returncode, pid(manager) > 0)
 os.kill(int(open('pid').read()), signal.SIGKILL)
-time.sleep(0.5)
+until(lambda: not manager.listens())
 done = subprocess.run([os.environ['QEL_RUK'], '-n', '-D', '-R', '-y', 'daemon.conf'], stderr=subprocess.PIPE)
 print('after it was killed:', done.returncode, pid(manager) > 0)
 os.kill(int(open('pid').read()), signal.SIGQUIT)

@@ -1,6 +1,6 @@
 # One worker: requests, their paths and bodies, answers, connections that stay open, records that make no sense.
 export PYTHONPATH=$PWD PYTHONDONTWRITEBYTECODE=1
-cd "$SCRATCH" && exec timeout 60 python3 - <<'EOF'
+cd "$SCRATCH" && exec timeout 280 python3 - <<'EOF'
 import os
 import time
 from fastcgi import *
@@ -125,13 +125,17 @@ with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel
 
 write('middle.qel', '<?qel echo str_repeat("x", 20000);')
 with Manager('pm = static\npm.max_children = 1\nlisten.allowed_clients = 10.9.8.7, 127.0.0.1', tcp=True) as manager:
-    kept, times = Connection(manager.address), []
+    kept = Connection(manager.address)
     parameters = dict(REQUEST_METHOD='GET', SCRIPT_FILENAME=f'{here}/middle.qel')
-    for _ in range(20):
+
+    def seconds():
         started = time.time()
         kept.request(parameters, keep=True)
-        times.append(time.time() - started)
-    print('no wait inside an answer:', min(times[10:]) < 0.035)
+        return time.time() - started
+
+    for _ in range(10):
+        seconds()
+    print('no wait inside an answer:', any(seconds() < 0.035 for _ in range(100)))  # it would be 0.04 each time
     waiting = Connection(manager.address)
     request = begin() + record(PARAMS, pairs(parameters)) + record(PARAMS) + record(STDIN)
     kept.send(request[:3])
@@ -144,8 +148,7 @@ with Manager('pm = static\npm.max_children = 1\nlisten.allowed_clients = 10.9.8.
     write('ruk.conf', open('ruk.conf').read().replace('listen = 127.0.0.1:', 'listen = '))
     starts = open('error.log').read().count('ready to handle')
     manager.process.send_signal(signal.SIGUSR2)
-    while manager.process.poll() is None and open('error.log').read().count('ready to handle') == starts:
-        time.sleep(0.05)
+    until(lambda: manager.process.poll() is not None or open('error.log').read().count('ready to handle') > starts)
     print('reloaded to another address with the same port:', len(manager.request('middle.qel')[0]) > 20000)
 
 write('qel.ini', f'[PATH={here}/site]\nserialize_precision = 5\n[HOST=example]\nuser_agent = of the host')

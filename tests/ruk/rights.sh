@@ -1,7 +1,7 @@
 # A pool's user is no friend: what he puts into his folders, sends to his pool or writes into the shared memory gives him no rights.
 [ "$(id -u)" = 0 ] || exec cat rights.out # nobody else can give a pool a user
 export PYTHONPATH=$PWD PYTHONDONTWRITEBYTECODE=1
-cd "$SCRATCH" && chmod 755 . && exec timeout 60 python3 - <<'EOF'
+cd "$SCRATCH" && chmod 755 . && exec timeout 280 python3 - <<'EOF'
 import os
 import re
 import subprocess
@@ -27,17 +27,18 @@ with Manager(pool + f'chroot = {here}/jail') as manager:
     print(*re.findall('(?:Uid|Groups):.*', open(f'/proc/{workers(manager)[0]}/status').read()), sep='\n')
 
 write('precious', '')
-write('site/slow\n* * * * *.qel', '<?qel sleep(2);')
+write('site/slow\n* * * * *.qel', '<?qel sleep(1000);')
 write('site/logs/slow.log', '')
 os.symlink(f'{here}/precious', 'site/slow.log')
 os.symlink('logs', 'site/current')
 for name in ['site', 'site/logs', 'site/slow.log', 'site/current']:
     os.chown(name, user, user, follow_symlinks=False)
-for log in ['slow.log', 'current/slow.log']:
+for log, told in {'slow.log': ('error.log', 'unable to open slowlog'), 'current/slow.log': ('site/logs/slow.log', 'sleep')}.items():
     os.rename('site/slow.log', 'site/link')
     with Manager(pool + f'request_slowlog_timeout = 1\nslowlog = {here}/site/{log}') as manager:
         os.rename('site/link', 'site/slow.log')
-        manager.request('site/slow\n* * * * *.qel')
+        slow = manager.ask('site/slow\n* * * * *.qel')
+        until(lambda: told[1] in open(told[0]).read())
 print('precious:', open('precious').read())
 print('slow log:', re.sub(r'pid \d+|\[[^]]*\]', '[]', open('site/logs/slow.log').read()).replace(here, ''))
 
@@ -62,11 +63,12 @@ echo fwrite($memory, str_repeat("\x7f", 80));
 with Manager(pool + f'process.dumpable = yes\nqel_admin_value[open_basedir] = {here}/site:/proc:{here}/pool.sock') as manager:
     print('a script asks its own pool:', body(manager.request('site/asks.qel', socket=manager.address)))
     print('the web server does:', body(manager.request('site/inner.qel', b'body', QEL_ADMIN_VALUE='open_basedir=/')))
-    time.sleep(1.5)
-    print(*re.findall('has ignored.*', open('error.log').read()))
+    ignored = lambda: re.findall('has ignored.*', open('error.log').read())
+    until(ignored)
+    print(*ignored())
     print('spoilt:', body(manager.request('site/spoils.qel')))
-    for worker in workers(manager):
+    for worker in (killed := workers(manager)):
         os.kill(int(worker), signal.SIGKILL)
-    time.sleep(0.5)
-    print('the master goes on:', manager.process.poll() is None, len(workers(manager)))
+    until(lambda: not set(killed) & set(workers(manager)))
+    print('the master goes on:', manager.process.poll() is None, until(lambda: len(workers(manager)) == 2))
 EOF

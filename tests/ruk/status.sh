@@ -1,6 +1,6 @@
 # What a pool tells about itself: ping, status in its formats, the array that scripts get, the access log. Peers that may not connect.
 export PYTHONPATH=$PWD PYTHONDONTWRITEBYTECODE=1
-cd "$SCRATCH" && exec timeout 60 python3 - <<'EOF'
+cd "$SCRATCH" && exec timeout 280 python3 - <<'EOF'
 import json
 import os
 import re

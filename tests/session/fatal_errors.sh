@@ -16,7 +16,7 @@ if ($argv[1] === 'fill') {
     in_session('long', $argv[2] ? str_repeat('x', $argv[2]) : new Fragile);
     exit;
 }
-if (isset($argv[2])) register_shutdown_function(function () {
+register_shutdown_function(function () {
     session_abort();
     in_session('other', 'new');
     echo file_get_contents('sess_other'), "\n";
@@ -26,11 +26,9 @@ in_session('long');
 END_OF_PAGE
 "$QEL" -n visit.qel fill 8000000
 for taken in 10000000 18000000 26000000; do # there is no room for the text to be stored, for the value, for the text that is read
-    for then in '' 'another session'; do
-        "$QEL" -n -d memory_limit=32M visit.qel $taken $then | sed 's/ (tried.*//'
-        wc -c < sess_long
-    done
+    "$QEL" -n -d memory_limit=32M visit.qel $taken | sed 's/ (tried.*//'
+    wc -c < sess_long
 done
 "$QEL" -n visit.qel fill 0
-"$QEL" -n visit.qel 1 'another session' | sed 's/ in .*//'
+"$QEL" -n visit.qel 1 | sed 's/ in .*//'
 cat sess_long

@@ -9,3 +9,14 @@ for length in 5 50; do
     )
     cat sess_one; echo
 done
+# One that cannot be read, either: here for want of memory.
+printf 'b|s:20000000:"' > sess_big
+head -c 20000000 /dev/zero >> sess_big
+printf '";' >> sess_big
+"$QEL" -n -d memory_limit=16M -r 'session_save_path("."); session_id("big"); session_start();' > /dev/null
+wc -c < sess_big
+# One that does not fit into memory any more has the reserve of a fatal error.
+: > sess_one
+"$QEL" -n -d memory_limit=16M -r 'session_save_path("."); session_id("one"); session_start();
+    $object = new stdClass; $_SESSION = ["a" => $object, "b" => str_repeat("x", 5000000), "c" => $object]; $other = str_repeat("x", 6000000);' > /dev/null
+head -c 28 sess_one; tail -c 10 sess_one

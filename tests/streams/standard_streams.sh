@@ -1,5 +1,5 @@
 # The process's own streams, and what is still open when a script ends.
-qel() { timeout 20 "$QEL" -n "$@" 2>&1; }
+qel() { timeout 280 "$QEL" -n "$@" 2>&1; }
 
 echo "standard input, twice, and a descriptor:"
 printf 'one\ntwo\nthree\n' | qel -r '

@@ -205,14 +205,14 @@ void vorn_fetch_debug_backtrace(qval* result, int skip_last, int options, int li
     for (int steps = 1; from; steps++) {
         from = vorn_generator_check_placeholder_frame(from);
         vorn_execute_data* shown = skip_internal_handler(from);
-        vorn_array* frame = vorn_new_array(7);
-        vorn_hash_real_init_mixed(frame);
         place where = { nullptr, 0 };
         if (vorn_frame_runs_user_code(shown)) where = { shown->func->op_array.filename, line_of(shown) };
-        add_place(frame, where.file ? where : caller_place(shown));
 
         call_description what;
         what.read(call);
+        vorn_array* frame = vorn_new_array(what.class_name ? 7 : 4);
+        vorn_hash_real_init_mixed(frame);
+        add_place(frame, where.file ? where : caller_place(shown));
         bool shows = true;
         if (what.function)
             add_call(frame, call, what, options);
@@ -221,7 +221,7 @@ void vorn_fetch_debug_backtrace(qval* result, int skip_last, int options, int li
         qval step;
         qval_set_array(&step, frame);
         if (shows)
-            vorn_hash_next_index_insert(result->arr, &step);
+            vorn_array_append(result->arr, &step);
         else
             vorn_array_destroy(frame);
 

@@ -19,16 +19,6 @@ const char* find(const char* start, const char* end, text needle)
     return vorn_memnstr(start, needle.data(), needle.size(), end);
 }
 
-/// Both strings in lower case, for as long as this lives on a normal way out.
-struct lower_case_pair {
-    string_ref haystack, needle;
-    lower_case_pair(vorn_string* haystack, vorn_string* needle)
-        : haystack(qel_string_tolower(haystack))
-        , needle(qel_string_tolower(needle))
-    {
-    }
-};
-
 /// Some bytes in lower case, for as long as this lives on a normal way out.
 struct lower_case_piece {
     char small[512];
@@ -46,6 +36,20 @@ struct lower_case_piece {
     }
 };
 
+/// Lower case is made piece by piece, each twice as long: what lies far behind the first occurrence costs nothing.
+const char* find_in_any_case(const char* start, const char* end, vorn_string* needle)
+{
+    const string_ref wanted(qel_string_tolower(needle));
+    const size_t overlap = needle->len ? needle->len - 1 : 0;
+    for (size_t length = 512 + 2 * overlap;; length *= 2) {
+        length = std::min(length, size_t(end - start));
+        const lower_case_piece piece(start, length);
+        if (const char* found = find(piece.bytes, piece.bytes + length, view(wanted))) return start + (found - piece.bytes);
+        if (length == size_t(end - start)) return nullptr;
+        start += length - overlap;
+    }
+}
+
 // --- strstr and its kin
 
 vorn_string* part(const vorn_string* haystack, const char* found, bool before)
@@ -62,9 +66,7 @@ vorn_string* strstr_of_script(vorn_string* haystack, text needle, bool before_ne
 
 vorn_string* stristr(vorn_string* haystack, vorn_string* needle, bool before_needle)
 {
-    const lower_case_pair lower(haystack, needle);
-    const char *start = lower.haystack->val, *found = find(start, start + lower.haystack->len, view(lower.needle));
-    return part(haystack, found ? haystack->val + (found - start) : nullptr, before_needle);
+    return part(haystack, find_in_any_case(haystack->val, haystack->val + haystack->len, needle), before_needle);
 }
 
 bool str_contains(text haystack, text needle) { return find(haystack.data(), haystack.data() + haystack.size(), needle) != nullptr; }
@@ -128,31 +130,17 @@ bool resolve_offset(int64_t* offset, size_t length)
     return false;
 }
 
-position find_from(text haystack, text needle, int64_t offset)
-{
-    const char* found = find(haystack.data() + offset, haystack.data() + haystack.size(), needle);
-    return found ? position(found - haystack.data()) : std::nullopt;
-}
+position position_in(const vorn_string* haystack, const char* found) { return found ? position(found - haystack->val) : std::nullopt; }
 
-position strpos(text haystack, text needle, int64_t offset)
+position strpos(vorn_string* haystack, text needle, int64_t offset)
 {
-    if (!resolve_offset(&offset, haystack.size())) return {};
-    return find_from(haystack, needle, offset);
+    if (!resolve_offset(&offset, haystack->len)) return {};
+    return position_in(haystack, find(haystack->val + offset, haystack->val + haystack->len, needle));
 }
-
 position stripos(vorn_string* haystack, vorn_string* needle, int64_t offset)
 {
     if (!resolve_offset(&offset, haystack->len)) return {};
-    const string_ref wanted(qel_string_tolower(needle));
-    // Piece by piece, each twice as long: what lies far behind the first occurrence costs nothing.
-    const auto size = int64_t(haystack->len), overlap = std::max<int64_t>(int64_t(needle->len) - 1, 0);
-    for (int64_t length = 512 + 2 * overlap; size - offset >= int64_t(needle->len); offset += length - overlap, length *= 2) {
-        length = std::min(length, size - offset);
-        const lower_case_piece piece(haystack->val + offset, size_t(length));
-        if (const position found = find_from({ piece.bytes, size_t(length) }, view(wanted), 0)) return offset + *found;
-        if (offset + length == size) break;
-    }
-    return {};
+    return position_in(haystack, find_in_any_case(haystack->val + offset, haystack->val + haystack->len, needle));
 }
 
 /// Where the last occurrence may lie. A negative offset says where it begins at the latest, counted from the end. False after throwing.
@@ -168,21 +156,36 @@ bool find_window(size_t length, size_t needle_length, int64_t offset, size_t* st
     return true;
 }
 
-position find_last(text haystack, text needle, int64_t offset)
+const char* find_last(const char* start, const char* end, text needle)
 {
-    size_t start, end;
-    if (!find_window(haystack.size(), needle.size(), offset, &start, &end)) return {};
-    const char* bytes = haystack.data();
-    const char* found = needle.size() == 1 ? static_cast<const char*>(memrchr(bytes + start, needle[0], end - start))
-                                           : vorn_memnrstr(bytes + start, needle.data(), needle.size(), bytes + end);
-    return found ? position(found - bytes) : std::nullopt;
+    if (needle.size() == 1) return static_cast<const char*>(memrchr(start, needle[0], size_t(end - start)));
+    return vorn_memnrstr(start, needle.data(), needle.size(), end);
+}
+/// As find_in_any_case, from the end.
+const char* find_last_in_any_case(const char* start, const char* end, vorn_string* needle)
+{
+    const string_ref wanted(qel_string_tolower(needle));
+    const size_t overlap = needle->len ? needle->len - 1 : 0;
+    for (size_t length = 512 + 2 * overlap;; length *= 2) {
+        length = std::min(length, size_t(end - start));
+        const lower_case_piece piece(end - length, length);
+        if (const char* found = find_last(piece.bytes, piece.bytes + length, view(wanted))) return end - length + (found - piece.bytes);
+        if (length == size_t(end - start)) return nullptr;
+        end -= length - overlap;
+    }
 }
 
-position strrpos(text haystack, text needle, int64_t offset) { return find_last(haystack, needle, offset); }
+position strrpos(vorn_string* haystack, text needle, int64_t offset)
+{
+    size_t start, end;
+    if (!find_window(haystack->len, needle.size(), offset, &start, &end)) return {};
+    return position_in(haystack, find_last(haystack->val + start, haystack->val + end, needle));
+}
 position strripos(vorn_string* haystack, vorn_string* needle, int64_t offset)
 {
-    const lower_case_pair lower(haystack, needle);
-    return find_last(view(lower.haystack), view(lower.needle), offset);
+    size_t start, end;
+    if (!find_window(haystack->len, needle->len, offset, &start, &end)) return {};
+    return position_in(haystack, find_last_in_any_case(haystack->val + start, haystack->val + end, needle));
 }
 
 std::optional<int64_t> substr_count(text haystack, text needle, int64_t offset, std::optional<int64_t> length)

@@ -427,6 +427,7 @@ void write(smart_str* text, qval* value, qel_var_serialize_state* state)
 vorn_string* serialize(qval* value)
 {
     smart_str text = {};
+    on_bailout forget(qel_var_forget_states);
     qel_var_serialize_state* state = qel_var_serialize_init();
     qel_var_serialize(&text, value, &state);
     qel_var_serialize_destroy(state);

@@ -649,6 +649,7 @@ void qel_unserialize_with_options(qval* result, const char* text, size_t length,
 {
     qval_set_bool(result, false);
     if (!length) return;
+    on_bailout forget(qel_var_forget_states);
     qel_var_unserialize_state* state = qel_var_unserialize_init();
     vorn_array *outer_classes = state->allowed_classes, *classes = nullptr;
     const int64_t outer_max_depth = state->max_depth, outer_depth = state->depth;
