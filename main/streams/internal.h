@@ -1,9 +1,28 @@
 /* What the files of the stream layer share with each other. */
 #pragma once
 
+#include "Vorn/base/errors.h"
 #include "main/streams/stream.h"
 
 namespace streams {
+
+/// Scripts may not close the stream while this lives.
+class stays_open {
+public:
+    explicit stays_open(qel_stream* stream)
+        : end({ stream, stream->flags & QEL_STREAM_FLAG_NO_FCLOSE })
+    {
+        stream->flags |= QEL_STREAM_FLAG_NO_FCLOSE;
+    }
+
+private:
+    struct put_back {
+        qel_stream* stream;
+        uint32_t before;
+        void operator()() const { stream->flags = (stream->flags & ~uint32_t(QEL_STREAM_FLAG_NO_FCLOSE)) | before; }
+    };
+    at_scope_end<put_back> end;
+};
 
 /// Registers the resource types of streams.
 void register_types(int module_number);

@@ -453,9 +453,8 @@ process* process_of(vorn_resource* resource)
 int64_t close_process(vorn_resource* resource)
 {
     if (!process_of(resource)) return 0;
-    file_globals.pclose_wait = 1;
+    const temporarily waits(file_globals.pclose_wait, 1);
     vorn_list_close(resource);
-    file_globals.pclose_wait = 0;
     return file_globals.pclose_ret;
 }
 

@@ -63,9 +63,8 @@ int64_t pclose(vorn_resource* handle)
     const qel_stream* stream = stream_of(handle);
     if (!stream) return 0;
     if (!files::may_close(stream, handle)) return -1;
-    file_globals.pclose_wait = 1;
+    const temporarily waits(file_globals.pclose_wait, 1);
     vorn_list_close(handle);
-    file_globals.pclose_wait = 0;
     return file_globals.pclose_ret;
 }
 
