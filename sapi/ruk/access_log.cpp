@@ -216,7 +216,7 @@ int ruk_log_open(bool reopen)
         const char* path = pool->config->access_log;
         if (!path || !*path) continue;
         if (result > 0) result = 0;
-        int descriptor = ruk_open_pool_log(path);
+        int descriptor = ruk_open_log(path);
         if (descriptor < 0) {
             ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to open access log (%s)", path);
             if (!reopen && ruk_starts_without(path)) continue;

@@ -258,6 +258,7 @@ int ruk_init(
     ruk_globals.pid_path = pid_path;
     ruk_globals.run_as_root = run_as_root;
     ruk_globals.force_stderr = force_stderr;
+    ruk_globals.is_reload = ruk_sockets_are_inherited();
     bool started = !ruk_qel_main_setup() && !ruk_stdio_init_main() && !ruk_conf_init_main(test_level, force_daemon) && !ruk_unix_init_main()
         && !ruk_scoreboard_init_main() && !ruk_pctl_setup_main() && !ruk_env_prepare() && !ruk_signals_init_main() && !ruk_children_setup_main()
         && !ruk_sockets_init_main() && !ruk_pools_setup_main() && !ruk_event_init_main();
@@ -277,6 +278,7 @@ int ruk_master_run(int* max_requests)
     int result = 1;
     for (ruk_pool* pool = ruk_pools; pool && result == 1; pool = pool->next) {
         result = ruk_children_create_initial(pool);
+        if (result == 2 && ruk_globals.is_reload) result = 1; // maintenance tries again
         if (result == 2) ruk_pctl(RUK_PCTL_TERMINATING, RUK_PCTL_SET);
     }
     if (result) ruk_event_loop(result == 2);

@@ -6,6 +6,7 @@
 #include <fcntl.h>
 #include <limits.h>
 #include <linux/magic.h>
+#include <string.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
 #include <unistd.h>
@@ -88,7 +89,7 @@ public:
     {
         for (;;) {
             rest.erase(0, rest.find_first_not_of('/'));
-            if (!as_log && rest.empty()) return may_use(folder) ? dup(folder) : -1;
+            if (!as_log && rest.empty()) return may_use(folder) ? fcntl(folder, F_DUPFD_CLOEXEC, 0) : -1;
             const std::string name = rest.substr(0, rest.find('/'));
             rest.erase(0, name.size());
             if (as_log && rest.empty())
@@ -107,17 +108,8 @@ public:
     }
 };
 
-} // namespace
-
-int ruk_open_pool_log(const char* path)
-{
-    if (geteuid()) return open(path, flags, mode); // nobody gains anything
-    return path_walk(path).open(true);
-}
-
-int ruk_open_pool_folder(const char* path) { return path_walk(path).open(false); }
-
-bool ruk_starts_without(const char* path)
+/// Whether others than root decide what is found there.
+bool is_in_other_hands(const char* path)
 {
     if (geteuid()) return false;
     const std::string whole = path;
@@ -129,8 +121,44 @@ bool ruk_starts_without(const char* path)
         const bool leads_on = !stat(part.c_str(), &target);
         const bool is_open = leads_on && S_ISDIR(target.st_mode) && target.st_mode & (S_IWGRP | S_IWOTH) && !(target.st_mode & S_ISVTX);
         if (!item.st_uid && !(leads_on && target.st_uid) && !is_open) continue;
-        ruk_globals.leaves_out = true;
         return true;
     }
     return false;
+}
+
+} // namespace
+
+int ruk_open_log(const char* path)
+{
+    if (geteuid()) return open(path, flags, mode); // nobody gains anything
+    return path_walk(path).open(true);
+}
+
+int ruk_open_pool_folder(const char* path) { return path_walk(path).open(false); }
+
+ruk_firm_path::ruk_firm_path(const char* path)
+{
+    const char* name = strrchr(path, '/') + 1;
+    const std::string parent(path, name);
+    if (!is_in_other_hands(parent.c_str())) {
+        text = path;
+        return;
+    }
+    folder = ruk_open_pool_folder(parent.c_str());
+    if (folder >= 0) text = "/proc/self/fd/" + std::to_string(folder) + "/" + name;
+}
+
+ruk_firm_path::~ruk_firm_path()
+{
+    if (folder < 0) return;
+    const int error = errno;
+    close(folder);
+    errno = error;
+}
+
+bool ruk_starts_without(const char* path)
+{
+    if (!is_in_other_hands(path)) return false;
+    ruk_globals.leaves_out = true;
+    return true;
 }

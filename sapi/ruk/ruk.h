@@ -10,6 +10,8 @@
 #include <sys/time.h>
 #include <sys/types.h>
 
+#include <string>
+
 #include "Vorn/base/value.h"
 #include "main/sapi.h"
 #include "sapi/ruk/configuration.h"
@@ -31,6 +33,7 @@ struct ruk_globals_record {
     int max_requests;
     int is_child;
     int test_successful;
+    int is_reload; // the process was the master before: what can be done without does not end it
     int leaves_out; // something of the configuration that is wrong, but does not end a start
     int heartbeat; // milliseconds; 0: no request checks
     int run_as_root;
@@ -162,7 +165,7 @@ int ruk_systemd_conf();
 void ruk_systemd_heartbeat(ruk_event* event, short kind, void* argument);
 
 /// --- Listening sockets (sockets.cpp)
-bool ruk_sockets_are_inherited(); // until the next has run: the master has executed itself again
+bool ruk_sockets_are_inherited(); // until the next has run
 int ruk_sockets_init_main();
 int ruk_sockets_test(ruk_pool* pool); // whether that would find the pool's address
 int ruk_sockets_domain_from_address(const char* address);
@@ -184,8 +187,15 @@ void ruk_stdio_discard_pipes(ruk_child* child);
 void ruk_stdio_child_use_pipes(ruk_child* child);
 
 /// --- Paths of a pool that may be in the hands of its user (pool_paths.cpp)
-int ruk_open_pool_log(const char* path); // for appending; writing to what is no file does not block
+int ruk_open_log(const char* path); // for appending; writing to what is no file does not block
 int ruk_open_pool_folder(const char* path);
+/// A path to the same file that nobody can lead elsewhere while the object lives. Without one the text is empty.
+struct ruk_firm_path {
+    int folder = -1;
+    std::string text;
+    explicit ruk_firm_path(const char* path);
+    ~ruk_firm_path();
+};
 /// Whether a start goes on when this path has failed: others than root have a hand in it, and must not keep the other pools from starting.
 bool ruk_starts_without(const char* path);
 

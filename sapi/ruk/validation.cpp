@@ -201,7 +201,7 @@ bool check_logs_and_limits(ruk_pool* pool)
     if (has_slowlog) ruk_evaluate_full_path(&conf->slowlog, pool, nullptr, false);
     if (conf->request_slowlog_timeout) {
         if (!has_slowlog) return refuse(RUK_ERROR, "[pool %s] 'slowlog' must be specified for use with 'request_slowlog_timeout'", conf->name);
-        int file = ruk_open_pool_log(conf->slowlog);
+        int file = ruk_open_log(conf->slowlog);
         if (file < 0 && !refuse(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to create or open slowlog(%s)", conf->slowlog)
             && !ruk_starts_without(conf->slowlog))
             return false;
@@ -417,6 +417,16 @@ void ruk_conf_dump()
         if (!pool->shared) dump_pool(pool->config);
 }
 
+/// Whether this is all that the file holds.
+bool says(const char* path, const std::string& text)
+{
+    char content[32];
+    const int file = open(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+    const ssize_t length = file < 0 ? -1 : read(file, content, sizeof content);
+    if (file >= 0) close(file);
+    return length > 0 && std::string_view(content, static_cast<size_t>(length)) == text;
+}
+
 } // namespace
 
 int ruk_conf_init_main(int test_level, int force_daemon)
@@ -459,19 +469,21 @@ int ruk_conf_init_main(int test_level, int force_daemon)
 
 int ruk_conf_write_pid()
 {
-    if (!ruk_global_conf.pid_file) return 0;
-    unlink(ruk_global_conf.pid_file);
-    int file = creat(ruk_global_conf.pid_file, S_IRUSR | S_IWUSR | S_IRGRP | S_IROTH);
+    const char* path = ruk_global_conf.pid_file;
+    if (!path) return 0;
+    const std::string digits = std::to_string(ruk_globals.master_pid);
+    const int failure = ruk_globals.is_reload ? 0 : -1;
+    if (ruk_globals.is_reload && says(path, digits)) return 0; // a disk that is full now takes nothing away
+    unlink(path);
+    int file = open(path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR | S_IRGRP | S_IROTH);
     if (file < 0) {
-        ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to create the PID file (%s).", ruk_global_conf.pid_file);
-        return -1;
+        ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to create the PID file (%s).", path);
+        return failure;
     }
-    char digits[16];
-    int length = snprintf(digits, sizeof digits, "%d", static_cast<int>(ruk_globals.master_pid));
-    bool written = write(file, digits, length) == length;
+    const bool written = write(file, digits.data(), digits.size()) == static_cast<ssize_t>(digits.size());
     if (!written) ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to write to the PID file.");
     close(file);
-    return written ? 0 : -1;
+    return written ? 0 : failure;
 }
 
 int ruk_conf_unlink_pid()
