@@ -56,7 +56,7 @@ int start_shell(const char* command, int end, int standard_stream, pid_t* child)
     posix_spawnattr_t attributes;
     sigset_t defaults;
     sigemptyset(&defaults);
-    sigaddset(&defaults, SIGPIPE);
+    for (int signal : processes::signals_of_writes) sigaddset(&defaults, signal);
     posix_spawn_file_actions_init(&actions);
     posix_spawn_file_actions_adddup2(&actions, end, standard_stream);
     posix_spawnattr_init(&attributes);

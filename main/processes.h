@@ -17,6 +17,10 @@ VORN_API int qel_pclose(FILE* pipe, bool waits); /* the wait status, or -1 */
 #ifdef __cplusplus
 namespace processes {
 
+/// A reader that goes away, and a file that may not grow any more, show as a failed write: this program ignores their signals. Those that it starts
+/// expect them.
+inline constexpr int signals_of_writes[] = { SIGPIPE, SIGXFSZ };
+
 /// For a wait that a signal has ended: does what the machine does between two instructions. False when nobody shall wait on, since a handler has
 /// thrown. Runs script code.
 bool may_wait_on();

@@ -367,12 +367,14 @@ bool execute(vorn_execute_data* frame, path program, vorn_array* arguments, vorn
     if (add_to_vector(words + 1, arguments, false, 2) && add_to_vector(environment, variables, true, 3)) {
         itimerval off = {}, limit; // the new program must not inherit this one's time limit
         setitimer(ITIMER_PROF, &off, &limit);
-        // What this program ignores on its own account should end others: a reader that goes away.
-        const bool ignores = state.handlers[SIGPIPE].value.type == QVAL_TYPE_UNDEF;
-        void (*before)(int) = ignores ? signal(SIGPIPE, SIG_DFL) : nullptr;
+        const auto set_signals_of_writes = [](void (*handler)(int)) {
+            for (int number : processes::signals_of_writes)
+                if (state.handlers[number].value.type == QVAL_TYPE_UNDEF) signal(number, handler);
+        };
+        set_signals_of_writes(SIG_DFL);
         execve(program, words, vorn_frame_num_args(frame) > 2 ? environment : environ);
         state.last_error = errno;
-        if (ignores) signal(SIGPIPE, before);
+        set_signals_of_writes(SIG_IGN);
         setitimer(ITIMER_PROF, &limit, nullptr);
         qel_error_docref(nullptr, E_WARNING, "Error has occurred: (errno %d) %s", state.last_error, strerror(state.last_error));
     }

@@ -386,7 +386,7 @@ void arrange(process* process)
 [[noreturn]] void run_child(process* process, const char* directory, char** arguments, char** environment)
 {
     arrange(process);
-    signal(SIGPIPE, SIG_DFL); // which this program ignores; others end when their reader goes away
+    for (int number : processes::signals_of_writes) signal(number, SIG_DFL);
     if (directory && *directory && chdir(directory) != 0) give_up("Cannot change to the working directory");
     if (environment) environ = environment;
     if (arguments)
