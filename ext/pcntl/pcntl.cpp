@@ -45,6 +45,7 @@ struct {
     siginfo_t ring[ring_size];
     volatile uint32_t written; // by the native handler only
     volatile uint32_t taken; // by run_handlers only
+    volatile bool ends_calls; // a signal has come whose handler was set with "restart_syscalls" off
     bool running, mask_changed;
     bool& async = vorn_signals_end_waits;
     sigset_t mask_before;
@@ -65,8 +66,9 @@ bool warn_about_last_error()
 
 // --- Signals
 
-void on_signal(int, siginfo_t* info, void*)
+void on_signal(int signal, siginfo_t* info, void*)
 {
+    if (!(vorn_signal_globals.handlers[signal - 1].flags & int(SA_RESTART))) state.ends_calls = true;
     if (state.written - state.taken < ring_size) {
         state.ring[state.written % ring_size] = *info;
         state.written = state.written + 1;
@@ -301,11 +303,30 @@ int64_t fork_process()
     return process;
 }
 
+/// wait4(), while the handlers of signals run that do not end it. A child that has ended comes before them: theirs may ask for any.
+pid_t wait_for_change(pid_t process, int* state_change, int flags, rusage* usage)
+{
+    if (!vorn_signals_end_waits || flags & WNOHANG) return wait4(process, state_change, flags, usage);
+    const idtype_t kind = process > 0 ? P_PID : process == -1 ? P_ALL : P_PGID;
+    const id_t id = process == 0 ? id_t(getpgrp()) : id_t(abs(process));
+    const int changes = WEXITED | WNOWAIT | (flags & WUNTRACED ? WSTOPPED : 0) | (flags & WCONTINUED);
+    state.ends_calls = false;
+    for (;;) {
+        siginfo_t child;
+        const bool is_there = processes::until_signal([&] { return waitid(kind, id, &child, changes); }) == 0;
+        const pid_t result = wait4(process, state_change, flags | WNOHANG, usage);
+        if (result != 0) return result;
+        if (is_there || (!state.ends_calls && processes::may_wait_on())) continue;
+        errno = EINTR;
+        return -1;
+    }
+}
+
 int64_t wait_for_process(int64_t process, reference status, int64_t flags, reference resource_usage)
 {
     int state_change = 0;
     rusage usage = {};
-    const pid_t result = wait4(pid_t(process), &state_change, int(flags), &usage);
+    const pid_t result = wait_for_change(pid_t(process), &state_change, int(flags), &usage);
     failed(result);
     if (result > 0 && (WIFEXITED(state_change) || WIFSIGNALED(state_change))) processes::has_ended(result, state_change);
     status.set(int64_t(state_change));

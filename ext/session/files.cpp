@@ -22,6 +22,7 @@
 #include "main/folders.h"
 #include "main/format.h"
 #include "main/paths.h"
+#include "main/processes.h"
 
 using namespace sessions;
 
@@ -151,8 +152,9 @@ bool is_removed(int fd)
 }
 
 /// Opens and locks the id's file unless it is open already. False after a warning.
-bool files_open_locked(ps_files_data* files, vorn_string* id)
+bool files_open_locked(void** data, vorn_string* id)
 {
+    ps_files_data* files = state_of(data);
     if (!files) return false;
     if (files->fd >= 0 && files->last_id && vorn_string_equals(files->last_id, id) && !is_removed(files->fd)) return true;
     close_file(files);
@@ -184,7 +186,9 @@ bool files_open_locked(ps_files_data* files, vorn_string* id)
             return false;
         }
         files->fd = fd;
-        while (flock(fd, LOCK_EX) != 0 && errno == EINTR) { }
+        // A signal's handler can end this session, too.
+        const bool is_interrupted = processes::wait_within([=] { return flock(fd, LOCK_EX); }) != 0 && errno == EINTR;
+        if (is_interrupted || state_of(data) != files || files->fd != fd) return false;
     } while (is_removed(fd) && ++tries < 100);
     files->last_id = vorn_string_init(id->val, id->len, false);
     struct stat status;
@@ -195,7 +199,7 @@ bool files_open_locked(ps_files_data* files, vorn_string* id)
 int files_read(void** data, vorn_string* id, vorn_string** value, int64_t)
 {
     ps_files_data* files = state_of(data);
-    if (!files_open_locked(files, id)) return -1;
+    if (!files_open_locked(data, id)) return -1;
     struct stat status;
     if (fstat(files->fd, &status) != 0) return -1;
     files->size = size_t(status.st_size);
@@ -219,7 +223,7 @@ int files_read(void** data, vorn_string* id, vorn_string** value, int64_t)
 int files_write(void** data, vorn_string* id, vorn_string* value, int64_t)
 {
     ps_files_data* files = state_of(data);
-    if (!files_open_locked(files, id)) return -1;
+    if (!files_open_locked(data, id)) return -1;
     // What is stored stays whole as long as writing can fail: so first comes what needs more room, and the file is cut at the end.
     ssize_t length = 0;
     const auto write = [&](size_t from, size_t to) {

@@ -21,6 +21,7 @@
 #include "main/errors.h"
 #include "main/globals.h"
 #include "main/paths.h"
+#include "main/processes.h"
 #include "main/sapi.h"
 #include "main/streams/internal.h"
 
@@ -34,29 +35,39 @@ bool is_negative(int64_t value, uint32_t argument)
     return value < 0;
 }
 
-int64_t sleep_seconds(int64_t seconds) { return is_negative(seconds, 1) ? 0 : sleep(unsigned(std::min(seconds, int64_t(UINT_MAX)))); }
+int64_t monotonic_time()
+{
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return now.tv_sec * nanoseconds_per_second + now.tv_nsec;
+}
+
+/// What is left of the time when a signal has ended the sleep, also one that came just before; else 0.
+int64_t sleep_for(int64_t seconds, int64_t nanoseconds)
+{
+    constexpr int64_t longest = int64_t(1) << 32;
+    const int64_t end = monotonic_time() + std::min(seconds, longest) * nanoseconds_per_second + nanoseconds;
+    const timespec moment = { end / nanoseconds_per_second, end % nanoseconds_per_second };
+    const int status = processes::until_signal([&] { return clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &moment, nullptr) ? -1 : 0; });
+    return status == 0 ? 0 : std::max(end - monotonic_time(), int64_t(0));
+}
+
+int64_t sleep_seconds(int64_t seconds) { return is_negative(seconds, 1) ? 0 : sleep_for(seconds, 0) / nanoseconds_per_second; }
 
 void sleep_microseconds(int64_t microseconds)
 {
-    if (is_negative(microseconds, 1)) return;
-    const timespec wanted = { microseconds / 1000000, microseconds % 1000000 * 1000 };
-    nanosleep(&wanted, nullptr);
+    if (!is_negative(microseconds, 1)) sleep_for(microseconds / 1000000, microseconds % 1000000 * 1000);
 }
 
 void sleep_nanoseconds(int64_t seconds, int64_t nanoseconds, qval* result)
 {
     if (is_negative(seconds, 1) || is_negative(nanoseconds, 2)) return;
-    const timespec wanted = { time_t(seconds), long(nanoseconds) };
-    timespec left;
-    const int status = nanosleep(&wanted, &left);
-    if (status != 0 && errno == EINTR) {
-        qval_set_new_array(result, 2);
-        add_assoc_long_ex(result, VORN_LITERAL("seconds"), left.tv_sec);
-        add_assoc_long_ex(result, VORN_LITERAL("nanoseconds"), left.tv_nsec);
-    } else if (status != 0 && errno == EINVAL)
-        vorn_value_error("Nanoseconds was not in the range 0 to 999 999 999 or seconds was negative");
-    else
-        qval_set_bool(result, status == 0);
+    if (nanoseconds >= nanoseconds_per_second) return vorn_value_error("Nanoseconds was not in the range 0 to 999 999 999 or seconds was negative");
+    const int64_t left = sleep_for(seconds, nanoseconds);
+    if (!left) return qval_set_bool(result, true);
+    qval_set_new_array(result, 2);
+    add_assoc_long_ex(result, VORN_LITERAL("seconds"), left / nanoseconds_per_second);
+    add_assoc_long_ex(result, VORN_LITERAL("nanoseconds"), left % nanoseconds_per_second);
 }
 
 bool sleep_until(double timestamp)
@@ -70,9 +81,8 @@ bool sleep_until(double timestamp)
         qel_error_docref(nullptr, E_WARNING, "Argument #1 ($timestamp) must be greater than or equal to the current time");
         return false;
     }
-    timespec wanted = { difference / nanoseconds_per_second, difference % nanoseconds_per_second };
-    while (nanosleep(&wanted, &wanted) != 0)
-        if (errno != EINTR) return false;
+    for (int64_t left = difference; (left = sleep_for(left / nanoseconds_per_second, left % nanoseconds_per_second));)
+        if (!processes::may_wait_on()) return false;
     return true;
 }
 

@@ -18,6 +18,7 @@
 #include "ext/standard/variables/variables.h"
 #include "main/errors.h"
 #include "main/network.h"
+#include "main/processes.h"
 #include "main/streams/globals.h"
 
 namespace {
@@ -417,7 +418,8 @@ int64_t wait_for(watched (&sets)[3], std::optional<int64_t> seconds, int64_t mic
         vorn_array_release(buffered);
     }
 
-    const int ready = select(highest + 1, &sets[0].ready, &sets[1].ready, &sets[2].ready, seconds ? &limit : nullptr);
+    const int ready
+        = processes::until_signal([&] { return select(highest + 1, &sets[0].ready, &sets[1].ready, &sets[2].ready, seconds ? &limit : nullptr); });
     if (ready == -1) {
         const int error = errno;
         qel_error_docref(nullptr, E_WARNING, "Unable to select [%d]: %s (max_fd=%d)", error, strerror(error), highest);
