@@ -381,7 +381,12 @@ int error_of_reading;
 
 int basedir::glob(const char* pattern, int flags, glob_t* found)
 {
-    found->gl_opendir = [](const char* path) -> void* { return ::opendir(path); };
+    found->gl_opendir = [](const char* path) -> void* {
+        DIR* folder = ::opendir(path);
+        const bool is_none = errno == ENOENT || errno == ENOTDIR || errno == EACCES || errno == ELOOP || errno == ENAMETOOLONG;
+        if (!folder && !is_none) error_of_reading = errno;
+        return folder;
+    };
     found->gl_readdir = [](void* folder) {
         errno = 0;
         dirent* entry = readdir(static_cast<DIR*>(folder));

@@ -306,9 +306,9 @@ bool append_to_log_file(const char* path, const char* message)
     char* line;
     const size_t length = vorn_spprintf(&line, 0, "[%s] %s\n", stamp->val, message);
     vorn_string_release(stamp);
-    [[maybe_unused]] ssize_t written = write(descriptor, line, length); // one call: lines of several processes do not mix
+    const ssize_t written = write(descriptor, line, length); // one call: lines of several processes do not mix
     _efree(line);
-    return true;
+    return written == ssize_t(length);
 }
 
 } // namespace

@@ -353,3 +353,15 @@ size_t qel_strlcat(char* destination, const char* source, size_t size)
     const size_t used = strnlen(destination, size);
     return used + qel_strlcpy(destination + used, source, size - used);
 }
+
+const char* http_date(time_t time, char (&text)[40])
+{
+    static constexpr char days[][4] = { "Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat" };
+    static constexpr char months[][4] = { "Jan", "Feb", "Mar", "Apr", "May", "Jun", "Jul", "Aug", "Sep", "Oct", "Nov", "Dec" };
+    tm parts;
+    *text = 0;
+    if (gmtime_r(&time, &parts))
+        ap_qel_snprintf(text, sizeof text, "%s, %02d %s %04d %02d:%02d:%02d GMT", days[parts.tm_wday], parts.tm_mday, months[parts.tm_mon],
+            parts.tm_year + 1900, parts.tm_hour, parts.tm_min, parts.tm_sec);
+    return text;
+}

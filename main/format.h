@@ -4,6 +4,8 @@
    back (%.*H with the "precision" setting is how scripts print floats). A missing text prints "(null)". %n writes nothing. */
 #pragma once
 
+#include <time.h>
+
 #include "Vorn/base/smart_str.h"
 
 /* The length the whole text would have; the buffer is always terminated when its size is above 0. */
@@ -25,3 +27,8 @@ VORN_API char* qel_gcvt(double value, int precision, char point, char exponent_l
 /* The magnitude of `value` with `precision` decimals: format 'F' plain, 'e' or 'E' with an exponent. The text lies in the buffer (340 bytes
    more than the precision) and is not terminated. */
 VORN_API char* qel_conv_fp(char format, double value, bool add_point, int precision, char point, bool* negative, char* buffer, size_t* length);
+
+#ifdef __cplusplus
+/// "Thu, 01 Jan 1970 00:00:00 GMT", whatever the locale is; "" for a time beyond all calendars. Returns `text`.
+const char* http_date(time_t time, char (&text)[40]);
+#endif

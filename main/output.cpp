@@ -6,6 +6,9 @@
 #include "main/output.h"
 
 #include <stdio.h>
+#include <stdlib.h>
+
+#include <utility>
 
 #include "Vorn/api/call.h"
 #include "Vorn/api/classes.h"
@@ -84,23 +87,48 @@ bool only_collects(const qel_output_handler* handler, size_t length)
     return used < handler->buffer.size && (!handler->chunk_size || used < handler->chunk_size) && !(handler->flags & QEL_OUTPUT_HANDLER_DISABLED);
 }
 
+void make_room(qel_output_handler* handler, size_t length)
+{
+    qel_output_buffer& buffer = handler->buffer;
+    size_t more = size_for(handler->chunk_size);
+    const size_t needed = size_for(length - (buffer.size - buffer.used));
+    if (needed > more) more = needed;
+    if (buffer.size > 256 * page && buffer.size / 4 > more) more = buffer.size / 4 / page * page; // a long text is not copied at every step
+    buffer.data = static_cast<char*>(_safe_erealloc(buffer.data, 1, buffer.size, more));
+    buffer.size += more;
+}
+
+/// A long page passes through buffers in its own block, to which little is added in front. What is left in `bytes` is to be dropped.
+bool take_block(qel_output_buffer& buffer, qel_output_buffer& bytes)
+{
+    if (!bytes.owned || bytes.size - bytes.used < buffer.used) return false;
+    if (buffer.used) {
+        memmove(bytes.data + buffer.used, bytes.data, bytes.used);
+        memcpy(bytes.data, buffer.data, buffer.used);
+    }
+    const qel_output_buffer emptied = { buffer.data, buffer.size, 0, buffer.data != nullptr };
+    buffer = { bytes.data, bytes.size, buffer.used + bytes.used, 0 };
+    bytes = emptied;
+    return true;
+}
+
+void send(const qel_output_buffer& bytes);
+
 /// True when the handler's function is due.
-bool append(qel_output_handler* handler, const qel_output_buffer& bytes)
+bool append(qel_output_handler* handler, qel_output_buffer& bytes)
 {
     if (!bytes.used) return false;
     output_globals.flags |= QEL_OUTPUT_WRITTEN;
     qel_output_buffer& buffer = handler->buffer;
-    const size_t room = buffer.size - buffer.used;
-    if (room <= bytes.used) {
-        size_t more = size_for(handler->chunk_size);
-        const size_t needed = size_for(bytes.used - room);
-        if (needed > more) more = needed;
-        if (buffer.size > 256 * page && buffer.size / 4 > more) more = buffer.size / 4 / page * page; // a long text is not copied at every step
-        buffer.data = static_cast<char*>(_safe_erealloc(buffer.data, 1, buffer.size, more));
-        buffer.size += more;
+    if (buffer.size - buffer.used > bytes.used || !take_block(buffer, bytes)) {
+        if (buffer.size - buffer.used <= bytes.used && !guarded([&] { make_room(handler, bytes.used); })) {
+            // The page cannot be put together, but it can be sent in pieces. What a script is just printing is not yet part of it.
+            if (qel_output_send_plain_buffers() > handler->level && bytes.owned) send(bytes);
+            vorn_bailout();
+        }
+        memcpy(buffer.data + buffer.used, bytes.data, bytes.used);
+        buffer.used += bytes.used;
     }
-    memcpy(buffer.data + buffer.used, bytes.data, bytes.used);
-    buffer.used += bytes.used;
     return handler->chunk_size && buffer.used >= handler->chunk_size && !output_globals.running;
 }
 
@@ -184,10 +212,11 @@ outcome run_handler(qel_output_handler* handler, qel_output_context& context)
     output_globals.running = nullptr;
     handler->flags |= QEL_OUTPUT_HANDLER_STARTED;
     if (!is_script) {
-        const qel_output_buffer printed = handler->buffer;
+        qel_output_buffer printed = handler->buffer;
         handler->buffer = collected;
-        append(handler, printed);
-        if (printed.data) _efree(printed.data);
+        printed.owned = printed.data != nullptr;
+        if (how == outcome::failure) append(handler, printed); // else what the function gave may lie in there
+        drop(printed);
     }
     if (!returned) {
         abandon(handler, operation, collected.used);
@@ -204,18 +233,19 @@ outcome run_handler(qel_output_handler* handler, qel_output_context& context)
     handler->flags |= QEL_OUTPUT_HANDLER_PROCESSED;
     if (how == outcome::no_data)
         release(context);
-    else if (context.out.data == handler->buffer.data && !sapi_globals.headers_sent) {
-        context.out.owned = 1; // a callback that runs before the headers may print into the buffer
+    else if (context.out.data == handler->buffer.data && (handler->level || !sapi_globals.headers_sent)) {
+        context.out.owned = 1; // for the buffer below, or because a callback that runs before the headers may print into this one
         handler->buffer = {};
     }
     handler->buffer.used = 0;
     return how;
 }
 
-/// Where output first left, for "headers already sent"; then the headers.
-void qel_output_begin_sending()
+/// Where output first left, for "headers already sent"; then the headers. False when exit or a fatal error came in between, which
+/// is for the caller to pass on: what ends the script does not keep back the response.
+bool qel_output_begin_sending()
 {
-    if (sapi_globals.headers_sent) return;
+    if (sapi_globals.headers_sent) return true;
     if (!output_globals.start_filename) {
         vorn_string* filename = nullptr;
         if (vorn_is_compiling()) {
@@ -227,25 +257,33 @@ void qel_output_begin_sending()
         }
         if (filename) output_globals.start_filename = vorn_string_hold(filename);
     }
-    if (!qel_header()) output_globals.flags |= QEL_OUTPUT_DISABLED;
+    auto send_headers = [] {
+        if (!qel_header()) output_globals.flags |= QEL_OUTPUT_DISABLED;
+    };
+    if (guarded(send_headers)) return true;
+    guarded(send_headers);
+    return false;
 }
 
-void send(qel_output_buffer& bytes)
+void send_now(const char* bytes, size_t length)
 {
-    if (!bytes.used) return;
-    bool goes_on = true;
-    if (sapi_globals.callback_func.type != QVAL_TYPE_UNDEF) {
-        // The header callback may drop the variable that holds them, and end the script.
-        if (!bytes.owned) bytes = { _estrndup(bytes.data, bytes.used), bytes.used, bytes.used, 1 };
-        goes_on = guarded(qel_output_begin_sending);
-    } else
-        qel_output_begin_sending();
+    const bool goes_on = qel_output_begin_sending();
     if (!(output_globals.flags & QEL_OUTPUT_DISABLED)) {
-        sapi_module.write_unbuffered(bytes.data, bytes.used);
+        sapi_module.write_unbuffered(bytes, length);
         if (output_globals.flags & QEL_OUTPUT_IMPLICIT_FLUSH) sapi_flush();
         output_globals.flags |= QEL_OUTPUT_SENT;
     }
     if (!goes_on) vorn_bailout();
+}
+
+void send(const qel_output_buffer& bytes)
+{
+    if (!bytes.used) return;
+    if (bytes.owned || sapi_globals.callback_func.type == QVAL_TYPE_UNDEF) return send_now(bytes.data, bytes.used);
+    // The header callback may drop the variable that holds them. The request's memory may have no room for a copy.
+    char* copy = vorn_strndup(bytes.data, bytes.used);
+    at_scope_end free_it([=] { free(copy); });
+    send_now(copy, bytes.used);
 }
 
 /// A disabled handler holds bytes only when a fatal error ended its function: they go first.
@@ -587,15 +625,18 @@ void qel_output_end_all()
     while (output_globals.active && qel_output_pop(QEL_OUTPUT_POP_FORCE)) { }
 }
 
-void qel_output_send_plain_buffers()
+int qel_output_send_plain_buffers()
 {
-    for (int level = 0; level < qel_output_get_level(); level++) {
+    int level = 0;
+    for (; level < qel_output_get_level(); level++) {
         qel_output_handler* handler = handler_at(level);
-        if (handler->flags & QEL_OUTPUT_HANDLER_USER || handler->func.internal != qel_output_default_func) return;
-        qel_output_buffer text = { handler->buffer.data, handler->buffer.size, handler->buffer.used, 0 };
-        handler->buffer.used = 0;
+        if (handler->flags & QEL_OUTPUT_HANDLER_USER || handler->func.internal != qel_output_default_func) break;
+        qel_output_buffer text = std::exchange(handler->buffer, {}); // a fatal error in the headers may print into the handler's
+        text.owned = text.data != nullptr;
         send(text);
+        drop(text);
     }
+    return level;
 }
 
 void qel_output_discard_all()

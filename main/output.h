@@ -129,8 +129,8 @@ VORN_API int qel_output_end(void); /* what the buffer holds goes on */
 VORN_API void qel_output_end_all(void);
 VORN_API int qel_output_discard(void);
 VORN_API void qel_output_discard_all(void);
-/* Before that, when memory is used up: the text in the lowest buffers that no function has to change. Takes no memory. */
-void qel_output_send_plain_buffers(void);
+/* Before that, when memory is used up: the text in the lowest buffers that no function has to change. Takes no memory. How many these are. */
+int qel_output_send_plain_buffers(void);
 
 VORN_API int qel_output_start_default(void);
 VORN_API int qel_output_start_devnull(void);

@@ -20,16 +20,16 @@
 
 namespace {
 
-/// A child that native code waits for, or will when its pipe is closed. What scripts call can outlive requests.
-struct awaited_child {
+/// A child that native code has started, and will ask for. What scripts call can outlive requests.
+struct own_child {
     pid_t number;
     FILE* pipe; // of a command, or null
-    bool has_ended;
+    bool has_ended; // somebody else has got its status
     int status;
 };
-std::vector<awaited_child>& awaited()
+std::vector<own_child>& own_children()
 {
-    static auto& children = *new std::vector<awaited_child>;
+    static auto& children = *new std::vector<own_child>;
     return children;
 }
 std::vector<pid_t>& abandoned()
@@ -38,10 +38,15 @@ std::vector<pid_t>& abandoned()
     return children;
 }
 
-/// Takes the status of those that have ended. A signal's handler may ask the system for any child, and would get it in our place.
-void collect_ended()
+own_child* find(pid_t number)
 {
-    for (awaited_child& child : awaited()) child.has_ended = child.has_ended || waitpid(child.number, &child.status, WNOHANG) > 0;
+    const auto found = std::ranges::find(own_children(), number, &own_child::number);
+    return found == own_children().end() ? nullptr : &*found;
+}
+
+void forget(pid_t number)
+{
+    std::erase_if(own_children(), [=](const own_child& child) { return child.number == number; });
 }
 
 /// Starts a shell that has `end` as its standard input or output. An error number.
@@ -51,7 +56,7 @@ int start_shell(const char* command, int end, int standard_stream, pid_t* child)
     posix_spawnattr_t attributes;
     sigset_t defaults;
     sigemptyset(&defaults);
-    sigaddset(&defaults, SIGPIPE);
+    for (int signal : processes::signals_of_writes) sigaddset(&defaults, signal);
     posix_spawn_file_actions_init(&actions);
     posix_spawn_file_actions_adddup2(&actions, end, standard_stream);
     posix_spawnattr_init(&attributes);
@@ -84,7 +89,6 @@ bool wait_for_end(pid_t child)
 
 bool processes::may_wait_on()
 {
-    if (executor_globals.vm_interrupt) collect_ended();
     const vorn_object* before = executor_globals.exception;
     while (executor_globals.vm_interrupt) vorn_heed_interrupt();
     return executor_globals.exception == before;
@@ -105,37 +109,54 @@ FILE* qel_popen(const char* command, const char* mode)
         errno = error;
         return nullptr;
     }
-    processes::have_started(child);
-    awaited().push_back({ child, file, false, 0 });
+    processes::have_started(child, file);
     return file;
 }
 
 int qel_pclose(FILE* pipe, bool waits)
 {
-    const auto found = std::find_if(awaited().begin(), awaited().end(), [=](const awaited_child& child) { return child.pipe == pipe; });
-    if (found == awaited().end()) return pclose(pipe); // somebody else's
+    const auto found = std::ranges::find(own_children(), pipe, &own_child::pipe);
+    if (found == own_children().end()) return pclose(pipe); // somebody else's
     const pid_t child = found->number;
     found->pipe = nullptr;
     fclose(pipe); // the command's own end tells whether it has got what it needs
     return processes::wait_for(child, waits);
 }
 
-void processes::have_started(pid_t child) { std::erase(abandoned(), child); }
+void processes::have_started(pid_t child, FILE* pipe)
+{
+    forget(child);
+    std::erase(abandoned(), child);
+    own_children().push_back({ child, pipe, false, 0 });
+}
+
+void processes::has_ended(pid_t number, int status)
+{
+    own_child* child = find(number);
+    if (!child) return;
+    child->has_ended = true;
+    child->status = status;
+}
+
+pid_t processes::ask_for(pid_t number, int* status, int options)
+{
+    const own_child* child = find(number);
+    const pid_t result = child && child->has_ended ? number : waitpid(number, status, options);
+    if (child && child->has_ended) *status = child->status;
+    if (result == number && !WIFSTOPPED(*status)) forget(number);
+    return result;
+}
 
 int processes::wait_for(pid_t number, bool until_it_ends)
 {
-    const auto find
-        = [=] { return std::find_if(awaited().begin(), awaited().end(), [=](const awaited_child& child) { return child.number == number; }); };
-    if (find() == awaited().end()) awaited().push_back({ number, nullptr, false, 0 });
-    const bool waits = until_it_ends && !find()->has_ended && wait_for_end(number);
-    pid_t result = 0;
-    int status = -1;
-    while (!find()->has_ended && (result = waitpid(number, &status, waits ? 0 : WNOHANG)) == -1 && errno == EINTR && may_wait_on()) { }
-    const awaited_child child = *find();
-    awaited().erase(find());
-    if (child.has_ended) return child.status;
+    int status;
+    pid_t result = ask_for(number, &status, WNOHANG); // fails in a copy of this process, whose child it is not
+    if (result == 0 && until_it_ends && wait_for_end(number)) do {
+            result = ask_for(number, &status, 0);
+        } while (result == -1 && errno == EINTR && may_wait_on());
     if (result > 0) return status;
     if (result == 0 || errno == EINTR) abandoned().push_back(number);
+    forget(number);
     return -1;
 }
 

@@ -3,10 +3,11 @@
    A script's signal handlers run while native code waits. An exception ends the wait; the child goes on then. */
 #pragma once
 
+#include <errno.h>
 #include <stdio.h>
 #include <sys/types.h>
 
-#include "Vorn/base/export.h"
+#include "Vorn/api/signals.h"
 
 /* popen() and pclose(). The command ends when its reader goes away, like any other: this process ignores the signal for that, and a child would
    inherit it. Other commands do not get the pipe, or the end of the data would wait for their end. */
@@ -16,12 +17,36 @@ VORN_API int qel_pclose(FILE* pipe, bool waits); /* the wait status, or -1 */
 #ifdef __cplusplus
 namespace processes {
 
+/// A reader that goes away, and a file that may not grow any more, show as a failed write: this program ignores their signals. Those that it starts
+/// expect them.
+inline constexpr int signals_of_writes[] = { SIGPIPE, SIGXFSZ };
+
 /// For a wait that a signal has ended: does what the machine does between two instructions. False when nobody shall wait on, since a handler has
 /// thrown. Runs script code.
 bool may_wait_on();
+/// Makes a system call that waits, and that may be repeated; see vorn_call_until_signal.
+template <typename Call> int until_signal(Call call)
+{
+    return vorn_call_until_signal([](void* wanted) { return (*static_cast<Call*>(wanted))(); }, &call);
+}
+/// The same for as long as it takes, such as flock(). Fails with EINTR when a handler has thrown.
+template <typename Call> int wait_within(Call call)
+{
+    for (;;) {
+        const int result = until_signal(call);
+        if (result != -1 || errno != EINTR) return result;
+        if (may_wait_on()) continue;
+        errno = EINTR;
+        return -1;
+    }
+}
 
-/// To be called for each new child: its number may have been that of another one.
-void have_started(pid_t child);
+/// To be called for each new child: its number may have been that of another one. `pipe` belongs to a command of qel_popen().
+void have_started(pid_t child, FILE* pipe = nullptr);
+/// For whoever has asked the system for any child: this may be one whose status native code will want.
+void has_ended(pid_t child, int status);
+/// waitpid() for a child of native code.
+pid_t ask_for(pid_t child, int* status, int options);
 /// The wait status, or -1 when the child goes on, or cannot be waited for.
 int wait_for(pid_t child, bool until_it_ends);
 /// Children that go on without anybody to wait for them must be asked for all the same, or what is left of them fills the system.

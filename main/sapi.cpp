@@ -10,6 +10,8 @@
 #include <sys/time.h>
 #include <time.h>
 
+#include <string_view>
+
 #include "Vorn/api/builders.h"
 #include "Vorn/api/call.h"
 #include "Vorn/api/classes.h"
@@ -113,6 +115,7 @@ bool has_name(const sapi_header& header, const char* name, size_t length)
     return header.header_len > length && header.header[length] == ':' && strncasecmp(header.header, name, length) == 0;
 }
 
+/// But not the one whose own text the name is.
 void remove_headers(const char* name, size_t length)
 {
     const sapi_header wanted = { const_cast<char*>(name), length };
@@ -120,8 +123,8 @@ void remove_headers(const char* name, size_t length)
     for (size_t before = list->count + 1; list->count < before;) { // the list's own function takes out one at a time
         before = list->count;
         vorn_llist_del_element(list, const_cast<sapi_header*>(&wanted), [](void* element, void* searched) -> int {
-            const auto* name = static_cast<sapi_header*>(searched);
-            return has_name(*static_cast<sapi_header*>(element), name->header, name->header_len);
+            const auto *name = static_cast<sapi_header*>(searched), *header = static_cast<sapi_header*>(element);
+            return header->header != name->header && has_name(*header, name->header, name->header_len);
         });
     }
 }
@@ -132,10 +135,10 @@ void add_header(int operation, sapi_header header)
         sapi_free_header(&header);
         return;
     }
+    vorn_llist_add_element(&sapi_globals.headers.headers, &header); // when there is no memory for it the old one stays
     if (operation == SAPI_HEADER_REPLACE)
         if (const char* colon = static_cast<char*>(memchr(header.header, ':', header.header_len)))
             remove_headers(header.header, size_t(colon - header.header));
-    vorn_llist_add_element(&sapi_globals.headers.headers, &header);
 }
 
 int refuse_after_output()
@@ -170,7 +173,8 @@ int code_of_status_line(const char* line)
     return 200;
 }
 
-void set_content_type(sapi_header& header, const char* value)
+/// The type in the header's value, which gets the default character set when it names none. For _efree.
+char* complete_content_type(sapi_header& header, const char* value)
 {
     while (*value == ' ') value++;
     char* type = _estrdup(value);
@@ -180,6 +184,11 @@ void set_content_type(sapi_header& header, const char* value)
         _efree(header.header);
         header = { line, length };
     }
+    return type;
+}
+
+void set_content_type(char* type)
+{
     if (!sapi_globals.headers.mime_type)
         sapi_globals.headers.mime_type = type;
     else
@@ -218,20 +227,18 @@ int store_header(int operation, sapi_header header, int64_t response_code)
         sapi_globals.headers.http_status_line = header.header;
         return 0;
     }
-    if (const char* colon = strchr(header.header, ':')) {
-        const size_t length = size_t(colon - header.header);
-        auto is = [&](const char* name) { return strlen(name) == length && strncasecmp(header.header, name, length) == 0; };
-        if (is("Content-Type"))
-            set_content_type(header, colon + 1);
-        else if (is("Content-Length"))
-            turn_compression_off();
-        else if (is("Location"))
-            redirect(response_code);
-        else if (is("WWW-Authenticate"))
-            set_response_code(401);
-    }
-    if (response_code) set_response_code(int(response_code));
+    const char* colon = strchr(header.header, ':');
+    const std::string_view name(header.header, colon ? size_t(colon - header.header) : 0);
+    auto is = [=](const char* other) { return name.size() == strlen(other) && strncasecmp(name.data(), other, name.size()) == 0; };
+    const bool redirects = is("Location"), asks_for_login = is("WWW-Authenticate");
+    if (is("Content-Length")) turn_compression_off();
+    char* type = is("Content-Type") ? complete_content_type(header, colon + 1) : nullptr;
     add_header(operation, header);
+    // What follows from it takes no memory: a full one leaves no redirection without its target.
+    if (type) set_content_type(type);
+    if (redirects) redirect(response_code);
+    if (asks_for_login) set_response_code(401);
+    if (response_code) set_response_code(int(response_code));
     return 0;
 }
 
@@ -424,15 +431,15 @@ int sapi_send_headers()
         if (*type) {
             char* line;
             const size_t length = vorn_spprintf(&line, 0, "Content-type: %s", type);
-            sapi_globals.headers.mime_type = type;
             sapi_add_header_ex(line, length, false, false);
-        } else
-            _efree(type);
+        }
+        _efree(type);
         sapi_globals.headers.send_default_content_type = false;
     }
     // An exit or a fatal error in the callback ends the script once the response is on its way.
     const bool goes_on = sapi_globals.callback_func.type == QVAL_TYPE_UNDEF || guarded(call_header_callback);
     const int result = sapi_globals.headers_sent ? 0 : send_headers();
+    if (sapi_globals.request.headers_only) qel_output_set_status(QEL_OUTPUT_DISABLED);
     if (!goes_on) vorn_bailout();
     return result;
 }
@@ -539,7 +546,8 @@ void sapi_discard_post_data(const char* reason)
 
 int sapi_store_post_block(const char* buffer, size_t count)
 {
-    if (!sapi_globals.post_lost && _qel_stream_write(sapi_globals.request.request_body, buffer, count) != ptrdiff_t(count))
+    qel_stream* body = sapi_globals.request.request_body;
+    if (!sapi_globals.post_lost && (_qel_stream_write(body, buffer, count) != ptrdiff_t(count) || _qel_stream_flush(body, 0) < 0))
         sapi_discard_post_data("POST data can't be buffered");
     return sapi_globals.post_lost ? -1 : 0;
 }

@@ -6,10 +6,13 @@
 #include "Vorn/api/signals.h"
 
 #include <errno.h>
+#include <setjmp.h>
 #include <string.h>
 #include <unistd.h>
 
+#include "Vorn/api/engine.h"
 #include "Vorn/base/errors.h"
+#include "Vorn/base/executor_globals.h"
 
 vorn_signal_state vorn_signal_globals;
 
@@ -32,6 +35,9 @@ struct kernel_state {
 };
 kernel_state known[VORN_SIGNAL_COUNT];
 bool others_install_handlers;
+
+/// Out of a system call that waits: vorn_call_until_signal.
+sigjmp_buf* volatile way_out;
 
 /// Not where others may have gone past this file, or somebody wants to know whether they have.
 bool is_known(int signal_number) { return known[signal_number - 1].flags && !others_install_handlers && !vorn_signal_globals.check; }
@@ -115,6 +121,7 @@ void engine_handler(int signal_number, siginfo_t* info, void* context)
         }
     }
     errno = error;
+    if (way_out && !state.running && vorn_signals_end_waits && executor_globals.vm_interrupt) siglongjmp(*way_out, true);
 }
 
 bool is_ours(const struct sigaction& action) { return action.sa_flags & SA_SIGINFO && action.sa_sigaction == engine_handler; }
@@ -142,6 +149,23 @@ void empty_queue()
 } // namespace
 
 void vorn_signal_expect_other_handlers() { others_install_handlers = true; }
+
+int vorn_call_until_signal(int (*call)(void*), void* data)
+{
+    if (!vorn_signals_end_waits) return call(data);
+    sigjmp_buf place;
+    if (sigsetjmp(place, true) == 0) {
+        way_out = &place;
+        if (!executor_globals.vm_interrupt) {
+            const int result = call(data);
+            way_out = nullptr;
+            return result;
+        }
+    }
+    way_out = nullptr;
+    errno = EINTR;
+    return -1;
+}
 
 void vorn_signal_save_global_handlers()
 {

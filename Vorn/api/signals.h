@@ -44,6 +44,9 @@ VORN_API void vorn_signal(int signal_number, void (*handler)(int));
 VORN_API void vorn_signal_handler_unblock(void);
 /* For modules that are loaded: they may install handlers without the functions above, so each request looks at what is in place. */
 void vorn_signal_expect_other_handlers(void);
+/* -1 with EINTR as soon as a signal has come whose handler a script waits for (vorn_signals_end_waits), even if the system would start the call
+   again. The call can have succeeded by then, so it must be one that may be repeated. */
+VORN_API int vorn_call_until_signal(int (*call)(void*), void* data);
 
 static inline void vorn_enter_critical_section(void) { vorn_signal_globals.depth++; }
 static inline void vorn_leave_critical_section(void)

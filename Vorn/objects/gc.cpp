@@ -12,6 +12,7 @@
 
 #include <stdlib.h>
 
+#include <algorithm>
 #include <initializer_list>
 
 #include "Vorn/base/errors.h"
@@ -260,17 +261,21 @@ void end_weak_references(vorn_array* values)
             vorn_weakrefs_detach(reinterpret_cast<vorn_object*>(garbage[i]), values);
 }
 
-/// What running code holds is no garbage: it is left out of this run.
+/// What running code holds is no garbage: it is left out of this run. Some of what is listed may be freed, so only what is a root is looked at.
 void set_roots_in_use_aside()
 {
-    vorn_get_gc_buffer* buffer = vorn_get_gc_buffer_create();
-    vorn_running_calls_gc(buffer);
-    for (qval* cell = buffer->start; cell < buffer->current; cell++) {
-        vorn_refcounted* payload = child_of(qval_deref(cell));
-        if (!payload || !(payload->type_info & VORN_GC_INFO)) continue;
-        gc_remove_from_buffer(payload);
-        payload->refcount++;
-        in_use.push(payload);
+    vorn_get_gc_buffer* held = vorn_get_gc_buffer_create();
+    vorn_running_calls_gc(held);
+    if (held->start == held->current) return;
+    const auto by_payload = [](const qval& a, const qval& b) { return a.counted < b.counted; };
+    std::sort(held->start, held->current, by_payload);
+    for (uint32_t i = 1; i < gc.first_unused; i++) {
+        if (is_free_slot(gc.buf[i])) continue;
+        const qval root = { .counted = gc.buf[i].ref };
+        if (!std::binary_search(held->start, held->current, root, by_payload)) continue;
+        gc_remove_from_buffer(root.counted);
+        root.counted->refcount++;
+        in_use.push(root.counted);
     }
 }
 

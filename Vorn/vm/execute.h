@@ -170,5 +170,6 @@ VORN_API int vorn_quick_check_constant(const qval* name, void** cache);
 /* Of the calls being prepared, and with the temporaries alive, in a frame that stopped at `op_num`. */
 VORN_API void vorn_unfinished_calls_gc(vorn_execute_data* frame, vorn_execute_data* call, uint32_t op_num, vorn_get_gc_buffer* buffer);
 void vorn_unfinished_execution_gc(vorn_execute_data* frame, vorn_execute_data* call, uint32_t op_num, vorn_get_gc_buffer* buffer);
-/* Of the running functions: arguments of native ones, and whatever waits for a call to return. */
+/* Of the running functions: arguments of native ones, whatever waits for a call to return, and what the instructions that are under way
+   work with. The last may have been released meanwhile: compare the pointers, do not follow them. */
 void vorn_running_calls_gc(vorn_get_gc_buffer* buffer);

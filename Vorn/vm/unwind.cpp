@@ -25,6 +25,7 @@ using namespace vm;
 namespace {
 
 uint32_t number_of(const vorn_op_array& code, const vorn_op* op) { return static_cast<uint32_t>(op - code.opcodes); }
+bool is_return(uint8_t opcode) { return opcode == VORN_RETURN || opcode == VORN_RETURN_BY_REF || opcode == VORN_GENERATOR_RETURN; }
 
 // --- Calls being prepared
 
@@ -182,15 +183,43 @@ void vorn_unfinished_execution_gc(vorn_execute_data* frame, vorn_execute_data* c
     if (call) vorn_unfinished_calls_gc(frame, call, op_num, buffer);
 }
 
+namespace {
+
+/// What the instruction that runs script code reads and writes. It may have let go of that already.
+void add_operands(vorn_execute_data* frame, const vorn_op* op, vorn_get_gc_buffer* buffer)
+{
+    const auto add = [frame, buffer](uint8_t type, vorn_operand operand) {
+        if (type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR)) vorn_get_gc_buffer_add(buffer, vorn_frame_slot(frame, operand.var));
+    };
+    add(op->op1_type, op->op1);
+    add(op->op2_type, op->op2);
+    add(op->result_type, op->result);
+    if (op[1].opcode == VORN_OP_DATA) add(op[1].op1_type, op[1].op1);
+    if (is_return(op->opcode) && frame->return_value && !(frame->This.type_info & VORN_CALL_GENERATOR))
+        vorn_get_gc_buffer_add(buffer, frame->return_value);
+}
+
+} // namespace
+
 void vorn_running_calls_gc(vorn_get_gc_buffer* buffer)
 {
     vorn_execute_data* callee = nullptr;
     for (vorn_execute_data* frame = executor_globals.current_execute_data; frame; callee = frame, frame = frame->prev_execute_data) {
         if (!frame->func) continue;
+        const ptrdiff_t before = buffer->current - buffer->start;
         if (!vorn_frame_runs_user_code(frame))
             for (uint32_t index = 0; index < vorn_frame_num_args(frame); index++) vorn_get_gc_buffer_add(buffer, vorn_frame_variable(frame, index));
-        else if (callee && vorn_runs_call(frame->opline->opcode)) // in the middle of other instructions it is less clear what the frame holds
-            vorn_unfinished_execution_gc(frame, frame->call, number_of(frame->func->op_array, frame->opline), buffer);
+        else {
+            const vorn_op_array& code = frame->func->op_array;
+            const vorn_op* op = frame->opline;
+            if (op < code.opcodes || op >= code.opcodes + code.last) continue; // unwinding gives up everything by itself
+            vorn_unfinished_execution_gc(frame, call_step_of(op) == call_step::prepares ? nullptr : frame->call, number_of(code, op), buffer);
+            if (!callee || !vorn_runs_call(op->opcode)) {
+                add_operands(frame, op, buffer);
+                continue;
+            }
+        }
+        for (qval* cell = buffer->start + before; cell < buffer->current; cell++) qval_copy_value(cell, qval_deref(cell));
     }
 }
 
@@ -273,8 +302,6 @@ bool builds_its_result(uint8_t opcode)
 {
     return opcode == VORN_ADD_ARRAY_ELEMENT || opcode == VORN_ADD_ARRAY_UNPACK || opcode == VORN_ROPE_INIT || opcode == VORN_ROPE_ADD;
 }
-
-bool is_return(uint8_t opcode) { return opcode == VORN_RETURN || opcode == VORN_RETURN_BY_REF || opcode == VORN_GENERATOR_RETURN; }
 
 /// What a destructor throws when a return leaves a loop counts as thrown behind the loop, and the value that was to be returned is given
 /// up here. Returns the number to go on with.

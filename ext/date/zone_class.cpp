@@ -38,13 +38,11 @@ vorn_object_handlers handlers;
 
 vorn_object* create(vorn_class_entry* ce) { return &zone_object::create(ce, &handlers)->std; }
 
-void set(vorn_object* object, const zone_value& zone)
+void set(vorn_object* object, zone_value zone)
 {
-    zone_value& own = zone_object::from(object)->zone;
-    char* previous = own.kind == HORLO_ZONE_ABBREVIATION ? const_cast<char*>(own.fixed.abbr) : nullptr;
-    own = zone;
-    if (zone.kind == HORLO_ZONE_ABBREVIATION) own.fixed.abbr = _estrdup(zone.fixed.abbr);
-    if (previous) _efree(previous);
+    if (zone.kind == HORLO_ZONE_ABBREVIATION) zone.fixed.abbr = _estrdup(zone.fixed.abbr);
+    const zone_value previous = std::exchange(zone_object::from(object)->zone, zone);
+    if (previous.kind == HORLO_ZONE_ABBREVIATION) _efree(const_cast<char*>(previous.fixed.abbr));
 }
 
 /// False after a warning.

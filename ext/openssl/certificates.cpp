@@ -70,9 +70,9 @@ void add_time(qval* result, const char* name, const ASN1_TIME* time)
 
 bool add_serial_number(qval* result, const ASN1_INTEGER* serial)
 {
-    const owned<char, [](char* text) { OPENSSL_free(text); }> decimal = i2s_ASN1_INTEGER(nullptr, serial);
+    const library_block<char> decimal = i2s_ASN1_INTEGER(nullptr, serial);
     const number value = ASN1_INTEGER_to_BN(serial, nullptr);
-    const owned<char, [](char* text) { OPENSSL_free(text); }> hexadecimal = value ? BN_bn2hex(value) : nullptr;
+    const library_block<char> hexadecimal = value ? BN_bn2hex(value) : nullptr;
     if (!decimal || !hexadecimal) return failed();
     add_assoc_string(result, "serialNumber", decimal);
     add_assoc_string(result, "serialNumberHex", hexadecimal);
@@ -154,10 +154,9 @@ vorn_array* openssl_x509_parse(qval* certificate, bool short_names)
     if (!handle) return nullptr;
     qval result;
     qval_set_array(&result, vorn_new_array(16));
-    char* line = X509_NAME_oneline(X509_get_subject_name(handle), nullptr, 0);
+    const library_block<char> line = X509_NAME_oneline(X509_get_subject_name(handle), nullptr, 0);
     if (!line) drain_errors(); // longer than the library puts into one line
-    add_assoc_string(&result, "name", line ? line : "");
-    OPENSSL_free(line);
+    add_assoc_string(&result, "name", line ? static_cast<const char*>(line) : "");
     add_name(&result, "subject", X509_get_subject_name(handle), short_names);
     char hash[32];
     snprintf(hash, sizeof hash, "%08lx", X509_subject_name_hash(handle));
@@ -279,11 +278,9 @@ vorn_string* openssl_spki_new(qval* private_key, vorn_string* challenge, std::op
     if (!ASN1_STRING_set(spki->spkac->challenge, challenge->val, int(challenge->len))) return failed("Unable to set challenge data"), nullptr;
     if (!NETSCAPE_SPKI_set_pubkey(spki, signer)) return failed("Unable to embed public key"), nullptr;
     if (!NETSCAPE_SPKI_sign(spki, signer, digest)) return failed("Unable to sign with specified digest algorithm"), nullptr;
-    char* encoded = NETSCAPE_SPKI_b64_encode(spki);
+    const library_block<char> encoded = NETSCAPE_SPKI_b64_encode(spki);
     if (!encoded) return failed("Unable to encode SPKAC"), nullptr;
-    vorn_string* result = vorn_string_concat2(VORN_LITERAL("SPKAC="), encoded, strlen(encoded));
-    OPENSSL_free(encoded);
-    return result;
+    return vorn_string_concat2(VORN_LITERAL("SPKAC="), encoded, strlen(encoded));
 }
 
 constexpr char undecodable[] = "Unable to decode supplied SPKAC";
@@ -322,13 +319,13 @@ void crypto::name_to_array(qval* array, const X509_NAME* name, bool short_names)
         const char* key = short_names ? OBJ_nid2sn(id) : OBJ_nid2ln(id);
         uint8_t* converted = nullptr;
         const int length = ASN1_STRING_to_UTF8(&converted, X509_NAME_ENTRY_get_data(entry));
+        const library_block<uint8_t> text = converted;
         if (length < 0) {
             drain_errors();
             continue;
         }
         qval value;
         qval_set_string(&value, vorn_string_init(reinterpret_cast<char*>(converted), size_t(length), false));
-        OPENSSL_free(converted);
         qval* known = vorn_hash_str_find(array->arr, key, strlen(key));
         if (!known) {
             vorn_hash_str_add(array->arr, key, strlen(key), &value);

@@ -33,10 +33,10 @@ template <typename T, auto Release> struct handle_class {
     static inline const char* maker; // the function that scripts have to call in place of `new`
 
     static vorn_object* create(vorn_class_entry* ce) { return &handle_object<T>::create(ce, &handlers)->std; }
-    static vorn_object* make(vorn_class_entry* ce, T* handle)
+    static vorn_object* make(vorn_class_entry* ce, owned<T, Release> handle)
     {
         vorn_object* object = create(ce);
-        handle_object<T>::from(object)->handle = handle;
+        handle_object<T>::from(object)->handle = handle.give_away();
         return object;
     }
     static vorn_class_entry* add(const char* name, const char* function)
@@ -189,9 +189,9 @@ void register_classes()
     key_ce = key_class::add("OpenSSLAsymmetricKey", "openssl_pkey_new");
 }
 
-vorn_object* make_object(certificate handle) { return certificate_class::make(certificate_ce, handle.give_away()); }
-vorn_object* make_object(signing_request handle) { return request_class::make(request_ce, handle.give_away()); }
-vorn_object* make_object(key handle) { return key_class::make(key_ce, handle.give_away()); }
+vorn_object* make_object(certificate handle) { return certificate_class::make(certificate_ce, std::move(handle)); }
+vorn_object* make_object(signing_request handle) { return request_class::make(request_ce, std::move(handle)); }
+vorn_object* make_object(key handle) { return key_class::make(key_ce, std::move(handle)); }
 EVP_PKEY* key_in(vorn_object* object) { return handle_object<EVP_PKEY>::from(object)->handle; }
 
 int give_no_passphrase(char*, int, int, void*) { return -1; }

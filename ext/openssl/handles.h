@@ -78,6 +78,10 @@ private:
     uint32_t place = 0;
 };
 
+template <typename T> void free_block(T* block) { OPENSSL_free(block); }
+/// Text or bytes from the library's allocator.
+template <typename T> using library_block = owned<T, free_block<T>>;
+
 inline void free_certificates(STACK_OF(X509) * list) { sk_X509_pop_free(list, X509_free); }
 
 using certificate = owned<X509, X509_free>;

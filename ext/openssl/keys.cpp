@@ -148,7 +148,7 @@ key ec_key(vorn_array* values)
     const bool is_set
         = point && (d ? EC_POINT_mul(group, point, d, nullptr, nullptr, context) : EC_POINT_set_affine_coordinates(group, point, x, y, context));
     const size_t length = is_set ? EC_POINT_point2buf(group, point, POINT_CONVERSION_UNCOMPRESSED, &encoded, context) : 0;
-    const owned<uint8_t, [](uint8_t* bytes) { OPENSSL_free(bytes); }> kept = encoded;
+    const library_block<uint8_t> kept = encoded;
     if (!length) return failed(), key();
     key_builder builder;
     builder.add(OSSL_PKEY_PARAM_GROUP_NAME, OBJ_nid2sn(id));

@@ -192,8 +192,10 @@ bool find_file(vorn_array* entry, const char* member, const char* kind, char* pa
     return file && (tsrm_realpath(file.c_str(), path) || warn("Failed setting local %s file `%s'; file not found", kind, file.c_str()));
 }
 
+using server_context = crypto::owned<SSL_CTX, SSL_CTX_free>;
+
 /// A context that holds a host's certificate; null after a warning.
-SSL_CTX* context_of_host(qval* given, int security_level, string_ref* passphrase)
+server_context context_of_host(qval* given, int security_level, string_ref* passphrase)
 {
     crypto::held_value held(given);
     qval* entry = &held.value;
@@ -201,14 +203,15 @@ SSL_CTX* context_of_host(qval* given, int security_level, string_ref* passphrase
     const char* key = path;
     if (entry->type == QVAL_TYPE_ARRAY) {
         key = key_path;
-        if (!find_file(entry->arr, "local_cert", "cert chain", path) || !find_file(entry->arr, "local_pk", "private key", key_path)) return nullptr;
+        if (!find_file(entry->arr, "local_cert", "cert chain", path) || !find_file(entry->arr, "local_pk", "private key", key_path)) return {};
     } else {
         const string_ref file = crypto::text_of(entry);
-        if (!file) return nullptr;
-        if (!tsrm_realpath(file.c_str(), path)) return warn("Failed setting local cert chain file `%s'; file not found", file.c_str()), nullptr;
+        if (!file) return {};
+        if (!tsrm_realpath(file.c_str(), path))
+            return warn("Failed setting local cert chain file `%s'; file not found", file.c_str()), server_context();
     }
-    crypto::owned<SSL_CTX, SSL_CTX_free> context = SSL_CTX_new(TLS_server_method());
-    if (!context) return nullptr;
+    server_context context = SSL_CTX_new(TLS_server_method());
+    if (!context) return {};
     SSL_CTX_set_security_level(context, security_level);
     SSL_CTX_set_default_passwd_cb(context, give_passphrase);
     SSL_CTX_set_default_passwd_cb_userdata(context, passphrase);
@@ -216,10 +219,10 @@ SSL_CTX* context_of_host(qval* given, int security_level, string_ref* passphrase
         return warn("Failed setting local cert chain file `%s'; check that your cafile/capath settings include details of your certificate and its "
                     "issuer",
                    path),
-               nullptr;
-    if (SSL_CTX_use_PrivateKey_file(context, key, SSL_FILETYPE_PEM) != 1) return warn("Failed setting private key from file `%s'", key), nullptr;
+               server_context();
+    if (SSL_CTX_use_PrivateKey_file(context, key, SSL_FILETYPE_PEM) != 1) return warn("Failed setting private key from file `%s'", key), server_context();
     SSL_CTX_set_default_passwd_cb_userdata(context, nullptr);
-    return context.give_away();
+    return context;
 }
 
 bool set_hosts(connection* connection, const options& options, bool persistent, string_ref* passphrase)
@@ -231,14 +234,13 @@ bool set_hosts(connection* connection, const options& options, bool persistent, 
     if (hosts->type != QVAL_TYPE_ARRAY) return warn("SNI_server_certs requires an array mapping host names to cert paths");
     if (!hosts->arr->element_count) return warn("SNI_server_certs host cert array must not be empty");
     connection->hosts = static_cast<host_certificate*>(vorn_pecalloc(hosts->arr->element_count, sizeof(host_certificate), persistent));
-    const uint32_t room = hosts->arr->element_count;
     for (vorn_element host : elements(hosts->arr)) {
         if (!host.key) return warn("SNI_server_certs array requires string host name keys");
-        SSL_CTX* context = context_of_host(&host.val, SSL_CTX_get_security_level(connection->context), passphrase);
-        if (!context || connection->host_count == room) return false;
+        server_context context = context_of_host(&host.val, SSL_CTX_get_security_level(connection->context), passphrase);
+        if (!context) return false;
         char* name = static_cast<char*>(vorn_pemalloc(host.key->len + 1, persistent));
         memcpy(name, host.key->val, host.key->len + 1);
-        connection->hosts[connection->host_count++] = { name, context };
+        connection->hosts[connection->host_count++] = { name, context.give_away() };
     }
     SSL_CTX_set_tlsext_servername_callback(connection->context, choose_certificate);
     return true;

@@ -103,11 +103,9 @@ void look_at_renegotiations(qel_stream* stream)
     qval argument, result;
     qval_set_null(&result);
     qval_set_resource(&argument, stream->res);
-    const uint32_t flags = stream->flags & QEL_STREAM_FLAG_NO_FCLOSE;
-    stream->flags |= QEL_STREAM_FLAG_NO_FCLOSE;
+    const streams::stays_open while_it_runs(stream);
     if (call_user_function(nullptr, callback, &result, 1, &argument) != 0)
         vorn_error(E_WARNING, "SSL: failed invoking reneg limit notification callback");
-    stream->flags = (stream->flags & ~uint32_t(QEL_STREAM_FLAG_NO_FCLOSE)) | flags;
     if (result.type == QVAL_TYPE_TRUE) rate.closes = false;
     qval_release(&result);
 }

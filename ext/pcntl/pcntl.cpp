@@ -26,6 +26,7 @@
 #include "ext/standard/core/core.h"
 #include "main/errors.h"
 #include "main/lifecycle.h"
+#include "main/processes.h"
 #include "main/sapi.h"
 #include "main/streams/stream.h"
 
@@ -306,6 +307,7 @@ int64_t wait_for_process(int64_t process, reference status, int64_t flags, refer
     rusage usage = {};
     const pid_t result = wait4(pid_t(process), &state_change, int(flags), &usage);
     failed(result);
+    if (result > 0 && (WIFEXITED(state_change) || WIFSIGNALED(state_change))) processes::has_ended(result, state_change);
     status.set(int64_t(state_change));
     if (resource_usage) resource_usage.set(result > 0 ? qel_describe_usage(&usage) : vorn_new_array(0));
     return result;
@@ -365,12 +367,14 @@ bool execute(vorn_execute_data* frame, path program, vorn_array* arguments, vorn
     if (add_to_vector(words + 1, arguments, false, 2) && add_to_vector(environment, variables, true, 3)) {
         itimerval off = {}, limit; // the new program must not inherit this one's time limit
         setitimer(ITIMER_PROF, &off, &limit);
-        // What this program ignores on its own account should end others: a reader that goes away.
-        const bool ignores = state.handlers[SIGPIPE].value.type == QVAL_TYPE_UNDEF;
-        void (*before)(int) = ignores ? signal(SIGPIPE, SIG_DFL) : nullptr;
+        const auto set_signals_of_writes = [](void (*handler)(int)) {
+            for (int number : processes::signals_of_writes)
+                if (state.handlers[number].value.type == QVAL_TYPE_UNDEF) signal(number, handler);
+        };
+        set_signals_of_writes(SIG_DFL);
         execve(program, words, vorn_frame_num_args(frame) > 2 ? environment : environ);
         state.last_error = errno;
-        if (ignores) signal(SIGPIPE, before);
+        set_signals_of_writes(SIG_IGN);
         setitimer(ITIMER_PROF, &limit, nullptr);
         qel_error_docref(nullptr, E_WARNING, "Error has occurred: (errno %d) %s", state.last_error, strerror(state.last_error));
     }

@@ -5,6 +5,7 @@
 #include <time.h>
 
 #include "ext/session/running_session.h"
+#include "main/format.h"
 #include "main/sapi.h"
 
 using namespace sessions;
@@ -18,17 +19,10 @@ void add_header(const char* format, const char* text, int64_t number = 0)
     sapi_add_header_ex(line, size_t(length), true, true);
 }
 
-/// "Thu, 19 Nov 1981 08:52:00 GMT", whatever the script's locale is; nothing for a time beyond all calendars.
 void add_date(const char* format, time_t when)
 {
-    static constexpr char days[][4] = { "Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat" };
-    static constexpr char months[][4] = { "Jan", "Feb", "Mar", "Apr", "May", "Jun", "Jul", "Aug", "Sep", "Oct", "Nov", "Dec" };
-    char date[64] = "";
-    tm parts;
-    if (gmtime_r(&when, &parts))
-        snprintf(date, sizeof date, "%s, %02d %s %d %02d:%02d:%02d GMT", days[parts.tm_wday], parts.tm_mday, months[parts.tm_mon],
-            parts.tm_year + 1900, parts.tm_hour, parts.tm_min, parts.tm_sec);
-    add_header(format, date);
+    char date[40];
+    add_header(format, http_date(when, date));
 }
 
 int64_t seconds() { return int64_t(uint64_t(ps_globals.cache_expire) * 60); }

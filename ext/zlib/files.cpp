@@ -30,6 +30,7 @@ struct qel_gz_stream_data {
     int64_t position; // how far scripts have read
     vorn_string* rest; // in front of damage that has been found; or null
     int64_t rest_start;
+    bool is_loss_told; // by flushing, which closing does, too
 };
 qel_gz_stream_data* data_of(const qel_stream* stream) { return static_cast<qel_gz_stream_data*>(stream->abstract); }
 
@@ -108,7 +109,14 @@ ssize_t read(qel_stream* stream, char* buffer, size_t count)
     return -1;
 }
 
-int flush(qel_stream* stream) { return gzflush(data_of(stream)->gz_file, Z_SYNC_FLUSH); }
+int flush(qel_stream* stream)
+{
+    qel_gz_stream_data* data = data_of(stream);
+    if (gzflush(data->gz_file, Z_SYNC_FLUSH) == Z_OK) return 0;
+    if (!data->is_loss_told) report_lost(stream, size_t(gztell(data->gz_file)));
+    data->is_loss_told = true;
+    return -1;
+}
 
 int seek(qel_stream* stream, int64_t offset, int whence, int64_t* new_offset)
 {
@@ -141,9 +149,9 @@ int close(qel_stream* stream, int)
     const bool is_written = is_for_writing(stream->mode);
     const auto length = size_t(gztell(data->gz_file));
     const bool is_reported = !is_written && qel_stream_read_failed(stream), is_incomplete = gzclose(data->gz_file) != Z_OK;
-    if (is_incomplete && is_written)
+    if (is_incomplete && is_written && !data->is_loss_told)
         report_lost(stream, length);
-    else if (is_incomplete && !is_reported)
+    else if (is_incomplete && !is_written && !is_reported)
         report_damage(stream, "unexpected end of file");
     const bool is_lost = _qel_stream_free_enclosed(data->stream, QEL_STREAM_FREE_CLOSE) < 0;
     vorn_string_release_if_any(data->rest);
@@ -227,7 +235,7 @@ std::optional<int64_t> readgzfile(path filename, int64_t use_include_path)
     if (!stream) return std::nullopt;
     const ssize_t size = _qel_stream_passthru(stream);
     files::close(stream);
-    return size;
+    return size < 0 ? std::nullopt : std::optional<int64_t>(size);
 }
 
 vorn_array* gzfile(path filename, int64_t use_include_path)

@@ -1,9 +1,28 @@
 /* What the files of the stream layer share with each other. */
 #pragma once
 
+#include "Vorn/base/errors.h"
 #include "main/streams/stream.h"
 
 namespace streams {
+
+/// Scripts may not close the stream while this lives.
+class stays_open {
+public:
+    explicit stays_open(qel_stream* stream)
+        : end({ stream, stream->flags & QEL_STREAM_FLAG_NO_FCLOSE })
+    {
+        stream->flags |= QEL_STREAM_FLAG_NO_FCLOSE;
+    }
+
+private:
+    struct put_back {
+        qel_stream* stream;
+        uint32_t before;
+        void operator()() const { stream->flags = (stream->flags & ~uint32_t(QEL_STREAM_FLAG_NO_FCLOSE)) | before; }
+    };
+    at_scope_end<put_back> end;
+};
 
 /// Registers the resource types of streams.
 void register_types(int module_number);
@@ -36,8 +55,9 @@ qel_stream* over_block(const qel_stream_ops* ops, void* block, const char* persi
 /// The mode in a form that the C library knows.
 const char* stdio_mode(const char* mode, char (&result)[5]);
 
-/// Moves what is underneath to where the caller believes to be. What a stream that cannot seek has read ahead is still to come.
-void undo_read_ahead(qel_stream* stream);
+/// Moves what is underneath to where the caller believes to be. What a stream that cannot seek has read ahead is still to come. False when what is
+/// written now would get to another place.
+bool undo_read_ahead(qel_stream* stream);
 /// Adds to the unread bytes of the read buffer.
 void append_to_read_buffer(qel_stream* stream, const char* bytes, size_t length);
 
@@ -92,6 +112,10 @@ inline bool is_exhausted(const qel_stream* stream)
 
 /// Fills an entry of a folder as far as the name goes. The entry's size.
 ssize_t fill_entry(char* buffer, const char* name);
+
+/// Copies to where another file may be, which stays as it is until all has been copied. `copy` makes the new file at `place`, and returns false after
+/// a warning, as this does.
+bool replace_file(const char* from, const char* to, bool (*copy)(const char* from, const char* place, const char* to));
 
 /// For the result of an operation on a name, 0 when it failed: what was known of names may no longer be true.
 int changed(int done);

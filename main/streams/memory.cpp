@@ -4,6 +4,8 @@
 #include <string.h>
 #include <strings.h>
 
+#include <utility>
+
 #include "Vorn/api/builders.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/executor_globals.h"
@@ -132,7 +134,7 @@ struct qel_stream_temp_data {
     char* gathered; // small writes on their way to the file, which nobody else sees; null until there are some
     size_t gathered_length;
     bool is_shared; // somebody else has the file: each write goes there at once
-    bool has_lost; // bytes that had been taken already
+    bool has_lost; // bytes that had been taken already; until the next flush has said so
 };
 
 qel_stream_temp_data* temp_of(const qel_stream* stream) { return static_cast<qel_stream_temp_data*>(stream->abstract); }
@@ -217,7 +219,8 @@ ssize_t temp_write(qel_stream* stream, const char* buffer, size_t count)
 
 ssize_t temp_read(qel_stream* stream, char* buffer, size_t count)
 {
-    qel_stream* inner = settled(stream);
+    if (!settle(stream)) return -1;
+    qel_stream* inner = temp_of(stream)->innerstream;
     if (!inner) return -1;
     const ssize_t got = _qel_stream_read(inner, buffer, count);
     if (got <= 0) stream->eof |= inner->eof;
@@ -240,12 +243,14 @@ int temp_close(qel_stream* stream, int close_handle)
 int temp_flush(qel_stream* stream)
 {
     qel_stream* inner = settled(stream);
-    return inner && !temp_of(stream)->has_lost ? _qel_stream_flush(inner, 0) : -1;
+    const bool has_lost = std::exchange(temp_of(stream)->has_lost, false);
+    return inner && !has_lost ? _qel_stream_flush(inner, 0) : -1;
 }
 
 int temp_seek(qel_stream* stream, int64_t offset, int whence, int64_t* new_offset)
 {
-    qel_stream* inner = settled(stream);
+    if (!settle(stream)) return -1;
+    qel_stream* inner = temp_of(stream)->innerstream;
     if (!inner) return -1;
     const int status = _qel_stream_seek(inner, offset, whence);
     *new_offset = inner->position;

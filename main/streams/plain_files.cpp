@@ -12,6 +12,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
+
 #include "Vorn/api/builders.h"
 #include "Vorn/api/classes.h"
 #include "Vorn/api/engine.h"
@@ -127,7 +129,7 @@ ssize_t stdio_write(qel_stream* stream, const char* buffer, size_t count)
     const ssize_t written = despite_signals(stream, POLLOUT, [=] { return write(data->fd, buffer, piece); });
     if (written >= 0) {
         if (*stream->mode == 'a' && data->is_seekable) { // the file's end, wherever the stream was
-            if (stream->position != data->appended_to) stream->position = lseek(data->fd, 0, SEEK_CUR) - written;
+            if (stream->position != data->appended_to) stream->position = std::max(lseek(data->fd, 0, SEEK_CUR) - written, int64_t(0));
             data->appended_to = stream->position + written;
         }
         return written;
@@ -292,7 +294,7 @@ int stdio_set_option(qel_stream* stream, int option, int value, void* parameter)
     case QEL_STREAM_OPTION_BLOCKING: return set_blocking(data, value);
     case QEL_STREAM_OPTION_LOCKING:
         if (parameter == QEL_STREAM_LOCK_SUPPORTED) return 0;
-        if (flock(data->fd, value) != 0) return -1;
+        if (processes::wait_within([=] { return flock(data->fd, value); }) != 0) return -1;
         data->lock_flag = value;
         return 0;
     case QEL_STREAM_OPTION_MEMORY_MAP: return memory_map_option(data, value, parameter);
@@ -362,6 +364,42 @@ vorn_string* absolute_path(const char* path, int options)
 {
     char absolute[VORN_MAX_PATH];
     return vorn_string_from_text(options & QEL_OPEN_ASSUME_REALPATH || !expand_filepath(path, absolute) ? path : absolute);
+}
+
+/// Opens the pipe that `place` stands for as soon as somebody has opened its other end. A script's signal handlers run meanwhile.
+int open_pipe_at(int place, int flags)
+{
+    char name[32];
+    snprintf(name, sizeof name, "/proc/self/fd/%d", place);
+    for (;;) {
+        const int next = fcntl(place, F_DUPFD_CLOEXEC, 0); // the number that the pipe will get
+        close(next);
+        const int descriptor = processes::until_signal([&] { return open(name, flags & ~(O_CREAT | O_TRUNC)); });
+        if (descriptor >= 0 || errno != EINTR) return descriptor;
+        if (fcntl(next, F_GETFD) != -1) return next; // opened just before the signal
+        if (processes::may_wait_on()) continue;
+        errno = EINTR;
+        return -1;
+    }
+}
+
+/// By the name as it is: the system knows names that have no other form, such as /dev/stdin for a pipe.
+int open_by_name(const char* path, int flags, bool anywhere)
+{
+    const auto open_with = [=](int flags) { return anywhere ? open(path, flags, 0666) : basedir::open(path, flags, 0666); };
+    struct stat status;
+    const int place
+        = vorn_signals_end_waits && !(flags & O_EXCL) && stat(path, &status) == 0 && S_ISFIFO(status.st_mode) ? open_with(O_PATH | O_CLOEXEC) : -1;
+    if (place < 0) return open_with(flags);
+    int descriptor;
+    {
+        on_bailout close_it([=] { close(place); });
+        descriptor = open_pipe_at(place, flags);
+    }
+    const int error = errno;
+    close(place);
+    errno = error;
+    return descriptor >= 0 || error != ENOENT ? descriptor : open_with(flags);
 }
 
 bool names_a_place(const char* filename)
@@ -438,12 +476,7 @@ qel_stream* _qel_stream_fopen(const char* path, const char* mode, vorn_string** 
             return stream;
         }
     }
-    // By the name as it is: the system knows names that have no other form, such as /dev/stdin for a pipe.
-    const bool anywhere = options & QEL_OPEN_DISABLE_OPEN_BASEDIR;
-    int descriptor;
-    do {
-        descriptor = anywhere ? open(path, flags, 0666) : basedir::open(path, flags, 0666);
-    } while (descriptor < 0 && errno == EINTR && processes::may_wait_on()); // a pipe that nobody has opened at the other end
+    const int descriptor = open_by_name(path, flags, options & QEL_OPEN_DISABLE_OPEN_BASEDIR);
     if (descriptor >= 0) {
         stream = stream_over(nullptr, descriptor, mode, persistent_id);
         if (!stream) close(descriptor);

@@ -48,33 +48,27 @@ int delete_file(qel_stream_wrapper*, const char* url, int options, qel_stream_co
     return 1;
 }
 
-/// To another file system: a copy with the owner, group and rights of the original. Nobody else can read it before it has them.
-int move_by_copy(const char* from, const char* to)
+/// A copy with the owner, group and rights of the original.
+bool copy_with_rights(const char* from, const char* place, const char* to)
 {
     struct stat status;
     const auto warn = [&] { qel_error_docref2(nullptr, from, to, E_WARNING, "%s", strerror(errno)); };
     if (basedir::stat(from, &status) != 0) {
         warn();
-        return 0;
+        return false;
     }
-    {
-        const mode_t mask = umask(077);
-        at_scope_end restore_mask([=] { umask(mask); });
-        if (qel_copy_file(from, to) != 0) return 0;
-    }
-    if (basedir::chown(to, status.st_uid, status.st_gid) != 0) {
+    if (qel_copy_file(from, place) != 0) return false;
+    if (basedir::chown(place, status.st_uid, status.st_gid) != 0) {
         const bool forbidden = errno == EPERM;
         warn();
-        if (!forbidden) return 0;
+        if (!forbidden) return false;
     }
-    if (basedir::chmod(to, status.st_mode) != 0) {
+    if (basedir::chmod(place, status.st_mode) != 0) {
         const bool forbidden = errno == EPERM;
         warn();
-        if (!forbidden) return 0;
+        if (!forbidden) return false;
     }
-    if (basedir::unlink(from) == 0) return 1;
-    warn();
-    return 0;
+    return true;
 }
 
 int rename_path(qel_stream_wrapper*, const char* url_from, const char* url_to, int, qel_stream_context*)
@@ -86,7 +80,13 @@ int rename_path(qel_stream_wrapper*, const char* url_from, const char* url_to, i
             qel_error_docref2(nullptr, from, to, E_WARNING, "%s", strerror(errno));
             return 0;
         }
-        if (!move_by_copy(from, to)) return 0;
+        const mode_t mask = umask(077); // nobody else can read the copy before it has its rights
+        at_scope_end restore_mask([=] { umask(mask); });
+        if (!streams::replace_file(from, to, copy_with_rights)) return 0;
+        if (basedir::unlink(from) != 0) {
+            qel_error_docref2(nullptr, from, to, E_WARNING, "%s", strerror(errno));
+            return 0;
+        }
     }
     forget(true);
     return 1;
@@ -199,25 +199,30 @@ int change_metadata(qel_stream_wrapper*, const char* url, int option, void* valu
 
 // --- Folders, as streams of names
 
-ssize_t read_name(qel_stream* stream, char* buffer, size_t count)
+int report_unreadable()
 {
-    if (count != sizeof(qel_stream_dirent)) return -1;
-    errno = 0;
-    if (const dirent* found = readdir(static_cast<DIR*>(stream->abstract))) return streams::fill_entry(buffer, found->d_name);
-    if (!errno) return 0;
     const int error = errno;
     qel_error_docref(nullptr, E_WARNING, "Reading the folder failed with errno=%d %s", error, strerror(error));
     errno = error;
     return -1;
 }
 
+ssize_t read_name(qel_stream* stream, char* buffer, size_t count)
+{
+    if (count != sizeof(qel_stream_dirent)) return -1;
+    errno = 0;
+    if (const dirent* found = readdir(static_cast<DIR*>(stream->abstract))) return streams::fill_entry(buffer, found->d_name);
+    return errno ? report_unreadable() : 0;
+}
+
 int close_directory(qel_stream* stream, int) { return closedir(static_cast<DIR*>(stream->abstract)); }
 
 int rewind_directory(qel_stream* stream, int64_t, int, int64_t* new_offset)
 {
+    errno = 0;
     rewinddir(static_cast<DIR*>(stream->abstract));
     *new_offset = 0;
-    return 0;
+    return errno ? report_unreadable() : 0;
 }
 
 constexpr qel_stream_ops directory_ops = { .read = read_name, .close = close_directory, .label = "dir", .seek = rewind_directory };
@@ -249,3 +254,37 @@ constexpr qel_stream_wrapper_ops plain_files_ops = {
 } // namespace
 
 qel_stream_wrapper qel_plain_files_wrapper = { &plain_files_ops, nullptr, 0 };
+
+bool streams::replace_file(const char* from, const char* to, bool (*copy)(const char* from, const char* place, const char* to))
+{
+    struct stat status;
+    const bool is_special = basedir::lstat(to, &status) == 0 && !S_ISREG(status.st_mode);
+    const char* slash = strrchr(to, '/');
+    char beside[VORN_MAX_PATH];
+    const int length = ap_qel_snprintf(beside, sizeof beside, "%.*s.qelXXXXXX", slash ? int(slash + 1 - to) : 0, to);
+    if (is_special || size_t(length) >= sizeof beside) return copy(from, to, to);
+    const auto warn = [=] { qel_error_docref2(nullptr, from, to, E_WARNING, "%s", strerror(errno)); };
+    const int descriptor = basedir::mkstemp(beside);
+    if (descriptor < 0) {
+        const bool is_full = errno == ENOSPC || errno == EDQUOT || errno == EMFILE || errno == ENFILE;
+        if (!is_full) return copy(from, to, to); // into a file that scripts may write to, in a folder that they may not
+        warn();
+        return false;
+    }
+    const mode_t mask = umask(077);
+    umask(mask);
+    fchmod(descriptor, 0666 & ~mask); // as any new file
+    close(descriptor);
+    bool copied;
+    {
+        on_bailout remove([&] { ::unlink(beside); });
+        copied = copy(from, beside, to);
+    }
+    if (copied && basedir::rename(beside, to) == 0) return true;
+    const int error = errno;
+    basedir::unlink(beside);
+    if (copied && error == EBUSY) return copy(from, to, to); // something is mounted there
+    errno = error;
+    if (copied) warn();
+    return false;
+}

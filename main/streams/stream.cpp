@@ -360,9 +360,17 @@ char* collect_line(qel_stream* stream, char* fixed, size_t limit, size_t head, s
 
 // --- Writing
 
+/// False after a notice, when the bytes would get to another place.
+bool turn_to_writing(qel_stream* stream, size_t count)
+{
+    const bool done = streams::undo_read_ahead(stream);
+    if (!done) streams::report_failure(stream, "Write", count);
+    return done;
+}
+
 ssize_t write_unfiltered(qel_stream* stream, const char* buffer, size_t count)
 {
-    streams::undo_read_ahead(stream);
+    if (!turn_to_writing(stream, count)) return -1;
     size_t written = 0;
     while (written < count) {
         const ssize_t piece = stream->ops->write(stream, buffer + written, count - written);
@@ -421,17 +429,18 @@ int qel_file_le_stream() { return stream_type; }
 int qel_file_le_pstream() { return persistent_stream_type; }
 int qel_file_le_stream_filter() { return filter_type; }
 
-void streams::undo_read_ahead(qel_stream* stream)
+bool streams::undo_read_ahead(qel_stream* stream)
 {
-    if (!buffered(stream) || !can_seek(stream)) return;
+    if (!buffered(stream) || !can_seek(stream)) return true;
     // Other streams and programs can have moved in the same file, so only the distance is certain there.
     const bool by_distance = stream->ops == &qel_stream_stdio_ops && !stream->readfilters.head;
     int64_t reached = stream->position;
     const int64_t offset = by_distance ? -int64_t(buffered(stream)) : stream->position;
-    if (stream->ops->seek(stream, offset, by_distance ? SEEK_CUR : SEEK_SET, &reached) != 0) return;
+    if (stream->ops->seek(stream, offset, by_distance ? SEEK_CUR : SEEK_SET, &reached) != 0) return stream->ops != &qel_stream_stdio_ops;
     stream->position = reached;
     drop_read_buffer(stream);
     stream->eof = 0;
+    return true;
 }
 
 void streams::expect_end(qel_stream* stream, content_end end, uint64_t length)
@@ -500,9 +509,8 @@ streams::sending streams::send(qel_stream* stream, qel_stream_bucket_brigade* da
     if (!record->unsent.head) return sending::done;
     stream->flags |= QEL_STREAM_FLAG_SENDING;
     at_scope_end sent([=] { stream->flags &= ~uint32_t(QEL_STREAM_FLAG_SENDING); });
-    undo_read_ahead(stream);
-    sending status = sending::done;
-    while (qel_stream_bucket* bucket = record->unsent.head) {
+    sending status = turn_to_writing(stream, record->unsent.head->buflen) ? sending::done : sending::failed;
+    while (qel_stream_bucket* bucket = status == sending::done ? record->unsent.head : nullptr) {
         if (const size_t left = bucket->buflen - record->sent) {
             errno = 0;
             const ssize_t piece = stream->ops->write ? stream->ops->write(stream, bucket->buf + record->sent, left) : -1;

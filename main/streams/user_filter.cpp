@@ -90,9 +90,7 @@ int filter_data(
     if (flags == PSFS_FLAG_START_AGAIN) return PSFS_FEED_ME; // scripts know nothing of this
     int status;
     {
-        const uint32_t outer = stream->flags & QEL_STREAM_FLAG_NO_FCLOSE;
-        stream->flags |= QEL_STREAM_FLAG_NO_FCLOSE;
-        at_scope_end done([=] { stream->flags = (stream->flags & ~uint32_t(QEL_STREAM_FLAG_NO_FCLOSE)) | outer; });
+        const streams::stays_open while_it_runs(stream);
         status = call_filter(stream, filter->abstract.obj, in, out, bytes_consumed, flags & PSFS_FLAG_FLUSH_CLOSE);
     }
     if (in->head && !executor_globals.exception) qel_error_docref(nullptr, E_WARNING, "Unprocessed filter buckets remaining on input brigade");

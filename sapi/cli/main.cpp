@@ -14,6 +14,7 @@
 #include "Vorn/base/errors.h"
 #include "main/lifecycle.h"
 #include "main/options.h"
+#include "main/processes.h"
 #include "sapi/cli/cli.h"
 
 const qel_option cli_options[] = {
@@ -208,7 +209,7 @@ int main(int count, char** words)
     fill_standard_descriptors();
     lazy_libraries_start();
     words = proc_title_save_args(count, words);
-    signal(SIGPIPE, SIG_IGN); // a reader that goes away shows as a failed write
+    for (int number : processes::signals_of_writes) signal(number, SIG_IGN);
     vorn_signal_startup();
 
     start_options options;

@@ -26,6 +26,7 @@
 #include "Vorn/api/print.h"
 #include "Vorn/api/signals.h"
 #include "Vorn/base/errors.h"
+#include "main/format.h"
 #include "main/globals.h"
 #include "main/network.h"
 #include "main/options.h"
@@ -431,10 +432,8 @@ void web::append_status_line(client* c, int status)
 void web::append_common_headers(client* c)
 {
     if (const vorn_string* host = c->header("host")) c->out.append("Host: ").append(host->val, host->len).append("\r\n");
-    constexpr char format[] = "D, d M Y H:i:s";
-    vorn_string* date = qel_format_date(format, sizeof format - 1, time(nullptr), false);
-    c->out.append("Date: ").append(date->val, date->len).append(" GMT\r\nConnection: close\r\n");
-    vorn_string_release(date);
+    char date[40]; // not in the request's memory, which may be full: half of the headers would be sent
+    c->out.append("Date: ").append(http_date(time(nullptr), date)).append("\r\nConnection: close\r\n");
 }
 
 void web::log_request(const client* c, int status, const char* text)

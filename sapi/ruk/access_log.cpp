@@ -216,16 +216,17 @@ int ruk_log_open(bool reopen)
         const char* path = pool->config->access_log;
         if (!path || !*path) continue;
         if (result > 0) result = 0;
-        int descriptor = ruk_open_pool_log(path);
+        int descriptor = ruk_open_log(path);
         if (descriptor < 0) {
             ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to open access log (%s)", path);
+            if (!reopen && ruk_starts_without(path)) continue;
             result = -1;
             if (!reopen) break;
             continue; // the others are rotated all the same
         }
         fcntl(descriptor, F_SETFL, O_APPEND); // workers may wait until a pipe is read
         ruk_error_log(RUK_DEBUG, "open access log (%s)", path);
-        if (reopen) {
+        if (pool->log_fd >= 0) {
             dup3(descriptor, pool->log_fd, O_CLOEXEC);
             close(descriptor);
         } else

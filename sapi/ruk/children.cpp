@@ -8,6 +8,7 @@
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <sys/socket.h>
 #include <sys/wait.h>
 #include <time.h>
 #include <unistd.h>
@@ -57,6 +58,7 @@ void ruk_child_init(ruk_pool* pool)
 {
     ruk_globals.max_requests = pool->config->pm_max_requests;
     ruk_globals.listening_socket = fcntl(pool->listening_socket, F_DUPFD_CLOEXEC, 0);
+    for (int i : { 0, 1 }) ruk_globals.successors[i] = std::exchange(pool->successors[i], -1);
     for (auto step : { ruk_stdio_setup_child, ruk_log_setup_child, ruk_status_init_child, ruk_unix_init_child }) {
         if (step(pool) >= 0) continue;
         ruk_error_log(RUK_ERROR, "[pool %s] child failed to initialize", pool->config->name);
@@ -214,6 +216,8 @@ void free_pool(ruk_pool* pool)
     free(pool->home);
     free(pool->groups);
     free(pool->ondemand_event);
+    for (const int end : pool->successors)
+        if (end >= 0) close(end);
     ruk_string_list_free(pool->limit_extensions);
     ruk_unix_free_socket_permissions(pool);
     free(pool);
@@ -234,6 +238,9 @@ void ruk_pools_cleanup(int kind, void*)
 
 int ruk_children_create_initial(ruk_pool* pool)
 {
+    if (pool->listening_socket < 0) return 1;
+    if (pool->config->pm_max_requests > 0 && socketpair(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0, pool->successors))
+        ruk_error_log(RUK_WARNING | RUK_SYSTEM_ERROR, "[pool %s] kept connections end with their workers", pool->config->name);
     if (pool->config->pm != RUK_PM_ONDEMAND) return ruk_children_make(pool, false, 0, true);
     pool->ondemand_event = static_cast<ruk_event*>(malloc(sizeof(ruk_event)));
     if (!pool->ondemand_event) {
@@ -249,10 +256,10 @@ int ruk_children_create_initial(ruk_pool* pool)
 int ruk_children_make(ruk_pool* pool, bool in_event_loop, int count, bool debug)
 {
     const ruk_pool_conf* conf = pool->config;
-    int target = conf->pm == RUK_PM_STATIC ? conf->pm_max_children
-        : in_event_loop                    ? pool->running_children + count
-        : conf->pm == RUK_PM_DYNAMIC       ? conf->pm_start_servers
-                                           : 0;
+    int target = in_event_loop       ? std::min(pool->running_children + count, conf->pm_max_children)
+        : conf->pm == RUK_PM_STATIC  ? conf->pm_max_children
+        : conf->pm == RUK_PM_DYNAMIC ? conf->pm_start_servers
+                                     : 0;
     int most = ruk_global_conf.process_max;
     while (ruk_pctl_is_normal() && pool->running_children < target && (most < 1 || ruk_globals.running_children < most)) {
         warned_process_max = false;
@@ -297,7 +304,7 @@ ruk_pool* ruk_pool_new()
     auto pool = static_cast<ruk_pool*>(calloc(1, sizeof(ruk_pool)));
     if (!pool) return nullptr;
     pool->idle_spawn_rate = 1;
-    pool->log_fd = pool->listening_socket = -1;
+    pool->log_fd = pool->listening_socket = pool->successors[0] = pool->successors[1] = -1;
     return pool;
 }
 

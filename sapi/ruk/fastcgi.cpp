@@ -209,11 +209,11 @@ ptrdiff_t read_all(fastcgi_request* request, void* buffer, size_t length)
     }
 }
 
-bool write_all(const fastcgi_request* request, const void* bytes, size_t length)
+bool write_all(const fastcgi_request* request, const void* bytes, size_t length, int flags = 0)
 {
     const char* position = static_cast<const char*>(bytes);
     while (length) {
-        const ptrdiff_t result = send(request->connection, position, length, MSG_NOSIGNAL);
+        const ptrdiff_t result = send(request->connection, position, length, MSG_NOSIGNAL | flags);
         if (result < 0 && errno == EINTR) continue;
         if (result <= 0) return false;
         position += result;
@@ -240,6 +240,26 @@ bool has_come_whole(const fastcgi_request* request)
     header head;
     memcpy(&head, request->input + request->input_position, sizeof head);
     return head.type == STDIN && !head.content() && unread == size_t(header_size + head.padding);
+}
+
+/// A message with one byte and room for one descriptor: how connections get from a worker to the next.
+struct descriptor_message {
+    char byte = 0;
+    iovec part = { &byte, 1 };
+    alignas(cmsghdr) char control[CMSG_SPACE(sizeof(int))] = {};
+    msghdr message = { .msg_iov = &part, .msg_iovlen = 1, .msg_control = control, .msg_controllen = sizeof control };
+};
+
+/// Whether the next worker will go on with the connection. The web server does not notice.
+bool leave_to_next_worker(fastcgi_request* request)
+{
+    descriptor_message parcel;
+    cmsghdr* rights = CMSG_FIRSTHDR(&parcel.message);
+    rights->cmsg_level = SOL_SOCKET;
+    rights->cmsg_type = SCM_RIGHTS;
+    rights->cmsg_len = CMSG_LEN(sizeof(int));
+    memcpy(CMSG_DATA(rights), &request->connection, sizeof(int));
+    return sendmsg(request->next_worker, &parcel.message, MSG_DONTWAIT | MSG_NOSIGNAL) == 1;
 }
 
 bool drop_connection(fastcgi_request* request)
@@ -382,24 +402,14 @@ bool has_had_its_turn(const fastcgi_request* request, bool is_quiet)
     return (is_quiet || milliseconds() - request->accepted >= 1000) && wait_for_input(request->listening_socket, 0);
 }
 
-/// Whether the connection has something to say, while its turn lasts and the worker is not to stop. The signal that asks for the stop is held back
-/// until the wait has begun: it cannot come unnoticed between the look at the flag and the wait.
+/// Whether the connection has something to say while its turn lasts. A worker that is to stop waits for silence, too, or answers one more request: a
+/// web server that uses the connection all the time would meet its end.
 bool wait_while_wanted(const fastcgi_request* request)
 {
-    sigset_t quit, before;
-    sigemptyset(&quit);
-    sigaddset(&quit, SIGQUIT);
-    sigprocmask(SIG_BLOCK, &quit, &before);
-    pollfd input = { request->connection, POLLIN, 0 };
-    const timespec pause = { 0, (100 + getpid() % 100) * 1000000 }; // not all workers give way at the same time
-    bool goes_on = true, has_input = false;
-    while (goes_on && !has_input && !shutdown_asked) {
-        const int result = ppoll(&input, 1, &pause, &before);
-        has_input = result > 0;
-        goes_on = result < 0 ? errno == EINTR : has_input || !has_had_its_turn(request, true);
-    }
-    sigprocmask(SIG_SETMASK, &before, nullptr);
-    return has_input || wait_for_input(request->connection, 0); // it may have come just now
+    const int pause = 100 + getpid() % 100; // not all workers give way at the same time
+    while (!wait_for_input(request->connection, pause))
+        if (shutdown_asked || has_had_its_turn(request, true)) return wait_for_input(request->connection, 0); // it may have come just now
+    return true;
 }
 
 /// Whether the next request comes on a kept connection. What is left of the last one's body is skipped.
@@ -529,27 +539,31 @@ void fastcgi_set_info_value(const char* name, size_t name_length, const char* va
     layer.info = info;
 }
 
-void fastcgi_allow_clients(const char* list)
+bool fastcgi_allow_clients(const char* list)
 {
     free(layer.allowed);
     layer.allowed = nullptr;
-    if (!list) return;
+    if (!list) return true;
     const size_t pieces = size_t(std::count(list, list + strlen(list), ',')) + 1;
     layer.allowed = static_cast<peer_address*>(__vorn_calloc(pieces + 1, sizeof(peer_address)));
     peer_address* entry = layer.allowed;
     char* copy = strdup(list);
     char* rest = copy;
+    bool all_valid = true;
     while (rest) {
         const char* piece = ruk_conf_next_item(&rest);
         if (inet_pton(AF_INET, piece, &entry->ip4.sin_addr) > 0)
             entry++->any.sa_family = AF_INET;
         else if (inet_pton(AF_INET6, piece, &entry->ip6.sin6_addr) > 0)
             entry++->any.sa_family = AF_INET6;
-        else
+        else {
             layer_log(RUK_ERROR, "Wrong IP address '%s' in listen.allowed_clients", piece);
+            all_valid = false;
+        }
     }
     free(copy);
     if (entry == layer.allowed) layer_log(RUK_ERROR, "There are no allowed addresses");
+    return all_valid;
 }
 
 void fastcgi_stop_accepting() { shutdown_asked = 1; }
@@ -570,7 +584,7 @@ fastcgi_request* fastcgi_request_new(int listening_socket, void (*before_accept)
 {
     auto* request = static_cast<fastcgi_request*>(__vorn_calloc(1, sizeof(fastcgi_request)));
     request->listening_socket = listening_socket;
-    request->connection = request->id = request->open_record = -1;
+    request->connection = request->id = request->open_record = request->next_worker = -1;
     request->ended = true;
     request->before_accept = before_accept ? before_accept : no_hook;
     request->before_read = before_read ? before_read : no_hook;
@@ -659,7 +673,7 @@ int fastcgi_write(fastcgi_request* request, int type, const char* bytes, int len
     return length;
 }
 
-int fastcgi_flush(fastcgi_request* request, bool end)
+int fastcgi_flush(fastcgi_request* request, bool end, bool is_last)
 {
     if (request->ended) return 1;
     close_record(request);
@@ -670,48 +684,68 @@ int fastcgi_flush(fastcgi_request* request, bool end)
     }
     const size_t length = request->position;
     request->position = 0;
-    return write_all(request, request->output, length) || drop_connection(request);
+    return write_all(request, request->output, length, is_last ? MSG_MORE : 0) || drop_connection(request);
 }
 
-int fastcgi_end(fastcgi_request* request)
+int fastcgi_end(fastcgi_request* request, bool is_last)
 {
     if (request->ended) return 1;
-    const int result = fastcgi_flush(request, true);
+    const int result = fastcgi_flush(request, true, is_last);
     request->ended = true;
     return result;
+}
+
+bool fastcgi_take_over(fastcgi_request* request, int last_worker)
+{
+    descriptor_message parcel;
+    if (recvmsg(last_worker, &parcel.message, MSG_DONTWAIT | MSG_CMSG_CLOEXEC) != 1) return false;
+    const cmsghdr* rights = CMSG_FIRSTHDR(&parcel.message);
+    if (!rights || rights->cmsg_type != SCM_RIGHTS) return false;
+    memcpy(&request->connection, CMSG_DATA(rights), sizeof(int));
+    socklen_t length = sizeof layer.peer;
+    getpeername(request->connection, &layer.peer.any, &length);
+    request->accepted = milliseconds();
+    request->body_ended = true;
+    return true;
 }
 
 int fastcgi_finish(fastcgi_request* request, bool force)
 {
     if (request->connection < 0) return 1;
-    const int result = fastcgi_end(request);
-    // Right behind the answer, so that the web server sends nothing more; when it has been faster, its next request is answered, too.
-    const bool is_whole = has_come_whole(request), is_last = shutdown_asked || (is_whole && has_had_its_turn(request, false));
-    if (is_last && !(is_whole && wait_for_input(request->connection, 0))) request->keep = false;
+    const bool is_whole = has_come_whole(request),
+               is_left = request->is_last && request->next_worker >= 0 && request->keep && is_whole && !shutdown_asked;
+    // The answer and the connection's end go out together, so that the web server sends nothing more. Where it has been faster, its next request is
+    // answered, too.
+    const bool ends = !is_left && (!request->keep || request->is_last || shutdown_asked || (is_whole && has_had_its_turn(request, false)));
+    const int result = fastcgi_end(request, ends);
+    if (is_left ? result && leave_to_next_worker(request) : ends && !(request->keep && is_whole && wait_for_input(request->connection, 0)))
+        request->keep = false;
     fastcgi_close(request, force, true);
     return result;
 }
 
 void fastcgi_close(fastcgi_request* request, bool force, bool clear)
 {
+    const bool ends = request->connection >= 0 && (force || !request->keep);
+    if (ends) {
+        if (!force && !has_come_whole(request)) {
+            // Closing while something is unread would take the answer away from a peer that has not read it yet.
+            shutdown(request->connection, SHUT_WR);
+            const int64_t end = milliseconds() + patience * 1000;
+            for (int64_t left; (left = end - milliseconds()) > 0;) {
+                request->input_position = request->input_end = 0;
+                if (!wait_for_input(request->connection, int(left)) || receive(request, 0) <= 0) break;
+            }
+        }
+        close(request->connection);
+        request->connection = -1;
+        request->input_position = request->input_end = 0;
+    }
     if (clear && request->has_parameters) {
         clear_parameters(request->parameters);
         request->has_parameters = false;
     }
-    if ((request->keep && !force) || request->connection < 0) return;
-    if (!force && !has_come_whole(request)) {
-        // Closing while something is unread would take the answer away from a peer that has not read it yet.
-        shutdown(request->connection, SHUT_WR);
-        const int64_t end = milliseconds() + patience * 1000;
-        for (int64_t left; (left = end - milliseconds()) > 0;) {
-            request->input_position = request->input_end = 0;
-            if (!wait_for_input(request->connection, int(left)) || receive(request, 0) <= 0) break;
-        }
-    }
-    close(request->connection);
-    request->connection = -1;
-    request->input_position = request->input_end = 0;
-    request->after_close();
+    if (ends) request->after_close();
 }
 
 int fastcgi_peer_process(const fastcgi_request* request)

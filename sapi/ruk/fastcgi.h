@@ -46,6 +46,8 @@ struct fastcgi_request {
     int64_t accepted; // when it was, in milliseconds
     int id;
     bool keep; // the connection, for the next request
+    bool is_last; // of this process: the connection is left to the next worker, through the socket `next_worker` (-1: there is none)
+    int next_worker;
     bool ended; // the web server waits for nothing more: what is written is dropped
     bool body_ended;
     int body_left; // of the body record being read
@@ -68,7 +70,7 @@ struct fastcgi_request {
 int fastcgi_layer_init();
 void fastcgi_layer_shutdown();
 void fastcgi_set_info_value(const char* name, size_t name_length, const char* value, size_t value_length);
-void fastcgi_allow_clients(const char* list); // null: everybody
+bool fastcgi_allow_clients(const char* list); // null: everybody; false: some of them are no addresses, and left out
 void fastcgi_stop_accepting(); // safe in a signal handler
 const char* fastcgi_last_client_address(); // static; null when it has no text
 
@@ -76,10 +78,12 @@ const char* fastcgi_last_client_address(); // static; null when it has no text
 fastcgi_request* fastcgi_request_new(int listening_socket, void (*before_accept)(), void (*before_read)(), void (*after_close)());
 void fastcgi_request_free(fastcgi_request* request);
 int fastcgi_accept(fastcgi_request* request); // the connection; -1: the worker is to stop
+bool fastcgi_take_over(fastcgi_request* request, int last_worker); // whether there is a connection that a worker before has left
 ptrdiff_t fastcgi_read_stdin(fastcgi_request* request, char* buffer, size_t length); // 0: the end; negative: a read error
 int fastcgi_write(fastcgi_request* request, int type, const char* bytes, int length); // the length, or -1
-int fastcgi_flush(fastcgi_request* request, bool end); // the next three: 1, or 0 when writing failed
-int fastcgi_end(fastcgi_request* request);
+/// The next three: 1, or 0 when writing failed. What is last may wait for the end of the connection, which has to follow.
+int fastcgi_flush(fastcgi_request* request, bool end, bool is_last = false);
+int fastcgi_end(fastcgi_request* request, bool is_last = false);
 int fastcgi_finish(fastcgi_request* request, bool force);
 void fastcgi_close(fastcgi_request* request, bool force, bool clear_parameters);
 int fastcgi_peer_process(const fastcgi_request* request); // that has connected; 0 on a port, or when it runs in another container

@@ -204,7 +204,7 @@ int ruk_unix_init_main()
 {
     const ruk_global_conf_record& conf = ruk_global_conf;
     if (ruk_unix_set_limits()) return -1;
-    if (conf.daemonize && ruk_sockets_are_inherited())
+    if (conf.daemonize && ruk_globals.is_reload)
         ruk_msg_set_launched(); // a daemon that reloads is one already
     else if (conf.daemonize && become_daemon())
         return -1;
@@ -239,7 +239,11 @@ int ruk_unix_init_child(ruk_pool* pool)
     setrlimit(RLIMIT_LOCKS, &mark);
     bool jailed = is_root && filled(conf->chroot);
     if (jailed) keep_time_zones(conf);
-    if (jailed && chroot(conf->chroot)) return failed(as_system_error, "[pool %s] failed to chroot(%s)", conf->name, conf->chroot);
+    if (jailed) {
+        const int folder = ruk_open_pool_folder(conf->chroot);
+        if (folder < 0 || fchdir(folder) || chroot(".")) return failed(as_system_error, "[pool %s] failed to chroot(%s)", conf->name, conf->chroot);
+        close(folder);
+    }
     if (filled(conf->chdir)) {
         if (chdir(conf->chdir)) return failed(as_system_error, "[pool %s] failed to chdir(%s)", conf->name, conf->chdir);
     } else if (jailed && chdir("/"))
@@ -402,9 +406,10 @@ int set_permissions(const ruk_pool* pool, const std::string& folder, int descrip
 int ruk_unix_set_socket_premissions(ruk_pool* pool, const char* path)
 {
     // The folder's owner may put a link or another file in the place of the socket: what is changed is what has been looked at.
-    const int descriptor = open(path, O_PATH | O_NOFOLLOW | O_CLOEXEC);
+    const ruk_firm_path firm(path);
+    const int descriptor = open(firm.text.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC);
     if (descriptor < 0) return failed(as_system_error, "[pool %s] failed to find the socket '%s'", pool->config->name, path);
-    const int result = set_permissions(pool, std::string(path, strrchr(path, '/') + 1), descriptor);
+    const int result = set_permissions(pool, firm.text.substr(0, firm.text.rfind('/') + 1), descriptor);
     close(descriptor);
     return result;
 }

@@ -17,6 +17,7 @@
 #include "main/lifecycle.h"
 #include "main/options.h"
 #include "main/output.h"
+#include "main/processes.h"
 #include "main/services.h"
 #include "sapi/ruk/worker.h"
 
@@ -192,7 +193,7 @@ int run(int count, char** words, command_line& command)
 int main(int count, char** words)
 {
     open_standard_streams();
-    signal(SIGPIPE, SIG_IGN);
+    for (int number : processes::signals_of_writes) signal(number, SIG_IGN);
     if (ruk_signals_init_mask() < 0 || ruk_signals_block() < 0) ruk_error_log(RUK_WARNING, "Could die in the case of too early reload signal");
     ruk_error_log(RUK_DEBUG, "Blocked some signals");
     vorn_signal_startup();

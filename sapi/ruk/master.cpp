@@ -201,7 +201,6 @@ void look_again(ruk_event*, short, void* argument)
 
 void maintain_ondemand(ruk_pool* pool, const census& workers)
 {
-    pool->failed_start = 0;
     ruk_error_log(RUK_DEBUG, "[pool %s] currently %d active children, %d spare children", pool->config->name, workers.active, workers.idle);
     timeval now, last;
     if (!workers.longest_idle || ruk_request_slot_last_change(workers.longest_idle, &last) < 0) return;
@@ -210,19 +209,20 @@ void maintain_ondemand(ruk_pool* pool, const census& workers)
 }
 
 /// Whether the process is still the master.
-bool maintain_static(ruk_pool* pool)
+bool maintain_static(ruk_pool* pool, bool is_trial)
 {
     // All are there, unless some could not be started or set up.
-    return ruk_children_make(pool, true, 0, false) != 0;
+    return ruk_children_make(pool, true, is_trial ? 1 : pool->config->pm_max_children, false) != 0;
 }
 
 /// Whether the process is still the master.
-bool maintain_dynamic(ruk_pool* pool, const census& workers)
+bool maintain_dynamic(ruk_pool* pool, const census& workers, bool is_trial)
 {
     const ruk_pool_conf* conf = pool->config;
     ruk_error_log(RUK_DEBUG, "[pool %s] currently %d active children, %d spare children, %d running children. Spawning rate %d", conf->name,
         workers.active, workers.idle, pool->running_children, pool->idle_spawn_rate);
     int rate = std::exchange(pool->idle_spawn_rate, 1);
+    if (is_trial) rate = 1;
     if (workers.idle > conf->pm_max_spare_servers && workers.longest_idle) {
         end_idle(workers.longest_idle);
         return true;
@@ -258,6 +258,7 @@ int ruk_init(
     ruk_globals.pid_path = pid_path;
     ruk_globals.run_as_root = run_as_root;
     ruk_globals.force_stderr = force_stderr;
+    ruk_globals.is_reload = ruk_sockets_are_inherited();
     bool started = !ruk_qel_main_setup() && !ruk_stdio_init_main() && !ruk_conf_init_main(test_level, force_daemon) && !ruk_unix_init_main()
         && !ruk_scoreboard_init_main() && !ruk_pctl_setup_main() && !ruk_env_prepare() && !ruk_signals_init_main() && !ruk_children_setup_main()
         && !ruk_sockets_init_main() && !ruk_pools_setup_main() && !ruk_event_init_main();
@@ -277,6 +278,7 @@ int ruk_master_run(int* max_requests)
     int result = 1;
     for (ruk_pool* pool = ruk_pools; pool && result == 1; pool = pool->next) {
         result = ruk_children_create_initial(pool);
+        if (result == 2 && ruk_globals.is_reload) result = 1; // maintenance tries again
         if (result == 2) ruk_pctl(RUK_PCTL_TERMINATING, RUK_PCTL_SET);
     }
     if (result) ruk_event_loop(result == 2);
@@ -371,16 +373,17 @@ void ruk_pctl_perform_idle_server_maintenance(ruk_event*, short kind, void*)
     }
     if (!ruk_pctl_is_normal()) return;
     for (ruk_pool* pool = ruk_pools; pool; pool = pool->next) {
-        if (!pool->config) continue;
+        if (!pool->config || pool->listening_socket < 0) continue;
         log_refused_settings(pool);
         census workers = count_workers(pool);
-        if (pool->config->pm == RUK_PM_STATIC && !maintain_static(pool)) return;
+        const bool is_trial = std::exchange(pool->failed_start, 0); // whether the next one fails, too
+        if (pool->config->pm == RUK_PM_STATIC && !maintain_static(pool, is_trial)) return;
         if (pool->config->pm == RUK_PM_ONDEMAND) {
             maintain_ondemand(pool, workers);
             look_again(nullptr, 0, pool);
             if (!is_master()) return;
         }
-        if (pool->config->pm == RUK_PM_DYNAMIC && !maintain_dynamic(pool, workers)) return;
+        if (pool->config->pm == RUK_PM_DYNAMIC && !maintain_dynamic(pool, workers, is_trial)) return;
     }
 }
 

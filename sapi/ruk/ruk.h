@@ -10,6 +10,8 @@
 #include <sys/time.h>
 #include <sys/types.h>
 
+#include <string>
+
 #include "Vorn/base/value.h"
 #include "main/sapi.h"
 #include "sapi/ruk/configuration.h"
@@ -27,9 +29,12 @@ struct ruk_globals_record {
     char* pid_path;
     int running_children; // of all pools
     int listening_socket; // this and the next: of this worker
+    int successors[2]; // also of this worker: its pool's
     int max_requests;
     int is_child;
     int test_successful;
+    int is_reload; // the process was the master before: what can be done without does not end it
+    int leaves_out; // something of the configuration that is wrong, but does not end a start
     int heartbeat; // milliseconds; 0: no request checks
     int run_as_root;
     int force_stderr;
@@ -87,7 +92,8 @@ struct ruk_pool {
     char* user;
     char* home;
     int listen_domain; // RUK_UNIX or RUK_INET
-    int listening_socket;
+    int listening_socket; // -1: somebody has spoilt its path, and the pool has no workers
+    int successors[2]; // a worker that has reached its limit writes into the second what the next one reads from the first: its connection
     uid_t set_uid;
     gid_t set_gid;
     gid_t* groups; // of the user, group_count of them
@@ -159,7 +165,7 @@ int ruk_systemd_conf();
 void ruk_systemd_heartbeat(ruk_event* event, short kind, void* argument);
 
 /// --- Listening sockets (sockets.cpp)
-bool ruk_sockets_are_inherited(); // until the next has run: the master has executed itself again
+bool ruk_sockets_are_inherited(); // until the next has run
 int ruk_sockets_init_main();
 int ruk_sockets_test(ruk_pool* pool); // whether that would find the pool's address
 int ruk_sockets_domain_from_address(const char* address);
@@ -180,8 +186,18 @@ int ruk_stdio_parent_use_pipes(ruk_child* child);
 void ruk_stdio_discard_pipes(ruk_child* child);
 void ruk_stdio_child_use_pipes(ruk_child* child);
 
-/// --- The files of both logs of a pool (log_files.cpp)
-int ruk_open_pool_log(const char* path); // for appending; writing to what is no file does not block
+/// --- Paths of a pool that may be in the hands of its user (pool_paths.cpp)
+int ruk_open_log(const char* path); // for appending; writing to what is no file does not block
+int ruk_open_pool_folder(const char* path);
+/// A path to the same file that nobody can lead elsewhere while the object lives. Without one the text is empty.
+struct ruk_firm_path {
+    int folder = -1;
+    std::string text;
+    explicit ruk_firm_path(const char* path);
+    ~ruk_firm_path();
+};
+/// Whether a start goes on when this path has failed: others than root have a hand in it, and must not keep the other pools from starting.
+bool ruk_starts_without(const char* path);
 
 /// --- The access log (access_log.cpp)
 int ruk_log_open(bool reopen); // 1: no pool has one

@@ -33,13 +33,18 @@ pid_t own_pid;
 int slot_count(const ruk_pool* pool) { return pool->config->pm_max_children; }
 size_t size_of(const ruk_pool* pool) { return sizeof(ruk_scoreboard) + size_t(slot_count(pool)) * sizeof(ruk_scoreboard_slot); }
 
-/// False when somebody else holds the lock, and it was only tried or the master has waited long enough.
-bool acquire(ruk_lock& lock, bool try_only)
+/// How often to pause for 100 microseconds while somebody else holds a lock.
+enum patience { AT_ONCE = 0, SHORTLY = 100, UNTIL_FREE = -1 };
+
+/// What suits whoever has to change something: the master's other work goes on.
+patience patience_of_writer() { return ruk_globals.is_child ? UNTIL_FREE : SHORTLY; }
+
+/// False when somebody else has held the lock for too long.
+bool acquire(ruk_lock& lock, patience most_pauses)
 {
-    constexpr int most_pauses = 100; // of 100 microseconds
     for (int pauses = 0; !__sync_bool_compare_and_swap(&lock.word, uint64_t(0), uint64_t(own_pid)); pauses++) {
-        if (try_only || (!ruk_globals.is_child && pauses == most_pauses)) return false;
-        if (ruk_globals.is_child)
+        if (pauses == most_pauses) return false;
+        if (most_pauses == UNTIL_FREE)
             sched_yield();
         else
             usleep(100);
@@ -171,7 +176,7 @@ double ruk_scoreboard_clock_ticks() { return clock_ticks; }
 ruk_scoreboard* ruk_scoreboard_lock(ruk_scoreboard* scoreboard, bool try_only)
 {
     if (!scoreboard) scoreboard = own_scoreboard;
-    return scoreboard && acquire(scoreboard->lock, try_only) ? scoreboard : nullptr;
+    return scoreboard && acquire(scoreboard->lock, try_only ? SHORTLY : patience_of_writer()) ? scoreboard : nullptr;
 }
 
 void ruk_scoreboard_unlock(ruk_scoreboard* scoreboard) { release((scoreboard ? scoreboard : own_scoreboard)->lock); }
@@ -182,7 +187,7 @@ ruk_scoreboard_slot* ruk_scoreboard_slot_lock(ruk_scoreboard* scoreboard, int in
     if (index < 0) index = own_slot;
     if (!scoreboard || index < 0 || uint32_t(index) >= scoreboard->slot_count) return nullptr;
     ruk_scoreboard_slot* slot = &scoreboard->slots[index];
-    return acquire(slot->lock, try_only) ? slot : nullptr;
+    return acquire(slot->lock, try_only ? AT_ONCE : patience_of_writer()) ? slot : nullptr;
 }
 
 void ruk_scoreboard_slot_unlock(ruk_scoreboard_slot* slot) { release(slot->lock); }
@@ -387,6 +392,12 @@ void ruk_request_finished()
     if (!is_idle) enter_stage(RUK_STAGE_FINISHED, nothing_more); // else the connection has brought no request
 }
 
+void ruk_request_taken_over()
+{
+    enter_stage(
+        RUK_STAGE_FINISHED, [](ruk_scoreboard_slot& slot, const timeval&) { slot.over = 1; }, true);
+}
+
 void ruk_request_refused_settings()
 {
     if (own_scoreboard && own_slot >= 0) own_scoreboard->slots[own_slot].refused_settings = 1;
@@ -405,7 +416,7 @@ void ruk_request_over()
 int ruk_request_ask_to_quit(ruk_child* child)
 {
     ruk_scoreboard_slot* slot = ruk_scoreboard_slot_of_child(child);
-    const bool locked = slot && acquire(slot->lock, false);
+    const bool locked = slot && acquire(slot->lock, SHORTLY);
     if (locked) slot->asked_to_quit = 1;
     const bool is_busy = locked && slot->stage > RUK_STAGE_IDLE && !slot->over;
     const int result = is_busy ? 0 : kill(child->pid, SIGQUIT);
@@ -416,7 +427,7 @@ int ruk_request_ask_to_quit(ruk_child* child)
 void ruk_request_check_timed_out(ruk_child* child, const timeval* now, int terminate_timeout, int slowlog_timeout, int track_finished)
 {
     ruk_scoreboard_slot* shared = ruk_scoreboard_slot_of_child(child);
-    if (!shared || !acquire(shared->lock, true)) {
+    if (!shared || !acquire(shared->lock, AT_ONCE)) {
         ruk_error_log(RUK_WARNING, "failed to acquire scoreboard");
         return;
     }

@@ -76,8 +76,8 @@ extern size_t ruk_shm_reserved; // the bytes mapped
 void* ruk_shm_alloc(size_t size);
 int ruk_shm_free(void* address, size_t size);
 int ruk_scoreboard_init_main();
-/// Where a scoreboard is asked for, null means the process's own. Locking returns null when there is none or it could not be had: the master does not
-/// wait for long, since the holder may be a worker that is stopped, or dead and not buried yet.
+/// Where a scoreboard is asked for, null means the process's own. Locking returns null when there is none or it could not be had: neither the master
+/// nor who only tries waits for long, since the holder may be a worker that is stopped, or dead and not buried yet.
 ruk_scoreboard* ruk_scoreboard_current();
 ruk_scoreboard* ruk_scoreboard_lock(ruk_scoreboard* scoreboard, bool try_only);
 void ruk_scoreboard_unlock(ruk_scoreboard* scoreboard);
@@ -105,6 +105,7 @@ void ruk_request_executing();
 void ruk_request_end();
 void ruk_request_finished();
 void ruk_request_over();
+void ruk_request_taken_over(); // nothing yet but a connection
 void ruk_request_refused_settings();
 const char* ruk_request_stage_name(ruk_request_stage stage);
 void ruk_request_check_timed_out(ruk_child* child, const timeval* now, int terminate_timeout, int slowlog_timeout, int track_finished);

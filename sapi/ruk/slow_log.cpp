@@ -144,7 +144,7 @@ void ruk_qel_trace(ruk_child* child)
 {
     const char* path = child->pool->config->slowlog;
     ruk_error_log(RUK_NOTICE, "about to trace %d", child->pid);
-    const int file = ruk_open_pool_log(path);
+    const int file = ruk_open_log(path);
     FILE* log = file < 0 ? nullptr : fdopen(file, "a");
     if (log) {
         traced = child->pid;

@@ -61,8 +61,9 @@ bool keep(listening_socket entry)
 /// Whatever else is there stays.
 void remove_socket_file(const char* path)
 {
+    const ruk_firm_path firm(path);
     struct stat status;
-    if (!lstat(path, &status) && S_ISSOCK(status.st_mode)) unlink(path);
+    if (!lstat(firm.text.c_str(), &status) && S_ISSOCK(status.st_mode)) unlink(firm.text.c_str());
 }
 
 void close_socket(const listening_socket& entry, bool remove_file)
@@ -129,34 +130,43 @@ void export_all()
     }
 }
 
-/// Whether somebody answers at the path.
+/// Whether somebody listens at the path, though he may not answer.
 bool ruk_socket_unix_test_connect(const sockaddr* address, socklen_t size)
 {
-    int probe = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    int probe = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
     if (probe < 0) return false;
-    bool connected = !connect(probe, address, size);
+    bool connected = !connect(probe, address, size) || errno == EAGAIN;
     close(probe);
     return connected;
+}
+
+int cannot_bind(const ruk_pool* pool)
+{
+    ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "unable to bind listening socket for address '%s'", pool->config->listen_address);
+    return -1;
 }
 
 int bind_and_listen(ruk_pool* pool, int descriptor, const sockaddr* address, socklen_t size)
 {
     const char* name = pool->config->listen_address;
     bool is_unix = address->sa_family == AF_UNIX;
-    auto path = reinterpret_cast<const sockaddr_un*>(address)->sun_path;
     mode_t mask = 0;
+    const ruk_firm_path firm(is_unix ? name : "/");
+    sockaddr_un firm_address = { AF_UNIX, {} };
     if (is_unix) {
+        if (firm.text.empty() || firm.text.size() >= sizeof firm_address.sun_path) return cannot_bind(pool);
+        strcpy(firm_address.sun_path, firm.text.c_str());
+        address = reinterpret_cast<sockaddr*>(&firm_address);
         if (ruk_socket_unix_test_connect(address, size)) {
-            ruk_error_log(RUK_ERROR, "Another RUK instance seems to already listen on %s", path);
+            ruk_error_log(RUK_ERROR, "Another RUK instance seems to already listen on %s", name);
             return -1;
         }
-        remove_socket_file(path);
+        remove_socket_file(name);
         mask = umask(~pool->socket_mode & 0777);
     }
-    int result = bind(descriptor, address, size);
-    if (result) ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "unable to bind listening socket for address '%s'", name);
+    int result = bind(descriptor, address, size) ? cannot_bind(pool) : 0;
     if (is_unix) umask(mask);
-    if (result || (is_unix && ruk_unix_set_socket_premissions(pool, path) < 0)) return -1;
+    if (result || (is_unix && ruk_unix_set_socket_premissions(pool, name) < 0)) return -1;
     if (!listen(descriptor, pool->config->listen_backlog)) return 0;
     ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to listen to address '%s'", name);
     return -1;
@@ -189,6 +199,9 @@ void update_inherited(ruk_pool* pool, const listening_socket& entry)
 /// What a pool's address is looked up for: to listen there, to find an inherited socket that it still needs, or to see whether a start would succeed.
 enum purpose { TO_LISTEN, TO_CLAIM, TO_TEST };
 
+/// The result for a pool that has to do without a socket.
+constexpr int spoilt = -2;
+
 /// The socket of this address: one that is there already, or a new one. -1 after logging.
 int get_socket(ruk_pool* pool, const char* key, const sockaddr* address, socklen_t size, purpose purpose)
 {
@@ -204,12 +217,6 @@ int get_socket(ruk_pool* pool, const char* key, const sockaddr* address, socklen
     return descriptor;
 }
 
-int cannot_bind(const ruk_pool* pool)
-{
-    ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "unable to bind listening socket for address '%s'", pool->config->listen_address);
-    return -1;
-}
-
 int unix_socket(ruk_pool* pool, purpose purpose)
 {
     if (purpose != TO_CLAIM && ruk_unix_resolve_socket_premissions(pool) < 0) return -1;
@@ -220,7 +227,10 @@ int unix_socket(ruk_pool* pool, purpose purpose)
         return cannot_bind(pool);
     }
     strcpy(address.sun_path, path);
-    if (purpose != TO_TEST) return get_socket(pool, path, reinterpret_cast<sockaddr*>(&address), sizeof address, purpose);
+    if (purpose != TO_TEST) {
+        const int descriptor = get_socket(pool, path, reinterpret_cast<sockaddr*>(&address), sizeof address, purpose);
+        return descriptor < 0 && purpose == TO_LISTEN && ruk_starts_without(path) ? spoilt : descriptor;
+    }
     *(strrchr(address.sun_path, '/') + 1) = 0;
     return access(address.sun_path, F_OK) ? cannot_bind(pool) : 0;
 }
@@ -344,6 +354,11 @@ int ruk_sockets_init_main()
     drop_unclaimed();
     for (ruk_pool* pool = ruk_pools; pool; pool = pool->next) {
         pool->listening_socket = get_pool_socket(pool, TO_LISTEN);
+        if (pool->listening_socket == spoilt) {
+            ruk_error_log(RUK_ERROR, "[pool %s] has no socket and no workers until the next reload", pool->config->name);
+            pool->listening_socket = -1;
+            continue;
+        }
         if (pool->listening_socket < 0) return -1;
         unsigned longest;
         if (pool->listen_domain == RUK_INET && !ruk_socket_get_listening_queue(pool->listening_socket, nullptr, &longest))

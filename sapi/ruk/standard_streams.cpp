@@ -179,11 +179,12 @@ int ruk_stdio_open_error_log(bool reopen)
         if (error_log_in_use()) ruk_msg_set_fd(RUK_LOG_TO_SYSLOG);
         return 0;
     }
-    int file = open(ruk_global_conf.error_log, O_WRONLY | O_APPEND | O_CREAT, 0600);
+    int file = ruk_open_log(ruk_global_conf.error_log);
     if (file < 0) {
         ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to open error_log (%s)", ruk_global_conf.error_log);
         return -1;
     }
+    fcntl(file, F_SETFL, O_APPEND); // messages may wait until a pipe is read
     if (reopen) {
         // The logger goes on with the number that it knows.
         dup2(file, ruk_globals.error_log_fd);

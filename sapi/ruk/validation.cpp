@@ -149,8 +149,9 @@ bool check_manager(ruk_pool* pool)
     ruk_pool_conf* conf = pool->config;
     if (filled(conf->prefix)) {
         ruk_evaluate_full_path(&conf->prefix, nullptr, nullptr, false);
-        if (!is_folder(conf->prefix))
-            return refuse(RUK_ERROR, "[pool %s] the prefix '%s' does not exist or is not a directory", conf->name, conf->prefix);
+        if (!is_folder(conf->prefix) && !refuse(RUK_ERROR, "[pool %s] the prefix '%s' does not exist or is not a directory", conf->name, conf->prefix)
+            && !ruk_starts_without(conf->prefix))
+            return false;
     }
     if (!conf->user && !geteuid() && !ruk_globals.run_as_root) return refuse(RUK_ALERT, "[pool %s] user has not been defined", conf->name);
     if (!filled(conf->listen_address)) return refuse(RUK_ALERT, "[pool %s] no listen address have been defined!", conf->name);
@@ -158,7 +159,8 @@ bool check_manager(ruk_pool* pool)
     if (pool->listen_domain == RUK_UNIX)
         ruk_evaluate_full_path(&conf->listen_address, pool, nullptr, false);
     else {
-        fastcgi_allow_clients(conf->listen_allowed_clients); // for its complaints: what workers say is seldom seen
+        // For its complaints: what workers say is seldom seen.
+        if (!fastcgi_allow_clients(conf->listen_allowed_clients)) ruk_globals.leaves_out = true;
         fastcgi_allow_clients(nullptr);
     }
     if (filled(conf->listen_mode) && !is_socket_mode(conf->listen_mode))
@@ -199,9 +201,11 @@ bool check_logs_and_limits(ruk_pool* pool)
     if (has_slowlog) ruk_evaluate_full_path(&conf->slowlog, pool, nullptr, false);
     if (conf->request_slowlog_timeout) {
         if (!has_slowlog) return refuse(RUK_ERROR, "[pool %s] 'slowlog' must be specified for use with 'request_slowlog_timeout'", conf->name);
-        int file = ruk_open_pool_log(conf->slowlog);
-        if (file < 0) return refuse(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to create or open slowlog(%s)", conf->slowlog);
-        close(file);
+        int file = ruk_open_log(conf->slowlog);
+        if (file < 0 && !refuse(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to create or open slowlog(%s)", conf->slowlog)
+            && !ruk_starts_without(conf->slowlog))
+            return false;
+        if (file >= 0) close(file);
         check_requests_within(conf->request_slowlog_timeout);
         if (conf->request_terminate_timeout && conf->request_terminate_timeout < conf->request_slowlog_timeout)
             return refuse(RUK_ERROR, "[pool %s] 'request_slowlog_timeout' (%d) can't be greater than 'request_terminate_timeout' (%d)", conf->name,
@@ -225,23 +229,26 @@ bool check_folders(ruk_pool* pool)
     if (jailed) {
         ruk_evaluate_full_path(&conf->chroot, pool, nullptr, true);
         if (*conf->chroot != '/') return refuse(RUK_ERROR, "[pool %s] the chroot path '%s' must start with a '/'", conf->name, conf->chroot);
-        if (!is_folder(conf->chroot))
-            return refuse(RUK_ERROR, "[pool %s] the chroot path '%s' does not exist or is not a directory", conf->name, conf->chroot);
+        if (!is_folder(conf->chroot)
+            && !refuse(RUK_ERROR, "[pool %s] the chroot path '%s' does not exist or is not a directory", conf->name, conf->chroot)
+            && !ruk_starts_without(conf->chroot))
+            return false;
     }
     if (!filled(conf->chdir)) return true;
     ruk_evaluate_full_path(&conf->chdir, pool, nullptr, false);
     if (*conf->chdir != '/') return refuse(RUK_ERROR, "[pool %s] the chdir path '%s' must start with a '/'", conf->name, conf->chdir);
     if (!jailed)
         return is_folder(conf->chdir)
-            || refuse(RUK_ERROR, "[pool %s] the chdir path '%s' does not exist or is not a directory", conf->name, conf->chdir);
+            || refuse(RUK_ERROR, "[pool %s] the chdir path '%s' does not exist or is not a directory", conf->name, conf->chdir)
+            || ruk_starts_without(conf->chdir);
     char* joined;
     if (asprintf(&joined, "%s/%s", conf->chroot, conf->chdir) < 0) return false;
-    bool exists = is_folder(joined);
-    if (!exists)
-        ruk_error_log(RUK_ERROR, "[pool %s] the chdir path '%s' within the chroot path '%s' ('%s') does not exist or is not a directory", conf->name,
-            conf->chdir, conf->chroot, joined);
+    const bool may_start = is_folder(joined)
+        || refuse(RUK_ERROR, "[pool %s] the chdir path '%s' within the chroot path '%s' ('%s') does not exist or is not a directory", conf->name,
+            conf->chdir, conf->chroot, joined)
+        || ruk_starts_without(joined);
     free(joined);
-    return exists;
+    return may_start;
 }
 
 bool split_extensions(ruk_pool* pool)
@@ -313,14 +320,14 @@ bool ruk_conf_post_process(int force_daemon)
 }
 
 /// Everything else that can end a start, and with it a server that reloads: names that nobody has, places that do not exist, more than the system
-/// gives.
+/// gives. A start goes on without an address that is none, but somebody should hear of it before.
 bool would_start()
 {
     const char* pid_file = ruk_global_conf.pid_file;
     if (pid_file && !has_folder(pid_file)) return refuse(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to create the PID file (%s).", pid_file);
     for (ruk_pool* pool = ruk_pools; pool; pool = pool->next)
         if (ruk_unix_conf_wp(pool) < 0 || ruk_sockets_test(pool) < 0) return false;
-    return !ruk_unix_set_limits() && !ruk_scoreboard_init_main();
+    return !ruk_globals.leaves_out && !ruk_unix_set_limits() && !ruk_scoreboard_init_main();
 }
 
 // --- The dump of a configuration test
@@ -410,6 +417,16 @@ void ruk_conf_dump()
         if (!pool->shared) dump_pool(pool->config);
 }
 
+/// Whether this is all that the file holds.
+bool says(const char* path, const std::string& text)
+{
+    char content[32];
+    const int file = open(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+    const ssize_t length = file < 0 ? -1 : read(file, content, sizeof content);
+    if (file >= 0) close(file);
+    return length > 0 && std::string_view(content, static_cast<size_t>(length)) == text;
+}
+
 } // namespace
 
 int ruk_conf_init_main(int test_level, int force_daemon)
@@ -452,19 +469,21 @@ int ruk_conf_init_main(int test_level, int force_daemon)
 
 int ruk_conf_write_pid()
 {
-    if (!ruk_global_conf.pid_file) return 0;
-    unlink(ruk_global_conf.pid_file);
-    int file = creat(ruk_global_conf.pid_file, S_IRUSR | S_IWUSR | S_IRGRP | S_IROTH);
+    const char* path = ruk_global_conf.pid_file;
+    if (!path) return 0;
+    const std::string digits = std::to_string(ruk_globals.master_pid);
+    const int failure = ruk_globals.is_reload ? 0 : -1;
+    if (ruk_globals.is_reload && says(path, digits)) return 0; // a disk that is full now takes nothing away
+    unlink(path);
+    int file = open(path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR | S_IRGRP | S_IROTH);
     if (file < 0) {
-        ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to create the PID file (%s).", ruk_global_conf.pid_file);
-        return -1;
+        ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to create the PID file (%s).", path);
+        return failure;
     }
-    char digits[16];
-    int length = snprintf(digits, sizeof digits, "%d", static_cast<int>(ruk_globals.master_pid));
-    bool written = write(file, digits, length) == length;
+    const bool written = write(file, digits.data(), digits.size()) == static_cast<ssize_t>(digits.size());
     if (!written) ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to write to the PID file.");
     close(file);
-    return written ? 0 : -1;
+    return written ? 0 : failure;
 }
 
 int ruk_conf_unlink_pid()

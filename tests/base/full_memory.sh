@@ -18,3 +18,5 @@ try 'endless recursion, and a page with a handler' 16M 'ob_start(function ($text
     function f($n) { return f($n + 1) + 1; } f(0);'
 try 'many small objects' 16M "$(at_end 'echo "sorry\n";')"'while (true) { $o = new stdClass; $o->a = 1; $rows[] = $o; }'
 try 'there is a limit in a handler, too' 16M 'ob_start(function ($text) { $s = str_repeat("x", 1 << 30); return "never"; }); echo "text\n"; str_repeat("x", 1 << 30);'
+try 'a page in two buffers' 16M 'ob_start(); echo "the page\n"; ob_start(); for ($i = 0; $i < 10000; $i++) echo str_repeat("x", 1000); ob_end_flush();
+    $length = ob_get_length(); ob_clean(); echo "$length\n";'

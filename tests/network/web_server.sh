@@ -27,6 +27,7 @@ case 'unchanged': http_response_code(304); exit;
 case 'exit': echo 'left'; exit(3);
 case 'callback': header_register_callback(function () { header('X-Late: 1'); exit; }); header('Location: /'); break;
 case 'callback, text': ini_set('display_errors', 0); ob_start(); header_register_callback(function () { header('X-Late: 1'); throw new Exception('late'); }); echo 'text'; break;
+case 'early': flush(); echo 'text'; break;
 case 'headers': echo implode('|', apache_response_headers()); break;
 }
 END
@@ -80,6 +81,7 @@ echo "--- scripts\n";
 foreach (['/', '/news/today?a', '/index.qel/x/y.z?', '/answer.qel?how=status', '/answer.qel?how=line', '/answer.qel?how=redirect', '/answer.qel?how=unchanged', '/answer.qel?how=exit',
     '/answer.qel?how=headers', '/answer.qel?how=callback', '/answer.qel?how=callback,+text'] as $path) get($path);
 get('/', '', 'HEAD');
+get('/answer.qel?how=early', '', 'HEAD');
 
 echo "--- requests\n";
 $upload = "--B\r\nContent-Disposition: form-data; name=\"f\"; filename=\"n.txt\"\r\n\r\nbytes\r\n--B--\r\n";

@@ -41,6 +41,7 @@ refused = {
     'owner': pool.replace('9000', '{here}/sock') + 'listen.owner = no one',
     'folder of the socket': pool.replace('9000', '{here}/none/sock'),
     'foreign address': pool.replace('9000', '192.0.2.1:9000'),
+    'clients': pool + 'listen.allowed_clients = 10.0.0.5, 10.0.0',
     'port': pool.replace('9000', 'localhost:0'),
     'folder of the pid file': pool + '[global]\npid = {here}/none/pid',
 }

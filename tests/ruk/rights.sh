@@ -42,6 +42,22 @@ for log, told in {'slow.log': ('error.log', 'unable to open slowlog'), 'current/
 print('precious:', open('precious').read())
 print('slow log:', re.sub(r'pid \d+|\[[^]]*\]', '[]', open('site/logs/slow.log').read()).replace(here, ''))
 
+# A user who spoils what his pools need keeps no other pool from starting, and leaves no jail by a link.
+write('site/taken/x', '')
+os.symlink('/', 'site/out')
+for name in ['site/taken', 'site/out']:
+    os.chown(name, user, user, follow_symlinks=False)
+others = ''.join(f'[{name}]\n{pool}{setting}\n' for name, setting in {
+    'no socket': f'listen = {here}/site/taken',
+    'no jail': f'listen = {here}/none.sock\nchroot = {here}/site/none',
+    'out': f'listen = {here}/out.sock\nchroot = {here}/site/out',
+}.items())
+with Manager(pool + f'slowlog = {here}/site/taken\nrequest_slowlog_timeout = 1\naccess.log = {here}/site/taken\n{others}') as manager:
+    print('among spoilt pools:', body(manager.request('jail/hello.qel')))
+    time.sleep(0.5)
+    print(*sorted({f'{name}: {what}' for name, what in re.findall(r'pool (out|no \w+)\] .*?(exited with code \d+|has no socket)', open('error.log').read())}), sep='\n')
+    print('the test tells:', subprocess.run([os.environ['QEL_RUK'], '-n', '-t', '-y', 'ruk.conf'], stderr=subprocess.DEVNULL).returncode)
+
 write('secret', 'secret')
 write('site/inner.qel', '<?qel echo file_get_contents("qel://input"), @file_get_contents("../secret") ? " and all files" : " alone";')
 write('site/asks.qel', r'''<?qel

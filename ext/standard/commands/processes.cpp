@@ -386,7 +386,7 @@ void arrange(process* process)
 [[noreturn]] void run_child(process* process, const char* directory, char** arguments, char** environment)
 {
     arrange(process);
-    signal(SIGPIPE, SIG_DFL); // which this program ignores; others end when their reader goes away
+    for (int number : processes::signals_of_writes) signal(number, SIG_DFL);
     if (directory && *directory && chdir(directory) != 0) give_up("Cannot change to the working directory");
     if (environment) environ = environment;
     if (arguments)
@@ -453,9 +453,8 @@ process* process_of(vorn_resource* resource)
 int64_t close_process(vorn_resource* resource)
 {
     if (!process_of(resource)) return 0;
-    file_globals.pclose_wait = 1;
+    const temporarily waits(file_globals.pclose_wait, 1);
     vorn_list_close(resource);
-    file_globals.pclose_wait = 0;
     return file_globals.pclose_ret;
 }
 
@@ -470,7 +469,7 @@ void describe_process(vorn_resource* resource, qval* result)
     process* process = process_of(resource);
     if (!process) return;
     int status = 0;
-    const pid_t changed = process->ended ? -1 : waitpid(process->child, &status, WNOHANG | WUNTRACED);
+    const pid_t changed = process->ended ? -1 : processes::ask_for(process->child, &status, WNOHANG | WUNTRACED);
     const bool exited = changed > 0 && WIFEXITED(status), signaled = changed > 0 && WIFSIGNALED(status), stopped = changed > 0 && WIFSTOPPED(status);
     if (exited || signaled || changed == -1) process->ended = true;
     qval_set_new_array(result, 8);

@@ -22,6 +22,7 @@
 #include "main/globals.h"
 #include "main/paths.h"
 #include "main/sapi.h"
+#include "main/streams/internal.h"
 
 namespace {
 
@@ -124,6 +125,8 @@ vorn_array* load_average()
 
 bool is_uploaded_file(path filename) { return sapi_globals.rfc1867_uploaded_files && vorn_hash_find(sapi_globals.rfc1867_uploaded_files, filename); }
 
+bool copy_upload(const char* from, const char* place, const char*) { return qel_copy_file_ex(from, place, QEL_OPEN_DISABLE_OPEN_BASEDIR) == 0; }
+
 bool move_uploaded_file(vorn_string* from, path to)
 {
     if (!sapi_globals.rfc1867_uploaded_files || !vorn_hash_find(sapi_globals.rfc1867_uploaded_files, from)) return false;
@@ -132,7 +135,7 @@ bool move_uploaded_file(vorn_string* from, path to)
         const mode_t mask = umask(077);
         umask(mask);
         if (basedir::chmod(to, 0666 & ~mask) != 0) qel_error_docref(nullptr, E_WARNING, "%s", strerror(errno));
-    } else if (qel_copy_file_ex(from->val, to, QEL_OPEN_DISABLE_OPEN_BASEDIR) == 0)
+    } else if (streams::replace_file(from->val, to, copy_upload))
         unlink(from->val);
     else {
         qel_error_docref(nullptr, E_WARNING, "Unable to move \"%s\" to \"%s\"", from->val, static_cast<const char*>(to));

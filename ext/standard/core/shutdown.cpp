@@ -87,7 +87,7 @@ void register_shutdown_function(callable& callback, std::span<qval> values)
 struct tick_entry {
     qval* values; // the callable and its arguments
     int32_t count;
-    int32_t calling;
+    bool calling;
 };
 
 void run_tick_functions(int, void*)
@@ -95,10 +95,12 @@ void run_tick_functions(int, void*)
     for (vorn_llist_element* element = basic_globals.tick_functions->head; element; element = element->next) {
         auto* entry = reinterpret_cast<tick_entry*>(element->data); // stays: one that runs cannot be removed
         if (entry->calling) continue;
-        entry->calling = true;
         qval result;
-        const int status = call_user_function(nullptr, &entry->values[0], &result, uint32_t(entry->count) - 1, entry->values + 1);
-        entry->calling = false;
+        int status;
+        {
+            const temporarily calling(entry->calling, true);
+            status = call_user_function(nullptr, &entry->values[0], &result, uint32_t(entry->count) - 1, entry->values + 1);
+        }
         if (status == 0)
             qval_release(&result);
         else if (!executor_globals.exception) {

@@ -13,6 +13,7 @@
 #include "ext/standard/core/core.h"
 #include "ext/standard/random/random.h"
 #include "main/errors.h"
+#include "main/format.h"
 
 namespace {
 
@@ -139,15 +140,8 @@ uint64_t qel_hrtime_current()
 
 char* qel_std_date(time_t time)
 {
-    // strftime() would use the names of the script's locale.
-    static constexpr const char* days[] = { "Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat" };
-    static constexpr const char* months[] = { "Jan", "Feb", "Mar", "Apr", "May", "Jun", "Jul", "Aug", "Sep", "Oct", "Nov", "Dec" };
-    tm parts;
-    if (!gmtime_r(&time, &parts)) return _estrndup("", 0);
-    char* text;
-    vorn_spprintf(&text, 79, "%s, %02d %s %04d %02d:%02d:%02d GMT", days[parts.tm_wday], parts.tm_mday, months[parts.tm_mon], parts.tm_year + 1900,
-        parts.tm_hour, parts.tm_min, parts.tm_sec);
-    return text;
+    char text[40];
+    return _estrdup(http_date(time, text));
 }
 
 int hrtime_minit(int, int)

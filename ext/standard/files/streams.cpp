@@ -6,6 +6,7 @@
 #include <string.h>
 #include <sys/file.h>
 
+#include <algorithm>
 #include <initializer_list>
 
 #include "Vorn/api/argument_errors.h"
@@ -62,9 +63,8 @@ int64_t pclose(vorn_resource* handle)
     const qel_stream* stream = stream_of(handle);
     if (!stream) return 0;
     if (!files::may_close(stream, handle)) return -1;
-    file_globals.pclose_wait = 1;
+    const temporarily waits(file_globals.pclose_wait, 1);
     vorn_list_close(handle);
-    file_globals.pclose_wait = 0;
     return file_globals.pclose_ret;
 }
 
@@ -144,7 +144,7 @@ vorn_string* fread(vorn_resource* handle, int64_t length)
 int64_t fpassthru(vorn_resource* handle)
 {
     qel_stream* stream = stream_of(handle);
-    return stream ? _qel_stream_passthru(stream) : 0;
+    return stream ? std::max(_qel_stream_passthru(stream), ssize_t(0)) : 0;
 }
 
 bool ftruncate(vorn_resource* handle, int64_t size)

@@ -1,11 +1,12 @@
-/* Opening the logs that pools name: root does it, and a log's folder may belong to the pool's user.
+/* The paths that pools name: root opens them, and their folders may belong to the pool's user.
 
-   He must not lead root to a file that is not his, nor keep the master waiting. So links are followed here, one by one: root's own lead anywhere,
-   those of another user only into folders that belong to him, too. */
+   He must not lead root to a file or folder that is not his, nor keep the master waiting, nor the other pools from starting. So links are followed
+   here, one by one: root's own lead anywhere, those of another user only to what belongs to him, too. */
 #include <errno.h>
 #include <fcntl.h>
 #include <limits.h>
 #include <linux/magic.h>
+#include <string.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
 #include <unistd.h>
@@ -39,13 +40,17 @@ class path_walk {
         return !fstatfs(folder, &system) && system.f_type == PROC_SUPER_MAGIC;
     }
 
-    int open_file(const char* name) const
+    bool may_use(int item) const
     {
         struct stat status;
-        if (guide && (fstat(folder, &status) || status.st_uid != guide)) {
-            errno = EACCES;
-            return -1;
-        }
+        if (!guide || (!fstat(item, &status) && status.st_uid == guide)) return true;
+        errno = EACCES;
+        return false;
+    }
+
+    int open_file(const char* name) const
+    {
+        if (!may_use(folder)) return -1;
         const int file = openat(folder, name, flags | O_NOFOLLOW, mode);
         return file < 0 && errno == ELOOP && is_in_proc() ? openat(folder, name, flags, mode) : file;
     }
@@ -62,13 +67,13 @@ class path_walk {
         }
         if (owner) guide = owner;
         rest.insert(0, target, static_cast<size_t>(length));
-        if (*target == '/') enter(open("/", O_PATH | O_CLOEXEC));
+        if (*target == '/') enter(::open("/", O_PATH | O_CLOEXEC));
         return true;
     }
 
 public:
     explicit path_walk(const char* path)
-        : folder(open(*path == '/' ? "/" : ".", O_PATH | O_CLOEXEC))
+        : folder(::open(*path == '/' ? "/" : ".", O_PATH | O_CLOEXEC))
         , rest(path)
     {
     }
@@ -79,13 +84,15 @@ public:
         errno = error;
     }
 
-    int open_log()
+    /// For appending, or for chroot().
+    int open(bool as_log)
     {
         for (;;) {
             rest.erase(0, rest.find_first_not_of('/'));
+            if (!as_log && rest.empty()) return may_use(folder) ? fcntl(folder, F_DUPFD_CLOEXEC, 0) : -1;
             const std::string name = rest.substr(0, rest.find('/'));
             rest.erase(0, name.size());
-            if (rest.empty())
+            if (as_log && rest.empty())
                 if (const int file = open_file(name.c_str()); file >= 0 || errno != ELOOP) return file;
             const int item = openat(folder, name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC);
             struct stat status;
@@ -101,10 +108,57 @@ public:
     }
 };
 
+/// Whether others than root decide what is found there.
+bool is_in_other_hands(const char* path)
+{
+    if (geteuid()) return false;
+    const std::string whole = path;
+    for (size_t end = 0; end != std::string::npos;) {
+        end = whole.find('/', end + 1);
+        struct stat item, target;
+        const std::string part = whole.substr(0, end);
+        if (lstat(part.c_str(), &item)) return false;
+        const bool leads_on = !stat(part.c_str(), &target);
+        const bool is_open = leads_on && S_ISDIR(target.st_mode) && target.st_mode & (S_IWGRP | S_IWOTH) && !(target.st_mode & S_ISVTX);
+        if (!item.st_uid && !(leads_on && target.st_uid) && !is_open) continue;
+        return true;
+    }
+    return false;
+}
+
 } // namespace
 
-int ruk_open_pool_log(const char* path)
+int ruk_open_log(const char* path)
 {
     if (geteuid()) return open(path, flags, mode); // nobody gains anything
-    return path_walk(path).open_log();
+    return path_walk(path).open(true);
+}
+
+int ruk_open_pool_folder(const char* path) { return path_walk(path).open(false); }
+
+ruk_firm_path::ruk_firm_path(const char* path)
+{
+    const char* name = strrchr(path, '/') + 1;
+    const std::string parent(path, name);
+    if (!is_in_other_hands(parent.c_str())) {
+        text = path;
+        return;
+    }
+    folder = ruk_open_pool_folder(parent.c_str());
+    if (folder >= 0) text = "/proc/self/fd/" + std::to_string(folder) + "/" + name;
+}
+
+ruk_firm_path::~ruk_firm_path()
+{
+    if (folder < 0) return;
+    const int error = errno;
+    close(folder);
+    errno = error;
+}
+
+bool ruk_starts_without(const char* path)
+{
+    if (!is_in_other_hands(path)) return false;
+    ruk_globals.leaves_out = true;
+    return true;
 }
