@@ -172,15 +172,13 @@ void run_native_function(vorn_execute_data* call, qval* result)
     executor_globals.current_execute_data = caller;
     vorn_vm_stack_free_args(call);
     if (call->This.type_info & VORN_CALL_HAS_EXTRA_NAMED_PARAMS) vorn_free_extra_named_params(call->extra_named_params);
-    if (executor_globals.exception) {
-        qval_release(result);
-        qval_set_undef(result);
-    }
 }
 
-/// An exception that native code leaves behind must reach the machine, or be reported when nobody can catch it.
-void hand_over_exception()
+/// An exception that native code leaves behind must reach the machine, or be reported when nobody can catch it. There is no result beside one, also
+/// when only a destructor has thrown, after the function had returned something.
+void hand_over_exception(qval* result)
 {
+    qval_clear(result);
     vorn_execute_data* frame = executor_globals.current_execute_data;
     if (!frame)
         vorn_throw_exception_internal(nullptr);
@@ -216,7 +214,7 @@ template <arguments Arguments> int call_function(vorn_fcall_info* info, vorn_fca
         qval_release(&object);
         qval_release(&callable);
         placeholder.remove();
-        if (executor_globals.exception && (result == 0 || placeholder.installed)) hand_over_exception();
+        if (executor_globals.exception && (result == 0 || placeholder.installed)) hand_over_exception(info->retval);
         return result;
     };
 
@@ -350,7 +348,7 @@ bool vorn_repeated_call::run(qval* result, qval* arguments, bool give) const
     executor_globals.jit_trace_num = trace;
     if (object) vorn_object_release(object);
     placeholder.remove();
-    if (executor_globals.exception) hand_over_exception();
+    if (executor_globals.exception) hand_over_exception(result);
     return true;
 }
 
