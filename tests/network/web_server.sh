@@ -138,6 +138,7 @@ foreach (["GET /big.bin HTTP/1.1\r\n\r\n", 'GET /', ''] as $text) {
     if ($text) fwrite($client, $text);
     fclose($client);
 }
+talk("GET /style.css HTTP/1.1\r\n\r\n"); // when the next one is answered, the server has seen all of them go
 get('/style.css');
 END
 : > log

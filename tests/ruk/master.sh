@@ -46,6 +46,14 @@ def pid(manager):
     return int(manager.request('pid.qel')[0].split()[-1])
 
 
+def answers(manager):
+    """Whoever is cut off by a reload gets nothing."""
+    try:
+        return pid(manager) > 0
+    except (OSError, IndexError):
+        return False
+
+
 def workers(manager):
     return subprocess.run(['pgrep', '-P', str(manager.process.pid)], capture_output=True, text=True).stdout.split()
 
@@ -94,7 +102,7 @@ pid = {here}/pid''') as manager:
         time.sleep(pause)
         os.kill(manager.process.pid, signal.SIGHUP)
         time.sleep(0.5)
-    print('reloaded while it reloads:', pid(manager) > 0)
+    print('reloaded while it reloads:', until(lambda: answers(manager)))
 
     other = subprocess.run([os.environ['QEL_RUK'], '-n', '-D', '-R', '-y', 'ruk.conf'], stderr=subprocess.PIPE, text=True)
     print('second master:', other.returncode, *re.findall('Another.*', other.stderr.replace(here, '')))
