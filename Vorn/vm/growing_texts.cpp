@@ -7,13 +7,15 @@
 #include "Vorn/vm/dimensions.h"
 #include "Vorn/vm/operands.h"
 #include "Vorn/vm/properties.h"
+#include "Vorn/vm/variables.h"
 
 namespace {
 using namespace vm;
 
 qval* existing_element(vorn_execute_data* frame, const vorn_op* op, const qval* container)
 {
-    if (container->type_info != QVAL_ARRAY || container->arr->header.refcount != 1 || op->op2_type == VORN_OPERAND_UNUSED) return nullptr;
+    if (container->type != QVAL_TYPE_ARRAY || op->op2_type == VORN_OPERAND_UNUSED) return nullptr;
+    if (container->arr->header.refcount != 1 && container->arr != &executor_globals.symbol_table) return nullptr;
     const qval* key = qval_deref(cell(frame, op, op->op2_type, op->op2));
     return key->type == QVAL_TYPE_LONG || key->type == QVAL_TYPE_STRING ? find_element(container->arr, normalise_key(key)) : nullptr;
 }
@@ -37,7 +39,8 @@ qval* next_place_of(vorn_execute_data* frame, const vorn_op* op, uint32_t value)
         // Otherwise it is what the last instruction fetches.
 
         switch (op->opcode) {
-        case VORN_ASSIGN: return op->op1_type == VORN_OPERAND_CV && brings_value(op->op2_type, op->op2) ? place : nullptr;
+        case VORN_ASSIGN: return brings_value(op->op2_type, op->op2) ? place : nullptr;
+        case VORN_FETCH_W: place = vorn_find_named_variable(frame, op); break;
         case VORN_FETCH_DIM_W:
         case VORN_ASSIGN_DIM: place = place ? existing_element(frame, op, place) : nullptr; break;
         case VORN_FETCH_OBJ_W:
