@@ -514,10 +514,12 @@ void qel_request_shutdown(void*)
     const bool report_leaks = core_globals.report_memleaks;
     vorn_llist_clean(&core_globals.tick_functions);
     if (core_globals.modules_activated && compiler_globals.unclean_shutdown) forget_interrupted_work();
-    if (vorn_observer_fcall_enabled()) vorn_observer_fcall_end_all();
+    vorn_observer_fcall_end_all();
 
     if (core_globals.modules_activated) guarded(qel_call_shutdown_functions);
+    vorn_observer_fcall_end_all();
     guarded(vorn_call_destructors);
+    vorn_observer_fcall_end_all();
     send_buffers();
     guarded(vorn_unset_timeout);
     if (core_globals.modules_activated) vorn_deactivate_modules();

@@ -479,6 +479,22 @@ struct vorn_element_range {
 };
 inline vorn_element_range elements(const vorn_array* table) { return { table }; }
 
+/* Puts copies of a part of a list behind the elements of another list, at once. False, with nothing done, when one of them has gaps or is no
+   list. */
+template <class Copy> bool append_part(vorn_array* list, const vorn_array* source, uint32_t first, uint32_t count, Copy copy)
+{
+    if (!vorn_hash_is_packed(source) || source->element_count != source->used || count == 0) return false;
+    if (!(list->flags & (VORN_ARRAY_PACKED | VORN_ARRAY_UNINITIALIZED)) || list->element_count != list->used) return false;
+    if (list->next_free_key != list->used && (list->used || list->next_free_key > 0)) return false;
+    vorn_hash_extend(list, list->used + count, true);
+    qval* to = list->cells + list->used;
+    for (const qval *from = source->cells + first, *end = from + count; from < end; from++) copy(to++, from);
+    list->used += count;
+    list->element_count = list->used;
+    list->next_free_key = list->used;
+    return true;
+}
+
 /* The same through INDIRECT cells, skipping those that lead nowhere: for (auto [h, key, value] : followed_elements(table)). */
 struct vorn_followed_element {
     uint64_t h;

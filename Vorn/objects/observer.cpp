@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "Vorn/base/containers.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/compiler/extensions.h"
 #include "Vorn/vm/execute.h"
 
@@ -76,6 +77,7 @@ void enter(vorn_execute_data* frame)
     observed_function function(frame->func);
     if (function.begin.is_unknown()) function.ask_factories(frame);
     if (!function.end.is_empty()) {
+        frame->This.type_info |= VORN_CALL_OBSERVED;
         if (!first_observed) first_observed = frame;
         current_observed = frame;
     }
@@ -83,11 +85,14 @@ void enter(vorn_execute_data* frame)
     if (!unwinds && frame->opline->opcode == VORN_HANDLE_EXCEPTION) vorn_abandon_instruction(frame);
 }
 
-bool awaits_end(const vorn_execute_data* frame)
+bool awaits_end(const vorn_execute_data* frame) { return vorn_frame_runs_user_code(frame) && (frame->This.type_info & VORN_CALL_OBSERVED); }
+
+/// True once for each frame that began, even if a handler leaves by a jump.
+bool has_ended(vorn_execute_data* frame)
 {
-    if (!vorn_frame_runs_user_code(frame) || !can_be_observed(frame->func)) return false;
-    const observed_function function(frame->func);
-    return !function.end.is_unknown() && !function.end.is_empty();
+    const bool awaited = awaits_end(frame);
+    frame->This.type_info &= ~VORN_CALL_OBSERVED;
+    return awaited;
 }
 
 /// The frame runs no longer.
@@ -141,12 +146,12 @@ void vorn_observer_fcall_begin(vorn_execute_data* frame)
 void vorn_observer_generator_resume(vorn_execute_data* frame) { enter(frame); }
 void vorn_observer_generator_rest(vorn_execute_data* frame)
 {
-    if (awaits_end(frame)) leave(frame);
+    if (has_ended(frame)) leave(frame);
 }
 
 void vorn_observer_fcall_end(vorn_execute_data* frame, qval* return_value)
 {
-    if (!awaits_end(frame)) return;
+    if (!has_ended(frame)) return;
     observed_function(frame->func).end.call<vorn_observer_fcall_end_handler>(frame, return_value);
     leave(frame);
 }
@@ -154,7 +159,8 @@ void vorn_observer_fcall_end(vorn_execute_data* frame, qval* return_value)
 void vorn_observer_fcall_end_all()
 {
     for (vorn_execute_data* frame = current_observed; frame; frame = frame->prev_execute_data)
-        if (vorn_frame_runs_user_code(frame)) vorn_observer_fcall_end(frame, nullptr);
+        guarded([=] { vorn_observer_fcall_end(frame, nullptr); });
+    first_observed = current_observed = nullptr;
 }
 
 void vorn_observer_error_notify(int type, const char* file, uint32_t line, vorn_string* message)

@@ -5,6 +5,7 @@
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/interfaces.h"
 #include "Vorn/vm/dimensions.h"
+#include "Vorn/vm/growing.h"
 #include "Vorn/vm/places.h"
 
 namespace {
@@ -89,6 +90,7 @@ template <kind A, kind B> vm_step init_array(vorn_execute_data* frame, const vor
 
 void unpack_array(vorn_array* target, vorn_array* source)
 {
+    if (append_part(target, source, 0, source->used, qval_copy_deref)) return;
     for (vorn_element bucket : elements(source)) {
         if (bucket.key) return vorn_throw_error(nullptr, "Cannot unpack array with string keys");
         qval value;
@@ -153,7 +155,7 @@ vm_step add_unpacked(vorn_execute_data* frame, const vorn_op* op)
     {
         qval source;
         take_value(&source, frame, op, op->op1_type, op->op1);
-        unpack(result(frame, op)->arr, &source);
+        if (!unpack_in_place(frame, op, &source)) unpack(result(frame, op)->arr, &source);
         qval_release(&source);
     }
     VM_RESUME(frame);

@@ -4,7 +4,7 @@
    owning its string, joined by one allocation at the end. A part that is no string is converted when its turn comes. */
 #include "Vorn/api/engine.h"
 #include "Vorn/base/operators.h"
-#include "Vorn/vm/growing_texts.h"
+#include "Vorn/vm/growing.h"
 #include "Vorn/vm/operands.h"
 
 namespace {

@@ -194,9 +194,10 @@ void add_operands(vorn_execute_data* frame, const vorn_op* op, vorn_get_gc_buffe
     add(op->op1_type, op->op1);
     add(op->op2_type, op->op2);
     add(op->result_type, op->result);
-    if (op[1].opcode == VORN_OP_DATA) add(op[1].op1_type, op[1].op1);
-    if (is_return(op->opcode) && frame->return_value && !(frame->This.type_info & VORN_CALL_GENERATOR))
-        vorn_get_gc_buffer_add(buffer, frame->return_value);
+    if (is_return(op->opcode)) {
+        if (frame->return_value && !(frame->This.type_info & VORN_CALL_GENERATOR)) vorn_get_gc_buffer_add(buffer, frame->return_value);
+    } else if (op[1].opcode == VORN_OP_DATA)
+        add(op[1].op1_type, op[1].op1);
 }
 
 } // namespace

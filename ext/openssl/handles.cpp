@@ -125,7 +125,8 @@ bool is_private(const EVP_PKEY* handle)
 {
     switch (EVP_PKEY_get_base_id(handle)) {
     case EVP_PKEY_RSA:
-    case EVP_PKEY_RSA2: return has(handle, OSSL_PKEY_PARAM_RSA_FACTOR1) && has(handle, OSSL_PKEY_PARAM_RSA_FACTOR2);
+    case EVP_PKEY_RSA2:
+    case EVP_PKEY_RSA_PSS: return has(handle, OSSL_PKEY_PARAM_RSA_FACTOR1) && has(handle, OSSL_PKEY_PARAM_RSA_FACTOR2);
     case EVP_PKEY_DSA:
     case EVP_PKEY_DSA1:
     case EVP_PKEY_DSA2:
@@ -133,8 +134,14 @@ bool is_private(const EVP_PKEY* handle)
     case EVP_PKEY_DSA4:
     case EVP_PKEY_DH:
     case EVP_PKEY_EC: return has(handle, OSSL_PKEY_PARAM_PRIV_KEY);
-    default: warn("Key type not supported in this QEL build!"); return true;
     }
+    size_t length;
+    ERR_set_mark();
+    const bool has_private = EVP_PKEY_get_raw_private_key(handle, nullptr, &length) == 1;
+    const bool is_known = has_private || EVP_PKEY_get_raw_public_key(handle, nullptr, &length) == 1;
+    ERR_pop_to_mark();
+    if (!is_known) warn("Key type not supported in this QEL build!");
+    return has_private || !is_known;
 }
 
 key key_of_object(EVP_PKEY* handle, part wanted)

@@ -105,6 +105,17 @@ const STACK_OF(CONF_VALUE) * section_named_by(const request_config& config, cons
     return section ? NCONF_get_section(config.file, section) : nullptr;
 }
 
+/// Requests and certificates keep the key that they are given, and hand it to scripts as the public one.
+key public_part(const EVP_PKEY* handle)
+{
+    uint8_t* encoded = nullptr;
+    const int length = i2d_PUBKEY(handle, &encoded);
+    const uint8_t* next = encoded;
+    key result = length > 0 ? d2i_PUBKEY(nullptr, &next, length) : nullptr;
+    OPENSSL_free(encoded);
+    return result;
+}
+
 bool fill(X509_REQ* request, const request_config& config, vorn_array* names, vorn_array* extra_attributes, EVP_PKEY* handle)
 {
     const STACK_OF(CONF_VALUE)* defaults = section_named_by(config, "distinguished_name");
@@ -124,7 +135,8 @@ bool fill(X509_REQ* request, const request_config& config, vorn_array* names, vo
                 subject, request, extra_attributes, "attribs: add_entry_by_NID %d -> %s (failed)", "dn: numeric fild names are not supported")
             || !add_attributes(request, attributes, !prompt || strcmp(prompt, "no") != 0)))
         return false;
-    if (!X509_REQ_set_pubkey(request, handle)) return failed();
+    const key public_key = public_part(handle);
+    if (!public_key || !X509_REQ_set_pubkey(request, public_key)) return failed();
     if (!config.request_extensions) return true;
     X509V3_CTX context;
     X509V3_set_ctx(&context, nullptr, nullptr, request, nullptr, 0);
@@ -227,7 +239,7 @@ vorn_array* openssl_csr_get_subject(qval* csr, bool short_names)
 
 vorn_object* openssl_csr_get_public_key(qval* csr, bool)
 {
-    const signing_request request = request_from(csr); // a copy, whose key has no private part
+    const signing_request request = request_from(csr);
     if (!request) return nullptr;
     key handle = X509_REQ_get_pubkey(request);
     return handle ? make_object(std::move(handle)) : (failed(), nullptr);

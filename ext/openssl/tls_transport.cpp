@@ -159,7 +159,8 @@ int shake_hands(qel_stream* stream)
 int enable(qel_stream* stream, bool activate)
 {
     connection* data = connection_of(stream);
-    if (activate && !data->is_active) return data->ssl ? shake_hands(stream) : -1;
+    // A connection is encrypted once: after the goodbye the library would call its handshake done, and send nothing.
+    if (activate && !data->is_active) return data->ssl && !SSL_get_shutdown(data->ssl) ? shake_hands(stream) : -1;
     if (!activate && data->is_active) {
         data->awaits_goodbye = SSL_shutdown(data->ssl) == 0;
         data->is_active = false;

@@ -21,6 +21,7 @@ static void end(vorn_execute_data* frame, qval* value)
         vorn_printf("thrown");
     vorn_printf("> ");
     if (!strcmp(name_of(frame), "regretted")) vorn_throw_error(NULL, "not allowed");
+    if (!strcmp(name_of(frame), "last")) vorn_error(E_ERROR, "no more");
 }
 
 static vorn_observer_fcall_handlers choose(vorn_execute_data* frame)

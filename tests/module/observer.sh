@@ -42,3 +42,12 @@ trigger_error('the end', E_USER_ERROR);
 END
 "$QEL" -n -d "extension=$SCRATCH/observer.so" -d display_errors=0 "$SCRATCH/use.qel"
 echo
+cat > "$SCRATCH/fatal.qel" <<'END'
+<?qel
+function last() { return 1; }
+function outer() { return last(); }
+register_shutdown_function(fn() => last());
+outer();
+END
+"$QEL" -n -d "extension=$SCRATCH/observer.so" -d display_errors=0 "$SCRATCH/fatal.qel"
+echo

@@ -8,6 +8,7 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/nesting.h"
 #include "Vorn/base/walk_mark.h"
+#include "Vorn/vm/growing.h"
 #include "Vorn/vm/variables.h"
 #include "ext/standard/arrays/arrays.h"
 #include "ext/standard/arrays/elements.h"
@@ -79,6 +80,19 @@ bool count_all(std::span<qval> arrays, uint32_t first_number, uint64_t* count)
     return true;
 }
 
+/// `$all = array_merge($all, …)`: whether the first array can take in the others where it is. Its elements must keep their keys, and none may
+/// give way to another one while that could run script code.
+bool can_take_in(const vorn_array* first, std::span<const qval> others)
+{
+    if (!(vorn_hash_is_packed(first) ? is_plain_list(first) : first->next_free_key == INT64_MIN) || !vm::is_replaced_by_result(first)) return false;
+    for (const qval& other : others)
+        for (vorn_element element : elements(other.arr)) {
+            const qval* present = element.key ? vorn_hash_find(first, element.key) : nullptr;
+            if (present && qval_is_counted(present) && present->type != QVAL_TYPE_STRING) return false;
+        }
+    return true;
+}
+
 /// Whether merging would give every element the key that it has.
 bool keeps_its_keys(const vorn_array* array)
 {
@@ -94,8 +108,14 @@ template <auto Merge> vorn_array* merge(std::span<qval> arrays)
     if (!count_all(arrays, 1, &count) || count == 0) return VORN_EMPTY_ARRAY;
     for (qval& array : arrays)
         if (vorn_array_count(array.arr) == count && keeps_its_keys(array.arr)) return vorn_array_hold(array.arr); // all others are empty
-    vorn_array* result = vorn_new_array(uint32_t(std::min<uint64_t>(count, UINT32_MAX)));
-    qel_array_merge(result, arrays[0].arr);
+    vorn_array* result;
+    if (Merge == qel_array_merge && can_take_in(arrays[0].arr, arrays.subspan(1))) {
+        result = vorn_array_hold(arrays[0].arr);
+        result->internal_pointer = 0;
+    } else {
+        result = vorn_new_array(uint32_t(std::min<uint64_t>(count, UINT32_MAX)));
+        qel_array_merge(result, arrays[0].arr);
+    }
     for (qval& array : arrays.subspan(1))
         if (!Merge(result, array.arr)) break;
     return result;
@@ -122,6 +142,7 @@ int replace_elements(vorn_array* target, vorn_array* source)
 
 int qel_array_merge(vorn_array* target, vorn_array* source)
 {
+    if (append_part(target, source, 0, source->used, copy_element)) return 1;
     const bool has_new_keys_only = target->element_count == 0;
     vorn_hash_extend(target, target->used + source->element_count, vorn_hash_is_packed(source));
     array_builder result(target);

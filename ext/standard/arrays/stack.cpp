@@ -209,12 +209,13 @@ vorn_array* array_slice(vorn_array* array, int64_t offset, std::optional<int64_t
     if (wanted.length == 0) return VORN_EMPTY_ARRAY;
     if (wanted.length == array->used && is_plain_list(array)) return vorn_array_hold(array);
 
+    array_builder result(wanted.length);
+    if (!preserve_keys && append_part(result.array, array, wanted.offset, wanted.length, copy_element)) return result.array;
     vorn_followed_walker element = followed_elements(array).begin();
-    if (array->used == array->element_count && array != &executor_globals.symbol_table)
-        element.position = wanted.offset;
+    if (array != &executor_globals.symbol_table)
+        element.position = vorn_hash_position_of(array, wanted.offset);
     else
         for (uint32_t i = 0; i < wanted.offset; i++) ++element;
-    array_builder result(wanted.length);
     for (uint32_t i = 0; i < wanted.length; i++, ++element) {
         auto [h, key, value] = *element;
         if (preserve_keys)
