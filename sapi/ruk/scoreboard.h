@@ -76,8 +76,8 @@ extern size_t ruk_shm_reserved; // the bytes mapped
 void* ruk_shm_alloc(size_t size);
 int ruk_shm_free(void* address, size_t size);
 int ruk_scoreboard_init_main();
-/// Where a scoreboard is asked for, null means the process's own. Locking returns null when there is none or it could not be had: neither the master nor
-/// who only tries waits for long, since the holder may be a worker that is stopped, or dead and not buried yet.
+/// Where a scoreboard is asked for, null means the process's own. Locking returns null when there is none or it could not be had: neither the master
+/// nor who only tries waits for long, since the holder may be a worker that is stopped, or dead and not buried yet.
 ruk_scoreboard* ruk_scoreboard_current();
 ruk_scoreboard* ruk_scoreboard_lock(ruk_scoreboard* scoreboard, bool try_only);
 void ruk_scoreboard_unlock(ruk_scoreboard* scoreboard);
