@@ -265,10 +265,17 @@ ruk_scoreboard* ruk_scoreboard_copy(ruk_scoreboard* scoreboard, bool with_slots)
         return nullptr;
     }
     memcpy(static_cast<void*>(copy), scoreboard, sizeof(ruk_scoreboard));
+    // Everybody waits meanwhile: a worker that has been stopped as it wrote is left out, and the next such ones at once.
+    patience left = SHORTLY;
     for (uint32_t i = 0; i < count; i++) {
-        ruk_scoreboard_slot* slot = ruk_scoreboard_slot_lock(scoreboard, int(i), false);
-        copy->slots[i] = *slot;
-        ruk_scoreboard_slot_unlock(slot);
+        ruk_scoreboard_slot& slot = scoreboard->slots[i];
+        if (acquire(slot.lock, left)) {
+            copy->slots[i] = slot;
+            release(slot.lock);
+        } else {
+            copy->slots[i].used = 0;
+            left = AT_ONCE;
+        }
     }
     ruk_scoreboard_unlock(scoreboard);
     return copy;
@@ -308,6 +315,7 @@ int ruk_scoreboard_proc_alloc(ruk_child* child)
             return -1;
         }
     }
+    scoreboard->slots[index] = {};
     scoreboard->slots[index].used = 1;
     child->slot = index;
     child->pool->free_slot = index + 1 < count ? index + 1 : 0;
@@ -324,7 +332,8 @@ void ruk_scoreboard_free_locks(const ruk_pool* pool)
         if (!is_held) __sync_bool_compare_and_swap(&lock.word, holder, uint64_t(0));
     };
     free_lock(pool->scoreboard->lock);
-    for (int i = 0; i < slot_count(pool); i++) free_lock(pool->scoreboard->slots[i].lock);
+    for (ruk_child* child = pool->children; child; child = child->next)
+        if (ruk_scoreboard_slot* slot = ruk_scoreboard_slot_of_child(child)) free_lock(slot->lock);
 }
 
 void ruk_scoreboard_slot_free(ruk_child* child)
