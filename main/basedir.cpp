@@ -360,7 +360,7 @@ int basedir::mkstemp(char* path)
         uint8_t random[6];
         if (getrandom(random, sizeof random, 0) != sizeof random) return -1;
         for (size_t i = 0; i < sizeof random; i++) random_part[i] = letters[random[i] % (sizeof letters - 1)];
-        const int file = open(path, O_RDWR | O_CREAT | O_EXCL, 0600);
+        const int file = open(path, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
         if (file >= 0 || errno != EEXIST) return file;
     }
     return -1;

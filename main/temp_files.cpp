@@ -1,4 +1,5 @@
 /* Temporary files: where they go, and creating them under names that nobody else has. */
+#include <fcntl.h>
 #include <stdlib.h>
 #include <unistd.h>
 
@@ -19,7 +20,7 @@ int create_in(const char* directory, const char* prefix, vorn_string** opened_pa
     const int length = ap_qel_snprintf(path, sizeof path, "%s%s%sXXXXXX", folder, slash_after(folder), prefix);
     if (size_t(length) >= sizeof path) return -1;
     string_ref name(vorn_string_from_text(path));
-    const int descriptor = within_basedir ? basedir::mkstemp(name->val) : mkstemp(name->val);
+    const int descriptor = within_basedir ? basedir::mkstemp(name->val) : mkostemp(name->val, O_CLOEXEC);
     if (descriptor >= 0 && opened_path) *opened_path = name.give_away();
     return descriptor;
 }

@@ -50,17 +50,18 @@ void make_room(linked_list* self)
     self->head = 0;
 }
 
-/// The value goes to this place, and what stands there and behind it one further. Takes the value over.
+/// The value goes to this place, and what stands there and behind it one further. Only the cells on the way to the nearer end move. Takes the value
+/// over.
 void insert(linked_list* self, int64_t place, qval value)
 {
     make_room(self);
-    if (place == 0) {
+    const bool is_in_front = place < self->count / 2;
+    self->count++;
+    if (is_in_front) {
         self->head--;
-        self->count++;
-    } else {
-        self->count++;
+        for (int64_t cell = 0; cell < place; cell++) qval_copy_value(self->value_at(cell), self->value_at(cell + 1));
+    } else
         for (int64_t cell = self->count - 1; cell > place; cell--) qval_copy_value(self->value_at(cell), self->value_at(cell - 1));
-    }
     qval_copy_value(self->value_at(place), &value);
     for (cursor* each = &self->own; each; each = each->next) each->place += each->place > place || (each->place == place && !each->is_between);
 }
@@ -69,9 +70,10 @@ qval remove(linked_list* self, int64_t place)
 {
     qval value;
     qval_copy_value(&value, self->value_at(place));
-    if (place == 0)
+    if (place < self->count / 2) {
+        for (int64_t cell = place; cell > 0; cell--) qval_copy_value(self->value_at(cell), self->value_at(cell - 1));
         self->head++;
-    else
+    } else
         for (int64_t cell = place; cell < self->count - 1; cell++) qval_copy_value(self->value_at(cell), self->value_at(cell + 1));
     self->count--;
     for (cursor* each = &self->own; each; each = each->next) {

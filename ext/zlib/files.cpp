@@ -113,8 +113,7 @@ int flush(qel_stream* stream)
 {
     qel_gz_stream_data* data = data_of(stream);
     if (gzflush(data->gz_file, Z_SYNC_FLUSH) == Z_OK) return 0;
-    if (!data->is_loss_told) report_lost(stream, size_t(gztell(data->gz_file)));
-    data->is_loss_told = true;
+    if (!std::exchange(data->is_loss_told, true)) report_lost(stream, size_t(gztell(data->gz_file)));
     return -1;
 }
 
@@ -145,17 +144,20 @@ void keep_untouched_file(const qel_stream* stream)
 int close(qel_stream* stream, int)
 {
     keep_untouched_file(stream);
-    qel_gz_stream_data* data = data_of(stream);
+    const qel_gz_stream_data data = *data_of(stream);
     const bool is_written = is_for_writing(stream->mode);
-    const auto length = size_t(gztell(data->gz_file));
-    const bool is_reported = !is_written && qel_stream_read_failed(stream), is_incomplete = gzclose(data->gz_file) != Z_OK;
-    if (is_incomplete && is_written && !data->is_loss_told)
+    const auto length = size_t(gztell(data.gz_file));
+    const bool is_reported = !is_written && qel_stream_read_failed(stream), is_incomplete = gzclose(data.gz_file) != Z_OK;
+    const int error = errno;
+    vorn_string_release_if_any(data.rest);
+    _efree(data_of(stream));
+    const bool is_lost = _qel_stream_free_enclosed(data.stream, QEL_STREAM_FREE_CLOSE) < 0;
+    // Only now: the script's handler can end the request.
+    errno = error;
+    if (is_incomplete && is_written && !data.is_loss_told)
         report_lost(stream, length);
     else if (is_incomplete && !is_written && !is_reported)
         report_damage(stream, "unexpected end of file");
-    const bool is_lost = _qel_stream_free_enclosed(data->stream, QEL_STREAM_FREE_CLOSE) < 0;
-    vorn_string_release_if_any(data->rest);
-    _efree(data);
     return is_incomplete || is_reported || is_lost ? -1 : 0;
 }
 

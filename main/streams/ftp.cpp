@@ -8,6 +8,7 @@
 #include <string.h>
 #include <time.h>
 
+#include <algorithm>
 #include <initializer_list>
 
 #include "Vorn/api/print.h"
@@ -268,14 +269,18 @@ bool check_file(session& s, transfer kind, size_t* size)
     return true;
 }
 
-bool skip_what_is_there(session& s)
+/// Takes what is skipped from `left`.
+bool skip_what_is_there(session& s, size_t* left)
 {
     qval* option = ftp_option(s.context, "resume_pos");
     const int64_t position = option ? qval_get_long(option) : 0;
     if (position <= 0) return true;
     char digits[24];
     ap_qel_snprintf(digits, sizeof digits, "%ld", position);
-    if (wants_more(s.ask("REST", digits))) return true;
+    if (wants_more(s.ask("REST", digits))) {
+        *left -= std::min(*left, size_t(position));
+        return true;
+    }
     qel_stream_wrapper_log_error(s.wrapper, s.options, "Unable to resume from offset %ld", position);
     return false;
 }
@@ -284,7 +289,8 @@ qel_stream* start_transfer(session& s, transfer kind)
 {
     size_t size = 0;
     if (!is_success(s.ask("TYPE I")) || !check_file(s, kind, &size) || !enter_passive_mode(s)) return nullptr;
-    if (kind == transfer::read && !skip_what_is_there(s)) return nullptr;
+    size_t left = size;
+    if (kind == transfer::read && !skip_what_is_there(s, &left)) return nullptr;
     s.send(kind == transfer::read ? "RETR" : kind == transfer::write ? "STOR" : "APPE", s.path());
     *s.line = 0;
     vorn_string* error = nullptr;
@@ -295,7 +301,7 @@ qel_stream* start_transfer(session& s, transfer kind)
     }
     if (!data) return nullptr;
     streams::start_progress(data, size);
-    if (kind == transfer::read) streams::expect_end(data, streams::content_end::connection);
+    if (kind == transfer::read) streams::expect_end(data, left ? streams::content_end::length : streams::content_end::connection, left);
     return data;
 }
 
@@ -341,7 +347,7 @@ int close_file(qel_stream_wrapper*, qel_stream* stream)
     auto* control = static_cast<qel_stream*>(stream->wrapperthis);
     if (!control) return 0;
     stream->wrapperthis = nullptr;
-    const bool is_download = !strpbrk(stream->mode, "wa+"), is_read_to_end = stream->eof && !qel_stream_read_failed(stream);
+    const bool is_download = !strpbrk(stream->mode, "wa+"), is_read_to_end = stream->eof; // or to where the server has given up, and says why
     const bool is_complete = (is_download && !is_read_to_end) || is_confirmed(control);
     (void)_qel_stream_write(control, "QUIT\r\n", 6);
     _qel_stream_free(control, QEL_STREAM_FREE_CLOSE);

@@ -374,6 +374,7 @@ void ruk_pctl_perform_idle_server_maintenance(ruk_event*, short kind, void*)
     if (!ruk_pctl_is_normal()) return;
     for (ruk_pool* pool = ruk_pools; pool; pool = pool->next) {
         if (!pool->config || pool->listening_socket < 0) continue;
+        ruk_scoreboard_free_locks(pool);
         log_refused_settings(pool);
         census workers = count_workers(pool);
         const bool is_trial = std::exchange(pool->failed_start, 0); // whether the next one fails, too

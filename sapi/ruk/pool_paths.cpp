@@ -138,7 +138,8 @@ int ruk_open_pool_folder(const char* path) { return path_walk(path).open(false);
 
 ruk_firm_path::ruk_firm_path(const char* path)
 {
-    const char* name = strrchr(path, '/') + 1;
+    const char* slash = strrchr(path, '/');
+    const char* name = slash ? slash + 1 : path;
     const std::string parent(path, name);
     if (!is_in_other_hands(parent.c_str())) {
         text = path;

@@ -52,11 +52,19 @@ bool acquire(ruk_lock& lock, patience most_pauses)
     return true;
 }
 
-void free_locks_of(ruk_pool* pool, pid_t pid)
+/// The master's own view: what stands in a slot comes from workers.
+bool is_taken(const ruk_pool* pool, int slot)
 {
-    const auto free_lock = [pid](ruk_lock& lock) { __sync_bool_compare_and_swap(&lock.word, uint64_t(pid), uint64_t(0)); };
-    free_lock(pool->scoreboard->lock);
-    for (int i = 0; i < slot_count(pool); i++) free_lock(pool->scoreboard->slots[i].lock);
+    for (const ruk_child* child = pool->children; child; child = child->next)
+        if (child->slot == slot) return true;
+    return false;
+}
+
+bool is_worker_of(const ruk_pool* pool, uint64_t pid)
+{
+    for (const ruk_child* child = pool->children; child; child = child->next)
+        if (uint64_t(child->pid) == pid) return true;
+    return false;
 }
 
 void release(ruk_lock& lock) { __atomic_store_n(&lock.word, 0, __ATOMIC_RELEASE); }
@@ -257,10 +265,17 @@ ruk_scoreboard* ruk_scoreboard_copy(ruk_scoreboard* scoreboard, bool with_slots)
         return nullptr;
     }
     memcpy(static_cast<void*>(copy), scoreboard, sizeof(ruk_scoreboard));
+    // Everybody waits meanwhile: a worker that has been stopped as it wrote is left out, and the next such ones at once.
+    patience left = SHORTLY;
     for (uint32_t i = 0; i < count; i++) {
-        ruk_scoreboard_slot* slot = ruk_scoreboard_slot_lock(scoreboard, int(i), false);
-        copy->slots[i] = *slot;
-        ruk_scoreboard_slot_unlock(slot);
+        ruk_scoreboard_slot& slot = scoreboard->slots[i];
+        if (acquire(slot.lock, left)) {
+            copy->slots[i] = slot;
+            release(slot.lock);
+        } else {
+            copy->slots[i].used = 0;
+            left = AT_ONCE;
+        }
     }
     ruk_scoreboard_unlock(scoreboard);
     return copy;
@@ -292,18 +307,33 @@ int ruk_scoreboard_proc_alloc(ruk_child* child)
     if (!scoreboard) return -1;
     const int count = slot_count(child->pool);
     int index = child->pool->free_slot;
-    if (scoreboard->slots[index].used) {
+    if (is_taken(child->pool, index)) {
         ruk_error_log(RUK_DEBUG, "[pool %s] the proc->free_slot was not free. Let's search", child->pool->config->name);
-        for (index = 0; index < count && scoreboard->slots[index].used;) index++;
+        for (index = 0; index < count && is_taken(child->pool, index);) index++;
         if (index == count) {
             ruk_error_log(RUK_ERROR, "[pool %s] no free scoreboard slot", child->pool->config->name);
             return -1;
         }
     }
+    scoreboard->slots[index] = {};
     scoreboard->slots[index].used = 1;
     child->slot = index;
     child->pool->free_slot = index + 1 < count ? index + 1 : 0;
     return 0;
+}
+
+void ruk_scoreboard_free_locks(const ruk_pool* pool)
+{
+    const auto free_lock = [pool](ruk_lock& lock) {
+        const uint64_t holder = lock.word;
+        bool is_held = !holder;
+        for (const ruk_pool* reader = ruk_pools; reader && !is_held; reader = reader->next)
+            is_held = (reader == pool || reader->shared == pool) && is_worker_of(reader, holder);
+        if (!is_held) __sync_bool_compare_and_swap(&lock.word, holder, uint64_t(0));
+    };
+    free_lock(pool->scoreboard->lock);
+    for (ruk_child* child = pool->children; child; child = child->next)
+        if (ruk_scoreboard_slot* slot = ruk_scoreboard_slot_of_child(child)) free_lock(slot->lock);
 }
 
 void ruk_scoreboard_slot_free(ruk_child* child)
@@ -315,8 +345,8 @@ void ruk_scoreboard_slot_free(ruk_child* child)
     child->pool->free_slot = child->slot;
     // It may have been reading what the others do, or the pool that its own reports.
     if (!child->pid) return;
-    free_locks_of(child->pool, child->pid);
-    if (child->pool->shared) free_locks_of(child->pool->shared, child->pid);
+    ruk_scoreboard_free_locks(child->pool);
+    if (child->pool->shared) ruk_scoreboard_free_locks(child->pool->shared);
     if (stage)
         ruk_scoreboard_change(-(stage == RUK_STAGE_IDLE), -(stage > RUK_STAGE_IDLE), 0, 0, 0, 0, 0, RUK_SCOREBOARD_ADD, child->pool->scoreboard);
 }

@@ -10,7 +10,7 @@
 struct ruk_pool;
 struct ruk_child;
 
-enum ruk_request_stage {
+enum ruk_request_stage : int {
     RUK_STAGE_IDLE = 1,
     RUK_STAGE_READING_HEADERS = 2,
     RUK_STAGE_INFO = 3,
@@ -94,6 +94,7 @@ void ruk_scoreboard_copy_free(ruk_scoreboard* copy);
 ruk_scoreboard_slot* ruk_scoreboard_slot_of_child(ruk_child* child);
 int ruk_scoreboard_proc_alloc(ruk_child* child);
 void ruk_scoreboard_slot_free(ruk_child* child);
+void ruk_scoreboard_free_locks(const ruk_pool* pool); // those whose holder is gone, or has never been
 void ruk_scoreboard_slot_attach(ruk_child* child, pid_t pid);
 void ruk_scoreboard_free(ruk_pool* pool);
 double ruk_scoreboard_clock_ticks();

@@ -78,15 +78,16 @@ void read_inherited()
         const char* value = getenv(variable_name(number));
         if (!value) return;
         char* items = strdup(value);
-        char* rest = items;
-        for (char* item; rest && (item = strsep(&rest, ","));) {
-            char* equals = strrchr(item, '=');
-            if (!equals) continue;
-            *equals = 0;
-            int descriptor = atoi(equals + 1);
+        // A path may hold commas and equals signs, too: an item ends behind a number.
+        char* end = items;
+        for (char *item = items, *equals = items; (equals = strchr(equals, '='));) {
+            const int descriptor = static_cast<int>(strtol(++equals, &end, 10));
+            if (end == equals || (*end && *end != ',')) continue;
+            equals[-1] = 0;
             fcntl(descriptor, F_SETFD, FD_CLOEXEC);
             ruk_error_log(RUK_NOTICE, "using inherited socket fd=%d, \"%s\"", descriptor, item);
             keep({ 0, descriptor, ruk_sockets_domain_from_address(item), strdup(item) });
+            equals = item = *end ? end + 1 : end;
         }
         free(items);
         unsetenv(variable_name(number)); // programs that scripts start have no such sockets
@@ -230,6 +231,11 @@ int unix_socket(ruk_pool* pool, purpose purpose)
     if (purpose != TO_TEST) {
         const int descriptor = get_socket(pool, path, reinterpret_cast<sockaddr*>(&address), sizeof address, purpose);
         return descriptor < 0 && purpose == TO_LISTEN && ruk_starts_without(path) ? spoilt : descriptor;
+    }
+    struct stat status;
+    if (!lstat(path, &status) && !S_ISSOCK(status.st_mode)) {
+        errno = EADDRINUSE;
+        return cannot_bind(pool);
     }
     *(strrchr(address.sun_path, '/') + 1) = 0;
     return access(address.sun_path, F_OK) ? cannot_bind(pool) : 0;

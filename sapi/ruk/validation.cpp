@@ -324,7 +324,8 @@ bool ruk_conf_post_process(int force_daemon)
 bool would_start()
 {
     const char* pid_file = ruk_global_conf.pid_file;
-    if (pid_file && !has_folder(pid_file)) return refuse(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to create the PID file (%s).", pid_file);
+    if (pid_file && (!has_folder(pid_file) || is_folder(pid_file)))
+        return refuse(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to create the PID file (%s).", pid_file);
     for (ruk_pool* pool = ruk_pools; pool; pool = pool->next)
         if (ruk_unix_conf_wp(pool) < 0 || ruk_sockets_test(pool) < 0) return false;
     return !ruk_globals.leaves_out && !ruk_unix_set_limits() && !ruk_scoreboard_init_main();

@@ -54,7 +54,9 @@ others = ''.join(f'[{name}]\n{pool}{setting}\n' for name, setting in {
 }.items())
 with Manager(pool + f'slowlog = {here}/site/taken\nrequest_slowlog_timeout = 1\naccess.log = {here}/site/taken\n{others}') as manager:
     print('among spoilt pools:', body(manager.request('jail/hello.qel')))
-    time.sleep(0.5)
+    for _ in range(100):
+        if 'pool out] child' not in open('error.log').read():
+            time.sleep(0.1)
     print(*sorted({f'{name}: {what}' for name, what in re.findall(r'pool (out|no \w+)\] .*?(exited with code \d+|has no socket)', open('error.log').read())}), sep='\n')
     print('the test tells:', subprocess.run([os.environ['QEL_RUK'], '-n', '-t', '-y', 'ruk.conf'], stderr=subprocess.DEVNULL).returncode)
 

@@ -1,5 +1,6 @@
 /* Between fields and seconds: bringing fields into range, the zone's part in it, and what a relative time does to a date. */
 #include <stdlib.h>
+#include <string.h>
 
 #include "Vorn/base/alloc.h"
 #include "ext/date/lib/calendar.h"
@@ -26,6 +27,7 @@ void carry_months(int64_t* month, int64_t* year)
 
 void take_abbreviation(horlo_time* time, const char* abbreviation)
 {
+    if (time->zone_abbr && strcmp(time->zone_abbr, abbreviation) == 0) return;
     char* copy = _estrdup(abbreviation);
     if (time->zone_abbr) _efree(time->zone_abbr);
     time->zone_abbr = copy;

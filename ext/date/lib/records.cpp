@@ -85,9 +85,14 @@ void horlo_error_container_free(horlo_error_container* errors)
 
 void horlo_time_set_abbr(horlo_time* time, const char* abbreviation)
 {
+    const auto upper_case = [](char letter) { return letter >= 'a' && letter <= 'z' ? char(letter & ~0x20) : letter; };
+    if (const char* known = time->zone_abbr) {
+        const char* at = abbreviation;
+        while (*at && *known == upper_case(*at)) at++, known++;
+        if (!*at && !*known) return;
+    }
     char* copy = _estrdup(abbreviation);
-    for (char* at = copy; *at; at++)
-        if (*at >= 'a' && *at <= 'z') *at &= ~0x20;
+    for (char* at = copy; *at; at++) *at = upper_case(*at);
     if (time->zone_abbr) _efree(time->zone_abbr);
     time->zone_abbr = copy;
 }

@@ -6,10 +6,14 @@
 
 namespace searching {
 
-template <class Matches, class Found> void scan(const vorn_array* array, Matches matches, Found found)
+/// Whoever takes out what he finds leaves a gap at the front, which is passed over once.
+template <class Matches, class Found> void scan(vorn_array* array, Matches matches, Found found)
 {
-    for (auto [h, key, value] : followed_elements(array))
+    vorn_followed_walker element = { array, array->used == array->element_count ? 0 : vorn_hash_first_position(array) };
+    for (element.skip(); element != vorn_element_end(); ++element) {
+        auto [h, key, value] = *element;
         if (matches(qval_deref(value)) && !found(h, key)) return;
+    }
 }
 
 /// == of two strings. Nothing that begins with a byte above the digits is a number.
@@ -22,7 +26,7 @@ inline bool equal_strings(vorn_string* a, vorn_string* b)
 } // namespace searching
 
 /// Calls found(h, key) for each match in order, as long as it returns true. Comparing with objects can run script code.
-template <class Found> void search(const vorn_array* array, qval* needle, bool strict, Found found)
+template <class Found> void search(vorn_array* array, qval* needle, bool strict, Found found)
 {
     using searching::scan;
     const int64_t number = needle->lval;

@@ -1,4 +1,6 @@
 /* Finding bytes in strings, counting them, and comparing parts of strings. */
+#include <emmintrin.h>
+
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/function.h"
 #include "Vorn/base/convert.h"
@@ -188,6 +190,21 @@ position strripos(vorn_string* haystack, vorn_string* needle, int64_t offset)
     return position_in(haystack, find_last_in_any_case(haystack->val + start, haystack->val + end, needle));
 }
 
+int64_t count_byte(const char* at, const char* end, char byte)
+{
+    int64_t count = 0;
+    const __m128i wanted = _mm_set1_epi8(byte), none = _mm_setzero_si128();
+    while (end - at >= 16) {
+        __m128i counts = none; // sixteen, up to 255 each
+        for (const char* last = at + std::min<ptrdiff_t>(end - at, 16 * 255) - 16; at <= last; at += 16)
+            counts = _mm_sub_epi8(counts, _mm_cmpeq_epi8(_mm_loadu_si128(reinterpret_cast<const __m128i*>(at)), wanted));
+        const __m128i sums = _mm_sad_epu8(counts, none);
+        count += _mm_cvtsi128_si64(sums) + _mm_cvtsi128_si64(_mm_unpackhi_epi64(sums, sums));
+    }
+    for (; at < end; at++) count += *at == byte;
+    return count;
+}
+
 std::optional<int64_t> substr_count(text haystack, text needle, int64_t offset, std::optional<int64_t> length)
 {
     if (needle.empty()) {
@@ -203,6 +220,7 @@ std::optional<int64_t> substr_count(text haystack, text needle, int64_t offset, 
         return {};
     }
     const char *at = haystack.data() + offset, *end = at + wanted;
+    if (needle.size() == 1) return count_byte(at, end, needle[0]);
     int64_t count = 0;
     while ((at = find(at, end, needle))) {
         at += needle.size();
