@@ -323,8 +323,9 @@ void qel_strftime(vorn_execute_data* frame, qval* return_value, bool utc)
         fields.tm_gmtoff = time->utc_offset;
         fields.tm_zone = horlo_zone_period_at(seconds, time->zone_info).abbr;
     }
-    // The C library says 0 both for an empty text and for one that does not fit.
-    for (size_t size = 256; size <= 4096; size *= 2) {
+    const bool has_year = fields.tm_year == time->year - 1900;
+    // The C library counts years in 32 bits, and says 0 both for an empty text and for one that does not fit.
+    for (size_t size = 256; has_year && size <= 4096; size *= 2) {
         vorn_string* text = vorn_string_alloc(size - 1, false);
         if (const size_t length = strftime(text->val, size, format->val, &fields)) {
             qval_set_string(return_value, vorn_string_resize(text, length));

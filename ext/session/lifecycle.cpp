@@ -271,6 +271,7 @@ int open_and_read(bool is_start)
     // before the data is decoded: a class that warns meanwhile sends the headers, and must not cost the visitor the session
     if (is_start && !announce_cache_limiter()) return -1;
     session_run_gc(false);
+    if (executor_globals.exception) return session_abort_active(), -1; // objects could not be decoded, as if the data were broken
     replace_string(ps_globals.read_data, data && ps_globals.lazy_write ? vorn_string_hold(data) : nullptr);
     if (data) session_decode_vars(data);
     return 0;
@@ -318,8 +319,8 @@ int64_t sessions::session_run_gc(bool immediate)
 int sessions::session_abort_active()
 {
     if (!is_active()) return -1;
-    at_scope_end closed([] { ps_globals.status = QEL_SESSION_NONE; });
     close_handler();
+    ps_globals.status = QEL_SESSION_NONE;
     return 0;
 }
 
@@ -329,7 +330,7 @@ int qel_session_flush(int write)
     is_ending = true;
     // A memory error opens a reserve, which is there for the next try. Other fatal errors would come again.
     on_bailout may_try_again([errors = vorn_mm_current_heap->overflow] { is_ending = vorn_mm_current_heap->overflow == errors; });
-    const bool has_news = session_array() && (!is_loading || handler_refuses());
+    const bool has_news = ps_globals.id && session_array() && (!is_loading || handler_refuses());
     const bool is_kept = !write || !has_news || write_session();
     session_abort_active();
     is_ending = false;

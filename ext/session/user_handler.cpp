@@ -85,6 +85,7 @@ int user_close(void**)
 {
     if (!ps_globals.user_handler_open) return 0;
     ps_globals.user_handler_open = 0; // the callback may end the session, too
+    on_bailout end([] { ps_globals.status = QEL_SESSION_NONE; });
     const vorn_exception_aside pending = vorn_exception_put_aside(); // whatever went wrong, the script has locks to give back
     qval result, none[1];
     user_call_callback(PS_USER_CLOSE, none, 0, &result);
