@@ -167,11 +167,8 @@ int qel_fopen_primary_script(vorn_file_handle* handle)
     vorn_string* resolved = filename ? vorn_resolve_path(filename, strlen(filename)) : nullptr;
     if (resolved) {
         vorn_string_release(resolved);
-        const uint8_t display_errors = core_globals.display_errors;
-        core_globals.display_errors = false;
-        const int status = vorn_stream_open(filename, handle);
-        core_globals.display_errors = display_errors;
-        if (status == 0) {
+        temporarily silent(core_globals.display_errors, false);
+        if (vorn_stream_open(filename, handle) == 0) {
             handle->primary_script = true;
             return 0;
         }

@@ -240,7 +240,7 @@ void vorn_executor_deactivate()
 {
     const bool fast = is_vorn_mm() && !executor_globals.full_tables_cleanup;
     guarded([] { vorn_llist_destroy(&compiler_globals.open_files); });
-    executor_globals.flags |= VORN_EXECUTOR_IN_RESOURCE_SHUTDOWN;
+    executor_globals.flags |= VORN_EXECUTOR_IN_RESOURCE_SHUTDOWN | (compiler_globals.unclean_shutdown ? VORN_EXECUTOR_GIVEN_UP : 0);
     guarded([] { vorn_close_rsrc_list(&executor_globals.regular_list); });
     executor_globals.active = false; // no script code from here on
     if (!fast) release_values();

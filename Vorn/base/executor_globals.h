@@ -98,4 +98,9 @@ typedef struct vorn_executor_globals {
 VORN_API vorn_executor_globals executor_globals;
 
 /* Bits of executor_globals.flags. */
-enum { VORN_EXECUTOR_IN_SHUTDOWN = 1, VORN_EXECUTOR_NO_HANDLE_REUSE = 2, VORN_EXECUTOR_IN_RESOURCE_SHUTDOWN = 4 };
+enum {
+    VORN_EXECUTOR_IN_SHUTDOWN = 1,
+    VORN_EXECUTOR_NO_HANDLE_REUSE = 2,
+    VORN_EXECUTOR_IN_RESOURCE_SHUTDOWN = 4,
+    VORN_EXECUTOR_GIVEN_UP = 8 /* after a fatal error, once shutdown functions are done: what is left goes without script code */
+};

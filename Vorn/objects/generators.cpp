@@ -228,7 +228,7 @@ void destroy_generator(vorn_object* object)
         release_generator(take_from_parent(generator));
     });
     vorn_execute_data* frame = generator->execute_data;
-    if (!frame || !(frame->func->common.fn_flags & VORN_FN_HAS_FINALLY) || compiler_globals.unclean_shutdown) return;
+    if (!frame || !(frame->func->common.fn_flags & VORN_FN_HAS_FINALLY) || executor_globals.flags & VORN_EXECUTOR_GIVEN_UP) return;
 
     const vorn_exception_aside pending = vorn_exception_put_aside();
     if (const vorn_op* block = vorn_finally_of_abandoned_frame(frame, suspended_at(frame))) {
@@ -517,8 +517,8 @@ void vorn_generator_close(vorn_generator* generator, bool finished_execution)
 {
     vorn_execute_data* frame = generator->execute_data;
     if (!frame) return;
-    // After a fatal error nobody knows what the frame holds; the heap goes as a whole.
-    if (compiler_globals.unclean_shutdown) {
+    // Nobody knows what a frame holds that a fatal error has interrupted; the heap goes as a whole.
+    if (executor_globals.flags & VORN_EXECUTOR_GIVEN_UP || (generator->flags & VORN_GENERATOR_RUNNING && !finished_execution)) {
         generator->execute_data = nullptr;
         return;
     }

@@ -81,16 +81,12 @@ void get_trace(reflection_record* self, std::optional<int64_t> options, qval* re
     vorn_generator* runner = vorn_generator_get_current(generator);
     vorn_execute_data caller = {}, *current = executor_globals.current_execute_data;
     vorn_execute_data *own = generator->execute_data, *running = runner->execute_data, *placeholder = &generator->execute_fake;
-    vorn_execute_data *own_caller = own->prev_execute_data, *running_caller = running->prev_execute_data,
-                      *placeholder_caller = placeholder->prev_execute_data;
-    placeholder->prev_execute_data = &caller;
-    running->prev_execute_data = runner == generator ? &caller : placeholder;
+    temporarily own_caller(own->prev_execute_data, own->prev_execute_data); // the backtrace links the frames of a delegation anew
+    temporarily placeholder_caller(placeholder->prev_execute_data, &caller);
+    temporarily running_caller(running->prev_execute_data, runner == generator ? &caller : placeholder);
     executor_globals.current_execute_data = running;
     vorn_fetch_debug_backtrace(result, 0, int(options.value_or(VORN_BACKTRACE_PROVIDE_OBJECT)), 0);
     executor_globals.current_execute_data = current;
-    placeholder->prev_execute_data = placeholder_caller;
-    running->prev_execute_data = running_caller;
-    own->prev_execute_data = own_caller; // the backtrace links the frames of a delegation anew
 }
 
 constexpr vorn_function_entry generator_methods[] = {

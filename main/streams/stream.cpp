@@ -111,7 +111,7 @@ int close_later(qel_stream* stream, int options)
 /// A connection that does not block still gets the time to take what has been reported as written. False when it does not take all.
 bool send_rest(qel_stream* stream)
 {
-    if (compiler_globals.unclean_shutdown) return false;
+    if (executor_globals.flags & VORN_EXECUTOR_GIVEN_UP) return false;
     const bool is_scripted = stream->wrapperdata.type == QVAL_TYPE_OBJECT; // nothing there to wait for
     int descriptor = -1;
     const bool can_wait
@@ -252,6 +252,13 @@ int fill_unfiltered(qel_stream* stream, size_t size)
     stream->readbuf = nullptr;
     stream->readbuflen = 0;
     drop_read_buffer(stream);
+    on_bailout keep_text([=] {
+        if (stream->readbuf) return vorn_pefree(buffer, stream->is_persistent);
+        stream->readbuf = buffer;
+        stream->readbuflen = length;
+        stream->readpos = int64_t(start);
+        stream->writepos = int64_t(end);
+    });
     const ssize_t got = read_underneath(stream, buffer + end, chunk);
 
     char* others = stream->readbuf;

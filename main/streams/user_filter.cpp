@@ -86,7 +86,7 @@ int call_filter(
 int filter_data(
     qel_stream* stream, qel_stream_filter* filter, qel_stream_bucket_brigade* in, qel_stream_bucket_brigade* out, size_t* bytes_consumed, int flags)
 {
-    if (compiler_globals.unclean_shutdown) return PSFS_ERR_FATAL;
+    if (executor_globals.flags & VORN_EXECUTOR_GIVEN_UP) return PSFS_ERR_FATAL;
     if (flags == PSFS_FLAG_START_AGAIN) return PSFS_FEED_ME; // scripts know nothing of this
     int status;
     {

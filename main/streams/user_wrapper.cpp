@@ -169,7 +169,7 @@ int close_stream(qel_stream* stream, int)
 {
     qval result;
     vorn_object* object = object_of(stream);
-    if (!compiler_globals.unclean_shutdown) {
+    if (!(executor_globals.flags & VORN_EXECUTOR_GIVEN_UP)) {
         script::call(object, "stream_close", &result, {});
         qval_release(&result);
     }
@@ -358,7 +358,7 @@ ssize_t read_name(qel_stream* stream, char* buffer, size_t count)
 int close_directory(qel_stream* stream, int)
 {
     vorn_object* object = object_of(stream);
-    if (!compiler_globals.unclean_shutdown) is_true(object, "dir_closedir", {}, if_missing::accept);
+    if (!(executor_globals.flags & VORN_EXECUTOR_GIVEN_UP)) is_true(object, "dir_closedir", {}, if_missing::accept);
     release(object);
     return 0;
 }

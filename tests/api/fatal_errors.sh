@@ -30,6 +30,10 @@ try 'magic method' 'class M { public $fails = true; function __get($name) { if (
     $s = new M; then(function () use ($s) { $s->fails = false; echo $s->missing; }); $s->missing;'
 try 'error handler' 'set_error_handler(function ($type, $text) { echo "handler: $text"; if ($text == "first") stop(); }); then(function () { trigger_error("second"); }); trigger_error("first");'
 try 'signal handler' 'pcntl_signal(SIGUSR1, function () { if (!@$GLOBALS["n"]++) stop(); echo "again"; }); then(function () { exec("kill -USR1 " . getmypid()); pcntl_signal_dispatch(); }); exec("kill -USR1 " . getmypid()); pcntl_signal_dispatch();'
-try 'stream filter' 'class F extends qel_user_filter { function filter($in, $out, &$consumed, $closing): int { $GLOBALS["kept"] = $in; stop(); } }
+try 'stream filter' 'class F extends qel_user_filter { function filter($in, $out, &$consumed, $closing): int { $GLOBALS["kept"] ??= $in; if (!@$GLOBALS["n"]++) stop(); return PSFS_FEED_ME; } }
     stream_filter_register("f", "F"); $f = fopen("out", "w"); stream_filter_append($f, "f");
     then(function () use ($f) { try { stream_bucket_make_writeable($GLOBALS["kept"]); } catch (TypeError $e) { echo $e->getMessage(), " "; } var_dump(fclose($f)); }); fwrite($f, "x");'
+try 'stream wrapper' 'class W { public $context; function stream_open($path, $mode, $options, &$opened) { return true; } function stream_write($text) { return strlen($text); }
+    function stream_flush() { return true; } function stream_close() { echo "closed"; } }
+    stream_wrapper_register("ww", "W"); then(function () { $f = fopen("ww://x", "w"); fwrite($f, "x"); fclose($f); }); stop();'
+try 'generator' 'function numbers() { try { yield 1; } finally { echo "finally"; } } then(function () { foreach (numbers() as $n) break; }); stop();'

@@ -125,8 +125,7 @@ void show_file(path filename, bool return_text, qval* result)
 void show_string(vorn_string* text, bool return_text, qval* result)
 {
     auto show = [=] {
-        const int32_t error_reporting = executor_globals.error_reporting;
-        executor_globals.error_reporting = E_ERROR;
+        temporarily reporting(executor_globals.error_reporting, E_ERROR);
         vorn_highlight_colours colours;
         qel_get_highlight_struct(&colours);
         char* description = vorn_make_compiled_string_description("highlighted code");
@@ -135,7 +134,6 @@ void show_string(vorn_string* text, bool return_text, qval* result)
         highlight_string(&source, &colours, description);
         qval_release(&source);
         _efree(description);
-        executor_globals.error_reporting = error_reporting;
         return true;
     };
     if (return_text)
