@@ -179,12 +179,14 @@ int parse(bool opened, const vorn_ini_scanner_globals& outer, bool unbuffered_er
 {
     if (!opened) return -1;
     temporarily unbuffered(compiler_globals.ini_parser_unbuffered_errors, unbuffered_errors);
+    at_scope_end done([&] {
+        vorn_ini_scanner_close();
+        ini_scanner_globals = outer;
+    });
     context context = { callback, argument };
     int result = vorn_ini_parse(&context);
     // One mistake does not take the settings below it away.
     for (int last = result; last == 1 && unbuffered_errors; last = vorn_ini_parse(&context)) skip_line(context);
-    vorn_ini_scanner_close();
-    ini_scanner_globals = outer;
     return result == 0 ? 0 : -1;
 }
 
@@ -205,6 +207,9 @@ void vorn_ini_error(ini_parsing::context*, const char* message)
 int vorn_parse_ini_file(vorn_file_handle* handle, bool unbuffered_errors, int scanner_mode, vorn_ini_parser_callback callback, void* argument)
 {
     vorn_ini_scanner_globals outer = ini_scanner_globals;
+    on_bailout close_it([=] { // a stream goes with its request
+        if (handle->kind == VORN_SCRIPT_BY_FILE && handle->handle.fp) fclose(handle->handle.fp);
+    });
     bool opened = vorn_ini_scanner_open_file(handle, scanner_mode) == 0;
     int result = ini_parsing::parse(opened, outer, unbuffered_errors, callback, argument);
     if (opened) vorn_file_handle_dtor(handle);

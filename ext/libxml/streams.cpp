@@ -5,6 +5,7 @@
 #include <strings.h>
 
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "ext/libxml/state.h"
 #include "ext/standard/files/files.h"
 #include "main/globals.h"
@@ -41,9 +42,8 @@ vorn_string* unescaped(const char* name)
 {
     char* text = xmlURIUnescapeString(name, 0, nullptr);
     if (!text) return nullptr;
-    vorn_string* result = vorn_string_from_text(text);
-    free_library_memory(text);
-    return result;
+    at_scope_end done([=] { free_library_memory(text); });
+    return vorn_string_from_text(text);
 }
 
 bool has_escaped_zero_byte(const char* name)

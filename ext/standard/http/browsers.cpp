@@ -111,6 +111,12 @@ void take_entry(qval* key, qval* value, qval*, int type, void* argument)
     data.current->end_of_properties = uint32_t(data.properties.size());
 }
 
+void drop(browser_data*& data)
+{
+    delete data;
+    data = nullptr;
+}
+
 bool load(const char* path, browser_data*& data)
 {
     FILE* file = fopen(path, "re");
@@ -119,17 +125,12 @@ bool load(const char* path, browser_data*& data)
         return false;
     }
     data = new browser_data;
+    on_bailout forget([&] { drop(data); });
     vorn_file_handle handle;
     vorn_stream_init_fp(&handle, file, path);
     vorn_parse_ini_file(&handle, true, VORN_INI_SCANNER_RAW, take_entry, data);
     data->current = nullptr;
     return true;
-}
-
-void drop(browser_data*& data)
-{
-    delete data;
-    data = nullptr;
 }
 
 // --- Finding
