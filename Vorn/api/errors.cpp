@@ -298,6 +298,7 @@ void _vorn_bailout(const char* source_file, uint32_t source_line)
         exit(-1);
     }
     gc_protect(true);
+    vorn_observer_before_jump();
     executor_globals.current_execute_data = nullptr;
     // Code that was jumped over cannot put these back.
     executor_globals.error_handling = VORN_ERRORS_NORMAL;

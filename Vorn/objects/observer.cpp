@@ -95,16 +95,20 @@ bool has_ended(vorn_execute_data* frame)
     return awaited;
 }
 
+vorn_execute_data* next_observed(const vorn_execute_data* frame)
+{
+    vorn_execute_data* outer = frame->prev_execute_data;
+    while (outer && !awaits_end(outer)) outer = outer->prev_execute_data;
+    return outer;
+}
+
 /// The frame runs no longer.
 void leave(vorn_execute_data* frame)
 {
-    if (frame == first_observed) {
+    if (frame == first_observed)
         first_observed = current_observed = nullptr;
-        return;
-    }
-    vorn_execute_data* outer = frame->prev_execute_data;
-    while (outer && !awaits_end(outer)) outer = outer->prev_execute_data;
-    current_observed = outer;
+    else
+        current_observed = next_observed(frame);
 }
 
 } // namespace
@@ -156,6 +160,10 @@ void vorn_observer_fcall_end(vorn_execute_data* frame, qval* return_value)
     leave(frame);
 }
 
+void vorn_observer_before_jump()
+{
+    for (vorn_execute_data* frame = current_observed; frame; frame = frame->prev_execute_data) frame->prev_execute_data = next_observed(frame);
+}
 void vorn_observer_fcall_end_all()
 {
     for (vorn_execute_data* frame = current_observed; frame; frame = frame->prev_execute_data)

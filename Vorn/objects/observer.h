@@ -32,6 +32,8 @@ VORN_API void vorn_observer_generator_resume(vorn_execute_data* frame);
 /* A resumed generator has come to rest and may be freed before it goes on: nobody waits for its end meanwhile. */
 void vorn_observer_generator_rest(vorn_execute_data* frame);
 VORN_API void vorn_observer_fcall_end(vorn_execute_data* frame, qval* return_value);
+/* Some frames lie on the stack that a bailout gives up: those that are observed must find each other without them. */
+void vorn_observer_before_jump(void);
 /* For the calls that a bailout has left behind. */
 VORN_API void vorn_observer_fcall_end_all(void);
 VORN_API void vorn_observer_error_notify(int type, const char* file, uint32_t line, vorn_string* message);
