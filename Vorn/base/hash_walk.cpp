@@ -53,19 +53,88 @@ uint32_t vorn_hash_first_position(vorn_array* table)
     return first;
 }
 
+namespace {
+
+constexpr uint32_t block = 64;
+
+uint32_t live_in_block(const vorn_array* table, uint32_t start)
+{
+    return vorn_hash_is_packed(table) ? count_live(table->cells + start, block) : count_live(table->buckets + start, block);
+}
+
+/// How many elements lie in each part of the large table with gaps that was asked last. Drawing lots and paging ask again and again, and
+/// between two times mostly nothing has changed, or just the element has gone that was found: the mark VORN_ARRAY_COUNTED and the numbers tell.
+struct counted_parts {
+    const vorn_array* table;
+    uint32_t used, element_count, part_size, found;
+    uint32_t live[1024];
+
+    bool know(vorn_array* asked)
+    {
+        const bool again = asked == table;
+        table = asked;
+        if (!again) {
+            asked->flags &= static_cast<uint8_t>(~VORN_ARRAY_COUNTED);
+            return false; // counting all is worth it from the second time on
+        }
+        if (asked->flags & VORN_ARRAY_COUNTED && asked->used == used) {
+            if (asked->element_count == element_count) return true;
+            if (asked->element_count + 1 == element_count && !vorn_hash_is_live(asked, found)) {
+                element_count--;
+                live[found / part_size]--;
+                return true;
+            }
+        }
+        count();
+        asked->flags |= VORN_ARRAY_COUNTED;
+        return true;
+    }
+
+    /// The position of the element with this number.
+    uint32_t find(uint32_t number)
+    {
+        uint32_t part = 0;
+        for (; live[part] <= number; part++) number -= live[part];
+        uint32_t position = part * part_size;
+        for (; used - position > block; position += block) {
+            const uint32_t in_block = live_in_block(table, position);
+            if (in_block > number) break;
+            number -= in_block;
+        }
+        position = live_from(table, position);
+        while (number-- > 0) position = live_from(table, position + 1);
+        return found = position;
+    }
+
+private:
+    void count()
+    {
+        used = table->used;
+        element_count = table->element_count;
+        part_size = (used / std::size(live) / block + 1) * block;
+        uint32_t left = element_count, part = 0;
+        for (uint32_t start = 0; used - start > part_size; start += part_size, part++) {
+            live[part] = 0;
+            for (uint32_t position = start; position < start + part_size; position += block) live[part] += live_in_block(table, position);
+            left -= live[part];
+        }
+        live[part] = left;
+    }
+} parts;
+constexpr uint32_t worth_counting = 4096;
+
+} // namespace
+
 uint32_t vorn_hash_position_of(vorn_array* table, uint32_t number)
 {
     if (number >= table->element_count) return table->used;
     if (table->element_count == table->used) return number;
-    constexpr uint32_t block = 64;
-    const auto live_in_block = [=](uint32_t start) {
-        return vorn_hash_is_packed(table) ? count_live(table->cells + start, block) : count_live(table->buckets + start, block);
-    };
+    if (table->used >= worth_counting && parts.know(table)) return parts.find(number);
     // From the nearer end.
     if (uint32_t left = table->element_count - number; left <= number) {
         uint32_t position = table->used;
         for (; position > block; position -= block) {
-            const uint32_t live = live_in_block(position - block);
+            const uint32_t live = live_in_block(table, position - block);
             if (live >= left) break;
             left -= live;
         }
@@ -74,7 +143,7 @@ uint32_t vorn_hash_position_of(vorn_array* table, uint32_t number)
     }
     uint32_t position = vorn_hash_first_position(table);
     for (; table->used - position > block; position += block) {
-        const uint32_t live = live_in_block(position);
+        const uint32_t live = live_in_block(table, position);
         if (live > number) break;
         number -= live;
     }
