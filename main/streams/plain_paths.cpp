@@ -258,7 +258,8 @@ qel_stream_wrapper qel_plain_files_wrapper = { &plain_files_ops, nullptr, 0 };
 bool streams::replace_file(const char* from, const char* to, bool (*copy)(const char* from, const char* place, const char* to))
 {
     struct stat status;
-    const bool is_special = basedir::lstat(to, &status) == 0 && !S_ISREG(status.st_mode);
+    const mode_t kind = basedir::lstat(to, &status) == 0 ? status.st_mode & S_IFMT : 0;
+    const bool is_special = kind == S_IFLNK || kind == S_IFDIR || kind == S_IFCHR || kind == S_IFBLK;
     const char* slash = strrchr(to, '/');
     char beside[VORN_MAX_PATH];
     const int length = ap_qel_snprintf(beside, sizeof beside, "%.*s.qelXXXXXX", slash ? int(slash + 1 - to) : 0, to);

@@ -77,6 +77,14 @@ bool wait_for_reader()
     return !has_stopped;
 }
 
+/// A reader that has gone away knows what it has got; a file would just be shorter.
+void report_lost_output()
+{
+    static bool is_told;
+    if (!is_told && errno != EPIPE && errno != EBADF) fprintf(stderr, "Cannot write the output: %s\n", strerror(errno));
+    is_told = true;
+}
+
 size_t write_output(const char* bytes, size_t length)
 {
     if (!length) return 0;
@@ -91,6 +99,7 @@ size_t write_output(const char* bytes, size_t length)
         const size_t piece = vorn_signals_end_waits ? std::min(length - written, size_t(PIPE_BUF)) : length - written;
         const ptrdiff_t result = sapi_cli_single_write(bytes + written, piece);
         if (result < 0) {
+            report_lost_output();
             executor_globals.exit_status = 255;
             qel_handle_aborted_connection();
             break;

@@ -45,3 +45,6 @@ for blocking in '1', '':
     print(len(text), text[-10:], program.wait())
 END
 python3 signals.py
+
+# A full disk would only show as a shorter file.
+"$QEL" -n -r 'echo "lost";' 2>&1 > /dev/full; echo "status $?"
