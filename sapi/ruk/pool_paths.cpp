@@ -120,8 +120,7 @@ bool is_in_other_hands(const char* path)
         if (lstat(part.c_str(), &item)) return false;
         const bool leads_on = !stat(part.c_str(), &target);
         const bool is_open = leads_on && S_ISDIR(target.st_mode) && target.st_mode & (S_IWGRP | S_IWOTH) && !(target.st_mode & S_ISVTX);
-        if (!item.st_uid && !(leads_on && target.st_uid) && !is_open) continue;
-        return true;
+        if (item.st_uid || (leads_on && target.st_uid) || is_open) return true;
     }
     return false;
 }

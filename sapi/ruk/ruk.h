@@ -56,6 +56,7 @@ enum { RUK_CHILD_TERMINATE = 0, RUK_CHILD_STOP = 1, RUK_CHILD_CONTINUE = 2, RUK_
 void ruk_pctl(int state, int action);
 bool ruk_pctl_is_normal();
 void ruk_pctl_after_child_exit();
+bool ruk_is_readable(int descriptor);
 void ruk_pctl_kill_all(int signal);
 int ruk_pctl_signal_child(pid_t pid, int action);
 int ruk_pctl_setup_main();

@@ -223,8 +223,9 @@ void apply_user_settings(const char* folder, size_t length)
         qval_set_ptr(&cell, entry);
         vorn_hash_str_update(cache, folder, length, &cell);
     }
-    const time_t now = time_t(sapi_get_request_time());
-    if (now > entry->expires) {
+    timeval now; // which nobody sets back
+    ruk_clock_get(&now);
+    if (now.tv_sec > entry->expires) {
         vorn_hash_clean(&entry->settings);
         char real_path[VORN_MAX_PATH];
         if (*folder != '/') {
@@ -233,7 +234,7 @@ void apply_user_settings(const char* folder, size_t length)
             length = strlen(real_path);
         }
         read_user_ini_files(&entry->settings, folder, length, root, root_length);
-        entry->expires = now + core_globals.user_ini_cache_ttl;
+        entry->expires = now.tv_sec + core_globals.user_ini_cache_ttl;
     }
     qel_ini_activate_config(&entry->settings, VORN_INI_PERDIR, VORN_INI_STAGE_PERDIR_FILE);
 }

@@ -7,6 +7,8 @@
 #include <string.h>
 #include <time.h>
 
+#include <algorithm>
+
 #include "Vorn/api/builders.h"
 #include "Vorn/base/string.h"
 #include "ext/json/json.h"
@@ -98,6 +100,9 @@ void begin_answer(int status, const char* content_type)
     sapi_globals.headers.http_response_code = status;
 }
 
+/// Somebody may have set the clock back.
+time_t seconds_since(time_t start, time_t now) { return std::max<time_t>(now - start, 0); }
+
 struct time_text {
     char text[64];
     time_text(time_t time, const char* format)
@@ -159,9 +164,9 @@ vorn_string* encode(const page_format& format, const char* text)
 void write_pool(const page_format& format, const ruk_scoreboard& board, time_t now)
 {
     qel_printf_unchecked(format.pool, board.pool, manager_name(board.pm), time_text(board.start_epoch, format.time_format).text,
-        static_cast<unsigned long>(now - board.start_epoch), static_cast<unsigned long>(board.requests), board.listen_queue, board.listen_queue_max,
-        board.listen_queue_length, board.idle, board.active, board.idle + board.active, board.active_max, board.max_children_reached,
-        static_cast<unsigned long>(board.slow_requests));
+        static_cast<unsigned long>(seconds_since(board.start_epoch, now)), static_cast<unsigned long>(board.requests), board.listen_queue,
+        board.listen_queue_max, board.listen_queue_length, board.idle, board.active, board.idle + board.active, board.active_max,
+        board.max_children_reached, static_cast<unsigned long>(board.slow_requests));
 }
 
 void write_worker(const page_format& format, const ruk_scoreboard_slot& slot, time_t now, const timeval& clock)
@@ -171,8 +176,8 @@ void write_worker(const page_format& format, const ruk_scoreboard_slot& slot, ti
         encode(format, slot.query_string), encode(format, or_dash(slot.auth_user)), encode(format, or_dash(slot.script_filename)) };
     const auto& [method, uri, query, user, script] = texts;
     qel_printf_unchecked(format.worker, int(slot.pid), ruk_request_stage_name(slot.stage), time_text(slot.start_epoch, format.time_format).text,
-        static_cast<unsigned long>(now - slot.start_epoch), static_cast<unsigned long>(slot.requests), cost.duration, method->val, uri->val,
-        query->len ? "?" : "", query->val, slot.content_length, user->val, script->val, cost.cpu, cost.memory);
+        static_cast<unsigned long>(seconds_since(slot.start_epoch, now)), static_cast<unsigned long>(slot.requests), cost.duration, method->val,
+        uri->val, query->len ? "?" : "", query->val, slot.content_length, user->val, script->val, cost.cpu, cost.memory);
     for (vorn_string* text : texts) vorn_string_release(text);
 }
 
@@ -230,7 +235,7 @@ void add_worker(qval* list, const ruk_scoreboard_slot& slot, time_t now, const t
     add_assoc_long(&worker, "pid", slot.pid);
     add_assoc_string(&worker, "state", ruk_request_stage_name(slot.stage));
     add_assoc_long(&worker, "start-time", slot.start_epoch);
-    add_assoc_long(&worker, "start-since", now - slot.start_epoch);
+    add_assoc_long(&worker, "start-since", seconds_since(slot.start_epoch, now));
     add_assoc_long(&worker, "requests", int64_t(slot.requests));
     add_assoc_long(&worker, "request-duration", int64_t(cost.duration));
     add_assoc_string(&worker, "request-method", or_dash(slot.request_method));
@@ -316,11 +321,11 @@ int ruk_status_export_to_qval(qval* result)
     const struct {
         const char* name;
         int64_t value;
-    } numbers[] = { { "start-time", board.start_epoch }, { "start-since", now - board.start_epoch }, { "accepted-conn", int64_t(board.requests) },
-        { "listen-queue", board.listen_queue }, { "max-listen-queue", board.listen_queue_max }, { "listen-queue-len", board.listen_queue_length },
-        { "idle-processes", board.idle }, { "active-processes", board.active }, { "total-processes", board.idle + board.active },
-        { "max-active-processes", board.active_max }, { "max-children-reached", board.max_children_reached },
-        { "slow-requests", int64_t(board.slow_requests) } };
+    } numbers[] = { { "start-time", board.start_epoch }, { "start-since", seconds_since(board.start_epoch, now) },
+        { "accepted-conn", int64_t(board.requests) }, { "listen-queue", board.listen_queue }, { "max-listen-queue", board.listen_queue_max },
+        { "listen-queue-len", board.listen_queue_length }, { "idle-processes", board.idle }, { "active-processes", board.active },
+        { "total-processes", board.idle + board.active }, { "max-active-processes", board.active_max },
+        { "max-children-reached", board.max_children_reached }, { "slow-requests", int64_t(board.slow_requests) } };
     for (const auto& number : numbers) add_assoc_long(result, number.name, number.value);
     for (uint32_t i = 0; i < copied; i++)
         if (slots[i].used) add_worker(&workers, slots[i], now, clock);
