@@ -378,7 +378,7 @@ constexpr vorn_object_iterator_funcs map_iterator_funcs = {
         [](vorn_object_iterator* iterator) {
             auto* self = map_iterator::from(iterator);
             self->bucket();
-            *self->current() = 0;
+            *self->current() = vorn_hash_first_position(self->table());
             self->show();
         },
     .invalidate_current = nullptr,
@@ -395,7 +395,7 @@ vorn_object_iterator* get_iterator(vorn_class_entry*, qval* object, int)
     vorn_iterator_init(&iterator->it);
     iterator->it.funcs = &map_iterator_funcs;
     qval_copy(&iterator->it.data, object);
-    iterator->position = vorn_hash_iterator_add(iterator->table(), 0);
+    iterator->position = vorn_hash_iterator_add(iterator->table(), vorn_hash_first_position(iterator->table()));
     iterator->show();
     return &iterator->it;
 }

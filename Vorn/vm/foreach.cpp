@@ -36,7 +36,7 @@ bool start_with_properties(qval* loop, vorn_object* object)
     qval_set_object(loop, object);
     vorn_array* properties = own_properties(object);
     const bool any = properties && properties->element_count > 0;
-    loop->position = any ? vorn_hash_iterator_add(properties, 0) : no_iterator;
+    loop->position = any ? vorn_hash_iterator_add(properties, vorn_hash_first_position(properties)) : no_iterator;
     return any;
 }
 
