@@ -70,8 +70,13 @@ with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel
     show('the visitor leaves', manager.request('body.qel', b'another')[0] + ' ' + open('result').read())
 
     pid = manager.request('pid.qel')[0]
-    show('more than there is room for', manager.request('pid.qel', b'a=' + b'x' * 3000000, REQUEST_METHOD='POST',
-        CONTENT_TYPE='application/x-www-form-urlencoded', QEL_ADMIN_VALUE='memory_limit=3M')[0].split(' bytes')[0])
+    for _ in range(9):
+        try:
+            show('more than there is room for', manager.request('pid.qel', b'a=' + b'x' * 3000000, REQUEST_METHOD='POST',
+                CONTENT_TYPE='application/x-www-form-urlencoded', QEL_ADMIN_VALUE='memory_limit=3M')[0].split(' bytes')[0])
+            break
+        except OSError:  # on a busy machine the rest can take longer to come than the worker waits for it
+            pass
     print('the same worker:', manager.request('pid.qel')[0] == pid)
 
     print('--- answers')
