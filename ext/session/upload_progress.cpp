@@ -6,6 +6,7 @@
 #include <sys/time.h>
 
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "ext/session/running_session.h"
 #include "main/request_variables.h"
 #include "main/sapi.h"
@@ -79,6 +80,20 @@ vorn_array* current_file(upload_progress_state* state)
     return vorn_array_separate(vorn_hash_index_find(state->files, state->files->element_count - 1));
 }
 
+/// Changes the visitor's session, which is written and closed at once. Nobody else would close it, and so unlock it, after a fatal error: the
+/// module's request has not begun.
+template <typename Change> void in_session(Change change)
+{
+    const bool finished = guarded([&] {
+        session_activate();
+        if (vorn_array* session = is_active() ? session_array_to_change() : nullptr) change(session);
+        qel_session_flush(1);
+    });
+    if (finished) return;
+    session_globals_release();
+    vorn_bailout();
+}
+
 void upload_progress_update(upload_progress_state* state, bool forced)
 {
     if (!forced) {
@@ -90,16 +105,14 @@ void upload_progress_update(upload_progress_state* state, bool forced)
         }
         state->next_update = state->bytes_processed + state->update_step;
     }
-    session_activate();
-    if (vorn_array* session = is_active() ? session_array_to_change() : nullptr) {
+    in_session([=](vorn_array* session) {
         qval* before = vorn_symtable_find(session, state->key);
         if (before) before = qval_deref(before);
         qval* cancel = before && before->type == QVAL_TYPE_ARRAY ? vorn_hash_str_find(before->arr, VORN_LITERAL("cancel_upload")) : nullptr;
         if (cancel && qval_is_true(qval_deref(cancel))) state->cancel_upload = true;
         qval progress = describe(state);
         vorn_symtable_update(session, state->key, &progress);
-    }
-    qel_session_flush(1);
+    });
 }
 
 /// The id among the variables that the client sent with the head of the request.
@@ -192,9 +205,7 @@ void on_end(upload_progress_state* state, const rfc1867_end_event* event)
 {
     if (state->files) {
         if (ps_globals.upload_progress_cleanup) {
-            session_activate();
-            if (vorn_array* session = is_active() ? session_array_to_change() : nullptr) vorn_symtable_del(session, state->key);
-            qel_session_flush(1);
+            in_session([=](vorn_array* session) { vorn_symtable_del(session, state->key); });
         } else {
             state->done = true;
             state->bytes_processed = int64_t(event->post_bytes_processed);

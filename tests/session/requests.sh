@@ -91,6 +91,12 @@ case 'uploads':
     file_put_contents('stored/sess_cancel', 'upload_progress_four|a:1:{s:13:"cancel_upload";b:1;}');
     upload('cancel', [$field => 'four', 'a*' => 'first']);
     echo implode(' ', array_diff(scandir('stored'), ['.', '..'])), "\n";
+    break;
+case 'full':
+    file_put_contents('stored/sess_big', 'x|s:20000000:"' . str_repeat('x', 20000000) . '";');
+    ob_start();
+    upload('big', ['QEL_SESSION_UPLOAD_PROGRESS' => 'one', 'a*' => 'first']);
+    echo strpos(ob_get_clean(), 'Allowed memory size') ? 'no room, ' : '', flock(fopen('stored/sess_big', 'r'), LOCK_EX | LOCK_NB) ? 'free' : 'locked', "\n";
 }
 END_OF_CLIENT
 with() {
@@ -113,6 +119,7 @@ unset QEL_CLI_SERVER_WORKERS
 with uploads
 with uploads -d session.upload_progress.cleanup=0 -d session.upload_progress.freq=0 -d session.upload_progress.min_freq=0
 with uploads -d session.upload_progress.enabled=0
+with full -d memory_limit=16M
 echo "--- a warning is shown while the data is read"
 printf 's|C:7:"Missing":4:{data}' > stored/sess_known
 "$QEL" -n -d "session.save_path=$SCRATCH/stored" -r 'session_id("known"); session_start(); $_SESSION["n"] = 1;'
