@@ -242,10 +242,10 @@ bool has_come_whole(const fastcgi_request* request)
     return head.type == STDIN && !head.content() && unread == size_t(header_size + head.padding);
 }
 
-/// A message with one byte and room for one descriptor: how connections get from a worker to the next.
-struct descriptor_message {
-    char byte = 0;
-    iovec part = { &byte, 1 };
+/// A message with a time and room for one descriptor: how connections get from a worker to the next.
+struct connection_message {
+    int64_t accepted = 0; // its turn goes on
+    iovec part = { &accepted, sizeof accepted };
     alignas(cmsghdr) char control[CMSG_SPACE(sizeof(int))] = {};
     msghdr message = { .msg_iov = &part, .msg_iovlen = 1, .msg_control = control, .msg_controllen = sizeof control };
 };
@@ -253,13 +253,14 @@ struct descriptor_message {
 /// Whether the next worker will go on with the connection. The web server does not notice.
 bool leave_to_next_worker(fastcgi_request* request)
 {
-    descriptor_message parcel;
+    connection_message parcel;
+    parcel.accepted = request->accepted;
     cmsghdr* rights = CMSG_FIRSTHDR(&parcel.message);
     rights->cmsg_level = SOL_SOCKET;
     rights->cmsg_type = SCM_RIGHTS;
     rights->cmsg_len = CMSG_LEN(sizeof(int));
     memcpy(CMSG_DATA(rights), &request->connection, sizeof(int));
-    return sendmsg(request->next_worker, &parcel.message, MSG_DONTWAIT | MSG_NOSIGNAL) == 1;
+    return sendmsg(request->next_worker, &parcel.message, MSG_DONTWAIT | MSG_NOSIGNAL) == sizeof parcel.accepted;
 }
 
 bool drop_connection(fastcgi_request* request)
@@ -697,14 +698,14 @@ int fastcgi_end(fastcgi_request* request, bool is_last)
 
 bool fastcgi_take_over(fastcgi_request* request, int last_worker)
 {
-    descriptor_message parcel;
-    if (recvmsg(last_worker, &parcel.message, MSG_DONTWAIT | MSG_CMSG_CLOEXEC) != 1) return false;
+    connection_message parcel;
+    if (recvmsg(last_worker, &parcel.message, MSG_DONTWAIT | MSG_CMSG_CLOEXEC) != sizeof parcel.accepted) return false;
     const cmsghdr* rights = CMSG_FIRSTHDR(&parcel.message);
     if (!rights || rights->cmsg_type != SCM_RIGHTS) return false;
     memcpy(&request->connection, CMSG_DATA(rights), sizeof(int));
     socklen_t length = sizeof layer.peer;
     getpeername(request->connection, &layer.peer.any, &length);
-    request->accepted = milliseconds();
+    request->accepted = parcel.accepted;
     request->body_ended = true;
     return true;
 }
@@ -712,11 +713,12 @@ bool fastcgi_take_over(fastcgi_request* request, int last_worker)
 int fastcgi_finish(fastcgi_request* request, bool force)
 {
     if (request->connection < 0) return 1;
-    const bool is_whole = has_come_whole(request),
-               is_left = request->is_last && request->next_worker >= 0 && request->keep && is_whole && !shutdown_asked;
+    const bool is_whole = has_come_whole(request);
+    const bool gives_way = !request->keep || shutdown_asked || (is_whole && has_had_its_turn(request, false));
+    const bool is_left = request->is_last && request->next_worker >= 0 && is_whole && !gives_way;
     // The answer and the connection's end go out together, so that the web server sends nothing more. Where it has been faster, its next request is
     // answered, too.
-    const bool ends = !is_left && (!request->keep || request->is_last || shutdown_asked || (is_whole && has_had_its_turn(request, false)));
+    const bool ends = gives_way || (request->is_last && !is_left);
     const int result = fastcgi_end(request, ends);
     if (is_left ? result && leave_to_next_worker(request) : ends && !(request->keep && is_whole && wait_for_input(request->connection, 0)))
         request->keep = false;
