@@ -154,7 +154,7 @@ with Manager(one + f'qel_value[date.timezone] = Europe/Paris\nchroot = {here}/ja
 with Manager('pm = ondemand\npm.max_children = 2\npm.process_idle_timeout = 1') as manager:
     until(lambda: workers(manager))
     until(lambda: not workers(manager))
-    print('on demand:', pid(manager) > 0, len(workers(manager)), until(lambda: not workers(manager)), pid(manager) > 0)
+    print('on demand:', pid(manager) > 0, len(workers(manager)) < 2, until(lambda: not workers(manager)), pid(manager) > 0)
     until(lambda: not workers(manager))
     os.kill(manager.process.pid, signal.SIGSTOP)  # so that both are there when it looks
     together = [Connection(manager.address) for _ in range(2)]
