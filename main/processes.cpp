@@ -94,6 +94,12 @@ bool processes::may_wait_on()
     return executor_globals.exception == before;
 }
 
+bool processes::may_call_again()
+{
+    const bool ends = ends_calls; // handlers can wait, too
+    return may_wait_on() && !ends;
+}
+
 FILE* qel_popen(const char* command, const char* mode)
 {
     const bool reads = *mode == 'r';

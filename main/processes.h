@@ -24,18 +24,23 @@ inline constexpr int signals_of_writes[] = { SIGPIPE, SIGXFSZ };
 /// For a wait that a signal has ended: does what the machine does between two instructions. False when nobody shall wait on, since a handler has
 /// thrown. Runs script code.
 bool may_wait_on();
+/// The same for a system call that a script has asked for. It ends, too, when the handler was set with "restart_syscalls" off.
+bool may_call_again();
+/// Since the last wait began, a signal with such a handler has come.
+inline volatile bool ends_calls;
 /// Makes a system call that waits, and that may be repeated; see vorn_call_until_signal.
 template <typename Call> int until_signal(Call call)
 {
+    ends_calls = false;
     return vorn_call_until_signal([](void* wanted) { return (*static_cast<Call*>(wanted))(); }, &call);
 }
-/// The same for as long as it takes, such as flock(). Fails with EINTR when a handler has thrown.
-template <typename Call> int wait_within(Call call)
+/// The same for as long as it takes, such as flock(). Fails with EINTR when nobody shall wait on.
+template <typename Call> int wait_within(Call call, bool (*may_go_on)() = may_wait_on)
 {
     for (;;) {
         const int result = until_signal(call);
         if (result != -1 || errno != EINTR) return result;
-        if (may_wait_on()) continue;
+        if (may_go_on()) continue;
         errno = EINTR;
         return -1;
     }

@@ -45,7 +45,6 @@ struct {
     siginfo_t ring[ring_size];
     volatile uint32_t written; // by the native handler only
     volatile uint32_t taken; // by run_handlers only
-    volatile bool ends_calls; // a signal has come whose handler was set with "restart_syscalls" off
     bool running, mask_changed;
     bool& async = vorn_signals_end_waits;
     sigset_t mask_before;
@@ -68,7 +67,7 @@ bool warn_about_last_error()
 
 void on_signal(int signal, siginfo_t* info, void*)
 {
-    if (!(vorn_signal_globals.handlers[signal - 1].flags & int(SA_RESTART))) state.ends_calls = true;
+    if (!(vorn_signal_globals.handlers[signal - 1].flags & int(SA_RESTART))) processes::ends_calls = true;
     if (state.written - state.taken < ring_size) {
         state.ring[state.written % ring_size] = *info;
         state.written = state.written + 1;
@@ -310,13 +309,12 @@ pid_t wait_for_change(pid_t process, int* state_change, int flags, rusage* usage
     const idtype_t kind = process > 0 ? P_PID : process == -1 ? P_ALL : P_PGID;
     const id_t id = process == 0 ? id_t(getpgrp()) : id_t(abs(process));
     const int changes = WEXITED | WNOWAIT | (flags & WUNTRACED ? WSTOPPED : 0) | (flags & WCONTINUED);
-    state.ends_calls = false;
     for (;;) {
         siginfo_t child;
         const bool is_there = processes::until_signal([&] { return waitid(kind, id, &child, changes); }) == 0;
         const pid_t result = wait4(process, state_change, flags | WNOHANG, usage);
         if (result != 0) return result;
-        if (is_there || (!state.ends_calls && processes::may_wait_on())) continue;
+        if (is_there || (!processes::ends_calls && processes::may_wait_on())) continue;
         errno = EINTR;
         return -1;
     }

@@ -113,9 +113,9 @@ inline bool is_exhausted(const qel_stream* stream)
 /// Fills an entry of a folder as far as the name goes. The entry's size.
 ssize_t fill_entry(char* buffer, const char* name);
 
-/// Copies to where another file may be, which stays as it is until all has been copied. `copy` makes the new file at `place`, and returns false after
-/// a warning, as this does.
-bool replace_file(const char* from, const char* to, bool (*copy)(const char* from, const char* place, const char* to));
+/// Copies to where another file may be, which stays as it is until all has been copied. `copy` fills the new file, which has these rights, at
+/// `place`, and returns false after a warning, as this does.
+bool replace_file(const char* from, const char* to, mode_t rights, bool (*copy)(const char* from, const char* place, const char* to));
 
 /// For the result of an operation on a name, 0 when it failed: what was known of names may no longer be true.
 int changed(int done);

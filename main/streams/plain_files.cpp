@@ -294,7 +294,7 @@ int stdio_set_option(qel_stream* stream, int option, int value, void* parameter)
     case QEL_STREAM_OPTION_BLOCKING: return set_blocking(data, value);
     case QEL_STREAM_OPTION_LOCKING:
         if (parameter == QEL_STREAM_LOCK_SUPPORTED) return 0;
-        if (processes::wait_within([=] { return flock(data->fd, value); }) != 0) return -1;
+        if (processes::wait_within([=] { return flock(data->fd, value); }, processes::may_call_again) != 0) return -1;
         data->lock_flag = value;
         return 0;
     case QEL_STREAM_OPTION_MEMORY_MAP: return memory_map_option(data, value, parameter);
@@ -377,7 +377,7 @@ int open_pipe_at(int place, int flags)
         const int descriptor = processes::until_signal([&] { return open(name, flags & ~(O_CREAT | O_TRUNC)); });
         if (descriptor >= 0 || errno != EINTR) return descriptor;
         if (fcntl(next, F_GETFD) != -1) return next; // opened just before the signal
-        if (processes::may_wait_on()) continue;
+        if (processes::may_call_again()) continue;
         errno = EINTR;
         return -1;
     }

@@ -57,7 +57,11 @@ bool copy_with_rights(const char* from, const char* place, const char* to)
         warn();
         return false;
     }
-    if (qel_copy_file(from, place) != 0) return false;
+    {
+        const mode_t mask = umask(077); // nobody else can read the copy before it has its rights
+        at_scope_end restore_mask([=] { umask(mask); });
+        if (qel_copy_file(from, place) != 0) return false;
+    }
     if (basedir::chown(place, status.st_uid, status.st_gid) != 0) {
         const bool forbidden = errno == EPERM;
         warn();
@@ -80,9 +84,7 @@ int rename_path(qel_stream_wrapper*, const char* url_from, const char* url_to, i
             qel_error_docref2(nullptr, from, to, E_WARNING, "%s", strerror(errno));
             return 0;
         }
-        const mode_t mask = umask(077); // nobody else can read the copy before it has its rights
-        at_scope_end restore_mask([=] { umask(mask); });
-        if (!streams::replace_file(from, to, copy_with_rights)) return 0;
+        if (!streams::replace_file(from, to, 0600, copy_with_rights)) return 0;
         if (basedir::unlink(from) != 0) {
             qel_error_docref2(nullptr, from, to, E_WARNING, "%s", strerror(errno));
             return 0;
@@ -255,7 +257,7 @@ constexpr qel_stream_wrapper_ops plain_files_ops = {
 
 qel_stream_wrapper qel_plain_files_wrapper = { &plain_files_ops, nullptr, 0 };
 
-bool streams::replace_file(const char* from, const char* to, bool (*copy)(const char* from, const char* place, const char* to))
+bool streams::replace_file(const char* from, const char* to, mode_t rights, bool (*copy)(const char* from, const char* place, const char* to))
 {
     struct stat status;
     const mode_t kind = basedir::lstat(to, &status) == 0 ? status.st_mode & S_IFMT : 0;
@@ -272,9 +274,7 @@ bool streams::replace_file(const char* from, const char* to, bool (*copy)(const 
         warn();
         return false;
     }
-    const mode_t mask = umask(077);
-    umask(mask);
-    fchmod(descriptor, 0666 & ~mask); // as any new file
+    fchmod(descriptor, rights);
     close(descriptor);
     bool copied;
     {
@@ -284,7 +284,8 @@ bool streams::replace_file(const char* from, const char* to, bool (*copy)(const 
     if (copied && basedir::rename(beside, to) == 0) return true;
     const int error = errno;
     basedir::unlink(beside);
-    if (copied && error == EBUSY) return copy(from, to, to); // something is mounted there
+    // Something is mounted there, or the folder lets nobody but the file's owner replace it.
+    if (copied && (error == EBUSY || error == EPERM || error == EACCES)) return copy(from, to, to);
     errno = error;
     if (copied) warn();
     return false;

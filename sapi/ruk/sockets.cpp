@@ -190,9 +190,23 @@ int ruk_sockets_new_listening_socket(ruk_pool* pool, const sockaddr* address, so
     return -1;
 }
 
-/// The configuration may have changed since the socket was opened. What fails has been logged; the old state still serves.
-void update_inherited(ruk_pool* pool, const listening_socket& entry)
+bool is_missing(const char* path)
 {
+    const ruk_firm_path firm(path);
+    struct stat status;
+    return lstat(firm.text.c_str(), &status) && errno == ENOENT;
+}
+
+/// The configuration may have changed since the socket was opened, or somebody has removed its file. What fails has been logged; the old state still
+/// serves.
+void update_inherited(ruk_pool* pool, const listening_socket& entry, const sockaddr* address, socklen_t size)
+{
+    const int replacement = entry.domain == RUK_UNIX && is_missing(entry.key) ? ruk_sockets_new_listening_socket(pool, address, size) : -1;
+    if (replacement >= 0) {
+        dup3(replacement, entry.descriptor, O_CLOEXEC);
+        close(replacement);
+        return;
+    }
     if (entry.domain == RUK_UNIX) ruk_unix_set_socket_premissions(pool, entry.key);
     listen(entry.descriptor, pool->config->listen_backlog);
 }
@@ -209,7 +223,7 @@ int get_socket(ruk_pool* pool, const char* key, const sockaddr* address, socklen
     for (int i = 0; i < sockets.count; i++) {
         listening_socket& entry = sockets.entries[i];
         if (strcmp(entry.key, key)) continue;
-        if (!entry.users++ && purpose == TO_LISTEN) update_inherited(pool, entry);
+        if (!entry.users++ && purpose == TO_LISTEN) update_inherited(pool, entry, address, size);
         return entry.descriptor;
     }
     if (purpose == TO_CLAIM) return -1;

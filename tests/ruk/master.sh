@@ -103,6 +103,9 @@ pid = {here}/pid''') as manager:
         os.kill(manager.process.pid, signal.SIGHUP)
         time.sleep(0.5)
     print('reloaded while it reloads:', until(lambda: answers(manager)))
+    os.unlink('pool.sock')
+    os.kill(manager.process.pid, signal.SIGUSR2)
+    print('reloaded after its socket was removed:', until(lambda: answers(manager)))
 
     other = subprocess.run([os.environ['QEL_RUK'], '-n', '-D', '-R', '-y', 'ruk.conf'], stderr=subprocess.PIPE, text=True)
     print('second master:', other.returncode, *re.findall('Another.*', other.stderr.replace(here, '')))

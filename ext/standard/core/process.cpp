@@ -141,11 +141,11 @@ bool move_uploaded_file(vorn_string* from, path to)
 {
     if (!sapi_globals.rfc1867_uploaded_files || !vorn_hash_find(sapi_globals.rfc1867_uploaded_files, from)) return false;
     if (qel_check_open_basedir(to) != 0) return false;
+    const mode_t mask = umask(077), rights = 0666 & ~mask; // as any new file
+    umask(mask);
     if (basedir::rename(from->val, to, true) == 0) {
-        const mode_t mask = umask(077);
-        umask(mask);
-        if (basedir::chmod(to, 0666 & ~mask) != 0) qel_error_docref(nullptr, E_WARNING, "%s", strerror(errno));
-    } else if (streams::replace_file(from->val, to, copy_upload))
+        if (basedir::chmod(to, rights) != 0) qel_error_docref(nullptr, E_WARNING, "%s", strerror(errno));
+    } else if (streams::replace_file(from->val, to, rights, copy_upload))
         unlink(from->val);
     else {
         qel_error_docref(nullptr, E_WARNING, "Unable to move \"%s\" to \"%s\"", from->val, static_cast<const char*>(to));

@@ -95,7 +95,7 @@ int qel_flock(int descriptor, int operation)
     }
     struct flock whole_file = { .l_type = type, .l_whence = SEEK_SET };
     const bool waits = !(operation & LOCK_NB);
-    if (processes::wait_within([&] { return fcntl(descriptor, waits ? F_SETLKW : F_SETLK, &whole_file); }) != -1) return 0;
+    if (processes::wait_within([&] { return fcntl(descriptor, waits ? F_SETLKW : F_SETLK, &whole_file); }, processes::may_call_again) != -1) return 0;
     if (!waits && errno == EACCES) errno = EWOULDBLOCK;
     return -1;
 }

@@ -129,9 +129,8 @@ qel_stream* open_for_writing(vorn_string* filename, int64_t flags, qel_stream_co
     const bool locked = _qel_stream_set_option(stream, QEL_STREAM_OPTION_LOCKING, 0, QEL_STREAM_LOCK_SUPPORTED) == 0
         && _qel_stream_set_option(stream, QEL_STREAM_OPTION_LOCKING, LOCK_EX, nullptr) == 0;
     if (!locked) {
-        const bool is_interrupted = errno == EINTR; // by an exception, which says why
         files::close(stream);
-        if (!is_interrupted) qel_error_docref(nullptr, E_WARNING, "Exclusive locks are not supported for this stream");
+        if (!executor_globals.exception) qel_error_docref(nullptr, E_WARNING, "Exclusive locks are not supported for this stream");
         return nullptr;
     }
     if (*mode != 'c' || _qel_stream_truncate_set_size(stream, 0) == 0 || errno == EINVAL) return stream; // pipes and devices keep nothing
