@@ -315,6 +315,14 @@ void forget_interrupted_work()
     reporting->on_modify(reporting, reporting->value, nullptr, nullptr, nullptr, VORN_INI_STAGE_RUNTIME);
 }
 
+/// A step of the request's end in which script code runs. A fatal error in one does not follow the script into the next.
+void run_at_end(void (*step)())
+{
+    if (core_globals.modules_activated && compiler_globals.unclean_shutdown) forget_interrupted_work();
+    vorn_observer_fcall_end_all();
+    guarded(*step);
+}
+
 void release_superglobals()
 {
     for (qval& array : core_globals.http_globals) qval_clear(&array);
@@ -513,16 +521,11 @@ void qel_request_shutdown(void*)
     executor_globals.current_execute_data = nullptr;
     const bool report_leaks = core_globals.report_memleaks;
     vorn_llist_clean(&core_globals.tick_functions);
-    if (core_globals.modules_activated && compiler_globals.unclean_shutdown) forget_interrupted_work();
-    vorn_observer_fcall_end_all();
-
-    if (core_globals.modules_activated) guarded(qel_call_shutdown_functions);
-    vorn_observer_fcall_end_all();
-    guarded(vorn_call_destructors);
-    vorn_observer_fcall_end_all();
-    send_buffers();
+    if (core_globals.modules_activated) run_at_end(qel_call_shutdown_functions);
+    run_at_end(vorn_call_destructors);
+    run_at_end(send_buffers);
     guarded(vorn_unset_timeout);
-    if (core_globals.modules_activated) vorn_deactivate_modules();
+    if (core_globals.modules_activated) run_at_end(vorn_deactivate_modules);
     guarded(qel_output_deactivate);
     if (core_globals.modules_activated) guarded(qel_free_shutdown_functions);
     guarded(release_superglobals);

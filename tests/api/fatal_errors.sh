@@ -33,6 +33,7 @@ try 'signal handler' 'pcntl_signal(SIGUSR1, function () { if (!@$GLOBALS["n"]++)
 try 'stream filter' 'class F extends qel_user_filter { function filter($in, $out, &$consumed, $closing): int { $GLOBALS["kept"] ??= $in; if (!@$GLOBALS["n"]++) stop(); return PSFS_FEED_ME; } }
     stream_filter_register("f", "F"); $f = fopen("out", "w"); stream_filter_append($f, "f");
     then(function () use ($f) { try { stream_bucket_make_writeable($GLOBALS["kept"]); } catch (TypeError $e) { echo $e->getMessage(), " "; } var_dump(fclose($f)); }); fwrite($f, "x");'
+try 'shutdown function' 'ob_start(fn($text) => $text . "reporting " . error_reporting()); then(function () { @stop(); });'
 try 'stream wrapper' 'class W { public $context; function stream_open($path, $mode, $options, &$opened) { return true; } function stream_write($text) { return strlen($text); }
     function stream_flush() { return true; } function stream_close() { echo "closed"; } }
     stream_wrapper_register("ww", "W"); then(function () { $f = fopen("ww://x", "w"); fwrite($f, "x"); fclose($f); }); stop();'
