@@ -220,7 +220,8 @@ server_context context_of_host(qval* given, int security_level, string_ref* pass
                     "issuer",
                    path),
                server_context();
-    if (SSL_CTX_use_PrivateKey_file(context, key, SSL_FILETYPE_PEM) != 1) return warn("Failed setting private key from file `%s'", key), server_context();
+    if (SSL_CTX_use_PrivateKey_file(context, key, SSL_FILETYPE_PEM) != 1)
+        return warn("Failed setting private key from file `%s'", key), server_context();
     SSL_CTX_set_default_passwd_cb_userdata(context, nullptr);
     return context;
 }
