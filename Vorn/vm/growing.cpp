@@ -5,7 +5,6 @@
    script code, the value is copied. */
 #include "Vorn/vm/growing.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "Vorn/vm/dimensions.h"
@@ -95,18 +94,6 @@ bool is_long_list(const vorn_array* array)
         && array->next_free_key == array->used;
 }
 
-/// Unpacking copies what is referred to, so such a list cannot become its own copy. Looks at many cells between two branches.
-bool refers_to_values(const vorn_array* list)
-{
-    const qval *cell = list->cells, *end = cell + list->used;
-    while (cell < end) {
-        bool found = false;
-        for (const qval* stop = cell + std::min<ptrdiff_t>(end - cell, 64); cell < stop; cell++) found |= cell->type == QVAL_TYPE_REFERENCE;
-        if (found) return true;
-    }
-    return false;
-}
-
 /// Whether `$all + $more` leaves out something of the second array whose destructor could run when that goes.
 bool leaves_out(const vorn_array* all, const vorn_array* more)
 {
@@ -188,7 +175,7 @@ bool vm::unpack_in_place(vorn_execute_data* frame, const vorn_op* op, const qval
     const vorn_op* next = op + 1;
     for (; next->opcode == VORN_INIT_ARRAY || next->opcode == VORN_ADD_ARRAY_ELEMENT || next->opcode == VORN_ADD_ARRAY_UNPACK; next++)
         if (!is_at_hand(frame, next, op->result.var, source->arr)) return false;
-    if (!is_replaced_by(frame, next, op->result.var, source->arr, 1) || refers_to_values(source->arr)) return false;
+    if (!is_replaced_by(frame, next, op->result.var, source->arr, 1)) return false;
     vorn_array_release(literal->arr);
     qval_set_array(literal, vorn_array_hold(source->arr));
     literal->arr->internal_pointer = 0;
