@@ -173,9 +173,16 @@ bool vm::unpack_in_place(vorn_execute_data* frame, const vorn_op* op, const qval
     qval* literal = result(frame, op);
     if (source->type != QVAL_TYPE_ARRAY || literal->arr->element_count || !is_long_list(source->arr)) return false;
     const vorn_op* next = op + 1;
-    for (; next->opcode == VORN_INIT_ARRAY || next->opcode == VORN_ADD_ARRAY_ELEMENT || next->opcode == VORN_ADD_ARRAY_UNPACK; next++)
+    uint32_t added = 0;
+    for (; next->opcode == VORN_INIT_ARRAY || next->opcode == VORN_ADD_ARRAY_ELEMENT || next->opcode == VORN_ADD_ARRAY_UNPACK; next++) {
         if (!is_at_hand(frame, next, op->result.var, source->arr)) return false;
+        if (next->result.var != op->result.var) {
+            if (added) return false; // without memory for the inner array only a part would be added
+        } else
+            added += next->opcode == VORN_ADD_ARRAY_UNPACK ? qval_deref(cell(frame, next, next->op1_type, next->op1))->arr->element_count : 1;
+    }
     if (!is_replaced_by(frame, next, op->result.var, source->arr, 1)) return false;
+    vorn_hash_extend(source->arr, source->arr->used + added, true);
     vorn_array_release(literal->arr);
     qval_set_array(literal, vorn_array_hold(source->arr));
     literal->arr->internal_pointer = 0;
