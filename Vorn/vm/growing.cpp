@@ -163,6 +163,7 @@ bool vm::add_in_place(vorn_execute_data* frame, const vorn_op* op, qval* left, q
     if (left->type != QVAL_TYPE_ARRAY || right->type != QVAL_TYPE_ARRAY || left->arr == right->arr) return false;
     if (!is_replaced_next(frame, op, left->arr, op->op1_type == VORN_OPERAND_CV ? 0 : 1)) return false;
     if (right->arr->header.refcount == 1 && op->op2_type != VORN_OPERAND_CV && leaves_out(left->arr, right->arr)) return false;
+    vorn_hash_extend(left->arr, left->arr->used + right->arr->element_count, true); // first, or a full memory could leave a part of the sum
     vorn_hash_merge(left->arr, right->arr, qval_add_ref, false);
     qval_set_array(result(frame, op), vorn_array_hold(left->arr));
     return true;
