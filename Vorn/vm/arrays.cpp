@@ -90,11 +90,11 @@ template <kind A, kind B> vm_step init_array(vorn_execute_data* frame, const vor
 
 void unpack_array(vorn_array* target, vorn_array* source)
 {
-    if (append_part(target, source, 0, source->used, qval_copy_deref)) return;
+    if (append_part(target, source, 0, source->used, copy_element)) return;
     for (vorn_element bucket : elements(source)) {
         if (bucket.key) return vorn_throw_error(nullptr, "Cannot unpack array with string keys");
         qval value;
-        qval_copy_deref(&value, &bucket.val);
+        copy_element(&value, &bucket.val);
         if (!append(target, &value)) return;
     }
 }

@@ -5,6 +5,8 @@
    script code, the value is copied. */
 #include "Vorn/vm/growing.h"
 
+#include <utility>
+
 #include "Vorn/vm/dimensions.h"
 #include "Vorn/vm/operands.h"
 #include "Vorn/vm/properties.h"
@@ -92,6 +94,17 @@ bool is_long_list(const vorn_array* array)
         && array->next_free_key == array->used;
 }
 
+/// Whether `$all + $more` leaves out something of the second array whose destructor could run when that goes.
+bool leaves_out(const vorn_array* all, const vorn_array* more)
+{
+    for (auto [value, h, key] : elements(more))
+        if (release_can_run_code(&value) && (key ? vorn_hash_find(all, key) : vorn_hash_index_find(all, h))) return true;
+    return false;
+}
+
+/// Where a native function that makes an array grow returns to.
+const vorn_op* after_growing_call;
+
 /// Whether the value that the instructions from `op` on are about to assign replaces the array, which has `holders` other holders.
 bool is_replaced_by(vorn_execute_data* frame, const vorn_op* op, uint32_t value, const vorn_array* array, uint32_t holders)
 {
@@ -135,9 +148,13 @@ bool vm::is_replaced_next(vorn_execute_data* frame, const vorn_op* op, const vor
 bool vm::is_replaced_by_result(const vorn_array* array)
 {
     vorn_execute_data* caller = executor_globals.current_execute_data->prev_execute_data;
-    return caller && vorn_frame_runs_user_code(caller) && vorn_runs_call(caller->opline->opcode)
-        && is_replaced_next(caller, caller->opline, array, 1);
+    if (!caller || !vorn_frame_runs_user_code(caller) || !vorn_runs_call(caller->opline->opcode)) return false;
+    if (!is_replaced_next(caller, caller->opline, array, 1)) return false;
+    after_growing_call = caller->opline + 1;
+    return true;
 }
+
+bool vm::completes_growing(const vorn_op* op) { return op == std::exchange(after_growing_call, nullptr); }
 
 bool vm::add_in_place(vorn_execute_data* frame, const vorn_op* op, qval* left, qval* right)
 {
@@ -145,6 +162,8 @@ bool vm::add_in_place(vorn_execute_data* frame, const vorn_op* op, qval* left, q
     right = qval_deref(right);
     if (left->type != QVAL_TYPE_ARRAY || right->type != QVAL_TYPE_ARRAY || left->arr == right->arr) return false;
     if (!is_replaced_next(frame, op, left->arr, op->op1_type == VORN_OPERAND_CV ? 0 : 1)) return false;
+    if (right->arr->header.refcount == 1 && op->op2_type != VORN_OPERAND_CV && leaves_out(left->arr, right->arr)) return false;
+    vorn_hash_extend(left->arr, left->arr->used + right->arr->element_count, true); // first, or a full memory could leave a part of the sum
     vorn_hash_merge(left->arr, right->arr, qval_add_ref, false);
     qval_set_array(result(frame, op), vorn_array_hold(left->arr));
     return true;
@@ -155,9 +174,16 @@ bool vm::unpack_in_place(vorn_execute_data* frame, const vorn_op* op, const qval
     qval* literal = result(frame, op);
     if (source->type != QVAL_TYPE_ARRAY || literal->arr->element_count || !is_long_list(source->arr)) return false;
     const vorn_op* next = op + 1;
-    for (; next->opcode == VORN_INIT_ARRAY || next->opcode == VORN_ADD_ARRAY_ELEMENT || next->opcode == VORN_ADD_ARRAY_UNPACK; next++)
+    uint32_t added = 0;
+    for (; next->opcode == VORN_INIT_ARRAY || next->opcode == VORN_ADD_ARRAY_ELEMENT || next->opcode == VORN_ADD_ARRAY_UNPACK; next++) {
         if (!is_at_hand(frame, next, op->result.var, source->arr)) return false;
+        if (next->result.var != op->result.var) {
+            if (added) return false; // without memory for the inner array only a part would be added
+        } else
+            added += next->opcode == VORN_ADD_ARRAY_UNPACK ? qval_deref(cell(frame, next, next->op1_type, next->op1))->arr->element_count : 1;
+    }
     if (!is_replaced_by(frame, next, op->result.var, source->arr, 1)) return false;
+    vorn_hash_extend(source->arr, source->arr->used + added, true);
     vorn_array_release(literal->arr);
     qval_set_array(literal, vorn_array_hold(source->arr));
     literal->arr->internal_pointer = 0;

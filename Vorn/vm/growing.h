@@ -10,6 +10,9 @@ namespace vm {
 constexpr size_t long_text = 256;
 constexpr uint32_t long_array = 64;
 
+/// Arrays and references count as well: a destructor may be in them.
+inline bool release_can_run_code(const qval* value) { return qval_is_counted(value) && value->type != QVAL_TYPE_STRING; }
+
 /// Joins the parts by appending to the first one, a long text, and takes all of them over. `op` has them as its outcome. Null, with nothing
 /// done, when somebody else holds the first one and keeps it.
 vorn_string* append_parts(vorn_execute_data* frame, const vorn_op* op, vorn_string** parts, uint32_t count);
@@ -19,6 +22,9 @@ vorn_string* append_parts(vorn_execute_data* frame, const vorn_op* op, vorn_stri
 bool is_replaced_next(vorn_execute_data* frame, const vorn_op* op, const vorn_array* array, uint32_t holders);
 /// The same for the native function that is running: `array` is one of its arguments, and would be its result.
 bool is_replaced_by_result(const vorn_array* array);
+/// Whether `op` comes right after such a function. Signals wait for it: their handlers would see the array grown before it is assigned. To be asked
+/// once.
+bool completes_growing(const vorn_op* op);
 
 /// `$all = $all + $more`: adds to a long array that the outcome replaces. False, with nothing done, when it must be copied.
 bool add_in_place(vorn_execute_data* frame, const vorn_op* op, qval* left, qval* right);

@@ -285,6 +285,17 @@ int memory_map_option(qel_stdio_stream_data* data, int what, void* parameter)
     return QEL_STREAM_OPTION_RETURN_OK;
 }
 
+/// flock(). A signal that ends the wait can come when the lock is there already, or nobody else has it.
+bool lock(int descriptor, int operation)
+{
+    if (processes::wait_within([=] { return flock(descriptor, operation); }, processes::may_call_again) == 0) return true;
+    if (errno != EINTR) return false;
+    const bool has_thrown = executor_globals.exception;
+    if (flock(descriptor, has_thrown ? LOCK_UN : operation | LOCK_NB) == 0 && !has_thrown) return true;
+    errno = EINTR;
+    return false;
+}
+
 int stdio_set_option(qel_stream* stream, int option, int value, void* parameter)
 {
     qel_stdio_stream_data* data = data_of(stream);
@@ -294,7 +305,7 @@ int stdio_set_option(qel_stream* stream, int option, int value, void* parameter)
     case QEL_STREAM_OPTION_BLOCKING: return set_blocking(data, value);
     case QEL_STREAM_OPTION_LOCKING:
         if (parameter == QEL_STREAM_LOCK_SUPPORTED) return 0;
-        if (processes::wait_within([=] { return flock(data->fd, value); }, processes::may_call_again) != 0) return -1;
+        if (!lock(data->fd, value)) return -1;
         data->lock_flag = value;
         return 0;
     case QEL_STREAM_OPTION_MEMORY_MAP: return memory_map_option(data, value, parameter);
@@ -388,8 +399,9 @@ int open_by_name(const char* path, int flags, bool anywhere)
 {
     const auto open_with = [=](int flags) { return anywhere ? open(path, flags, 0666) : basedir::open(path, flags, 0666); };
     struct stat status;
-    const int place
-        = vorn_signals_end_waits && !(flags & O_EXCL) && stat(path, &status) == 0 && S_ISFIFO(status.st_mode) ? open_with(O_PATH | O_CLOEXEC) : -1;
+    const int place = vorn_signals_end_waits && !(flags & (O_EXCL | O_RDWR)) && stat(path, &status) == 0 && S_ISFIFO(status.st_mode)
+        ? open_with(O_PATH | O_CLOEXEC)
+        : -1;
     if (place < 0) return open_with(flags);
     int descriptor;
     {
