@@ -110,10 +110,9 @@ key public_part(const EVP_PKEY* handle)
 {
     uint8_t* encoded = nullptr;
     const int length = i2d_PUBKEY(handle, &encoded);
+    const library_block<uint8_t> kept = encoded;
     const uint8_t* next = encoded;
-    key result = length > 0 ? d2i_PUBKEY(nullptr, &next, length) : nullptr;
-    OPENSSL_free(encoded);
-    return result;
+    return length > 0 ? d2i_PUBKEY(nullptr, &next, length) : nullptr;
 }
 
 bool fill(X509_REQ* request, const request_config& config, vorn_array* names, vorn_array* extra_attributes, EVP_PKEY* handle)

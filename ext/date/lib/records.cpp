@@ -4,6 +4,7 @@
 #include <string.h>
 
 #include "Vorn/base/alloc.h"
+#include "Vorn/base/convert.h"
 #include "ext/date/lib/horlo.h"
 
 namespace {
@@ -85,14 +86,13 @@ void horlo_error_container_free(horlo_error_container* errors)
 
 void horlo_time_set_abbr(horlo_time* time, const char* abbreviation)
 {
-    const auto upper_case = [](char letter) { return letter >= 'a' && letter <= 'z' ? char(letter & ~0x20) : letter; };
     if (const char* known = time->zone_abbr) {
         const char* at = abbreviation;
-        while (*at && *known == upper_case(*at)) at++, known++;
+        while (*at && *known == vorn_toupper_ascii(*at)) at++, known++;
         if (!*at && !*known) return;
     }
     char* copy = _estrdup(abbreviation);
-    for (char* at = copy; *at; at++) *at = upper_case(*at);
+    for (char* at = copy; *at; at++) *at = vorn_toupper_ascii(*at);
     if (time->zone_abbr) _efree(time->zone_abbr);
     time->zone_abbr = copy;
 }
