@@ -219,7 +219,7 @@ bool install_callbacks(qval* callbacks, uint32_t count)
     switch_to_user_handler();
     for (uint32_t i = 0; i < count; i++) {
         qval callback;
-        qval_copy_deref(&callback, &callbacks[i]);
+        vorn_keep_callable(&callback, &callbacks[i]);
         set_callback(int(i), &callback);
     }
     return true;
