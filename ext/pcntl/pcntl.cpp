@@ -64,10 +64,19 @@ bool warn_about_last_error()
 
 // --- Signals
 
+/// In a storm equal signals are merged: the last places are for kinds of which none is waiting.
+bool has_room_for(int signal)
+{
+    if (state.written - state.taken < ring_size - VORN_SIGNAL_COUNT) return true;
+    for (uint32_t place = state.taken; place != state.written; place++)
+        if (state.ring[place % ring_size].si_signo == signal) return false;
+    return true;
+}
+
 void on_signal(int signal, siginfo_t* info, void*)
 {
     if (!(vorn_signal_globals.handlers[signal - 1].flags & int(SA_RESTART))) processes::ends_calls = true;
-    if (state.written - state.taken < ring_size) {
+    if (has_room_for(signal)) {
         state.ring[state.written % ring_size] = *info;
         state.written = state.written + 1;
     }
@@ -174,6 +183,7 @@ bool set_handler(int64_t signal, qval* handler, bool restart_system_calls)
         qel_error_docref(nullptr, E_WARNING, "Error assigning signal");
         return false;
     }
+    vorn_keep_callable(&chosen.value, handler);
     vorn_sigaction(int(signal), &action, &before);
     script_handler& place = state.handlers[signal];
     qval old;
@@ -182,7 +192,6 @@ bool set_handler(int64_t signal, qval* handler, bool restart_system_calls)
     place = chosen;
     qval_release(&old);
     return true;
-    vorn_keep_callable(&chosen.value, handler);
 }
 
 void get_handler(int64_t signal, qval* return_value)
