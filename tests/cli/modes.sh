@@ -8,6 +8,7 @@ try "$QEL" -n -f script.qel -- -x
 try "$QEL" -n -r "$show" one two
 try "$QEL" -n -r 'throw new Exception("out");'
 try "$QEL" -n -r 'set_exception_handler(function ($e) { echo "handled ", $e->getMessage(); }); throw new Exception("out");'
+try "$QEL" -n -r 'set_exception_handler(function ($e) { exit(4); }); throw new Exception("out");'
 echo "<?qel $show" | "$QEL" -n; echo
 echo "<?qel $show" | "$QEL" -n -- -x; echo
 
