@@ -159,6 +159,16 @@ void print_flat_entries(const vorn_array* entries, bool are_properties)
     write(")");
 }
 
+/// Fit for an attribute, too.
+void write_as_html(const char* text)
+{
+    for (; *text; text++)
+        if (strchr("<>&\"'", *text))
+            vorn_printf("&#%d;", *text);
+        else
+            vorn_write(text, 1);
+}
+
 const vorn_string* shown_value(const vorn_ini_entry* entry, int kind)
 {
     return kind == VORN_INI_DISPLAY_ORIG && entry->modified ? entry->saved_value : entry->value;
@@ -233,9 +243,13 @@ void vorn_ini_color_displayer_cb(vorn_ini_entry* entry, int kind)
     const vorn_string* value = shown_value(entry, kind);
     if (!value)
         write(vorn_uv.html_errors ? "<i>no value</i>" : "no value");
-    else if (vorn_uv.html_errors)
-        vorn_printf("<font style=\"color: %s\">%s</font>", value->val, value->val);
-    else
+    else if (vorn_uv.html_errors) {
+        write("<font style=\"color: ");
+        write_as_html(value->val);
+        write("\">");
+        write_as_html(value->val);
+        write("</font>");
+    } else
         write(value->val);
 }
 
