@@ -16,6 +16,8 @@ lines() { printf 'a\n\nc\r\nlast'; }
 lines | "$QEL" -n -B '$n = 0;' -R '$n++; echo "$argi=$argn ";' -E 'echo "$n lines\n";'
 echo '<?qel echo "[$argn]";' >line.qel
 lines | "$QEL" -n -F line.qel -E 'echo "\n";'
+printf '#!tool\n<?qel echo "$argi\\n";' >tool
+lines | "$QEL" -n -R 'if ($argi < 3) include "tool";'
 lines | "$QEL" -n -R 'echo $argn; if ($argi == 2) exit(5);'; echo "[$?]"
 
 echo '<?qel echo (;' >broken.qel
