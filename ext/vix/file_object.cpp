@@ -174,13 +174,12 @@ bool read_any(file_object* self)
 
 bool is_empty(const file_object* self)
 {
-    if (self->file.line) return !self->file.line->len;
-    const qval& value = self->file.value;
-    if (value.type == QVAL_TYPE_STRING) return !value.str->len;
-    if (value.type != QVAL_TYPE_ARRAY) return value.type == QVAL_TYPE_NULL;
-    if (!(self->flags & READ_CSV) || value.arr->element_count != 1) return !value.arr->element_count;
-    const qval& field = (*elements(value.arr).begin()).val;
-    return field.type == QVAL_TYPE_STRING && !field.str->len;
+    const bool is_row = self->flags & READ_CSV;
+    if (self->file.line && !is_row) return !self->file.line->len;
+    const qval* value = &self->file.value;
+    if (is_row && value->type == QVAL_TYPE_ARRAY && value->arr->element_count == 1) value = &(*elements(value->arr).begin()).val;
+    if (value->type == QVAL_TYPE_STRING) return !value->str->len;
+    return value->type == QVAL_TYPE_ARRAY ? !value->arr->element_count : value->type == QVAL_TYPE_NULL;
 }
 
 /// The next element that counts becomes the current one; false at the end.
