@@ -546,8 +546,7 @@ void sapi_discard_post_data(const char* reason)
 
 int sapi_store_post_block(const char* buffer, size_t count)
 {
-    qel_stream* body = sapi_globals.request.request_body;
-    if (!sapi_globals.post_lost && (_qel_stream_write(body, buffer, count) != ptrdiff_t(count) || _qel_stream_flush(body, 0) < 0))
+    if (!sapi_globals.post_lost && _qel_stream_write(sapi_globals.request.request_body, buffer, count) != ptrdiff_t(count))
         sapi_discard_post_data("POST data can't be buffered");
     return sapi_globals.post_lost ? -1 : 0;
 }
