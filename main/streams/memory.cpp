@@ -281,10 +281,12 @@ const char* read_media_type(const char* text, size_t length, qval* meta, bool* b
 
 vorn_string* decode(const char* bytes, size_t length, bool base64)
 {
-    if (base64) return qel_base64_decode_ex(reinterpret_cast<const unsigned char*>(bytes), length, true);
     vorn_string* text = vorn_string_init(bytes, length, false);
-    text->len = qel_url_decode(text->val, text->len);
-    return text;
+    text->len = (base64 ? qel_raw_url_decode : qel_url_decode)(text->val, text->len); // "+" is a digit of base64
+    if (!base64) return text;
+    vorn_string* decoded = qel_base64_decode_ex(reinterpret_cast<const unsigned char*>(text->val), text->len, true);
+    vorn_string_release(text);
+    return decoded;
 }
 
 qel_stream* open_data_url(qel_stream_wrapper* wrapper, const char* path, const char* mode, int options, vorn_string**, qel_stream_context*)
