@@ -288,6 +288,7 @@ bool finish_request()
 
 vorn_array* request_headers()
 {
+    sapi_receive_post_data(sapi_globals.post_max_size > 0 ? sapi_globals.post_max_size : INT64_MAX); // the script may read it afterwards
     qval headers;
     qval_set_new_array(&headers, 0);
     if (current_request()) fastcgi_params_each(current_request(), sapi_add_request_header, &headers);
