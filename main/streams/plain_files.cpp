@@ -43,7 +43,6 @@ struct qel_stdio_stream_data {
     bool is_seekable : 1;
     bool is_given_up : 1; // a signal's handler has thrown while the script was waiting for the process
     int lock_flag;
-    int64_t appended_to; // where the last write to the end of the file has ended
     vorn_string* temp_name; // to be deleted with the stream, …
     pid_t temp_owner; // … by the process that made it
     char* mapped_address;
@@ -125,10 +124,8 @@ ssize_t stdio_write(qel_stream* stream, const char* buffer, size_t count)
     if (data->fd < 0) return data->file ? ssize_t(fwrite(buffer, 1, count, data->file)) : -1;
     const ssize_t written = despite_signals(stream, POLLOUT, [=] { return write(data->fd, buffer, count); });
     if (written >= 0) {
-        if (*stream->mode == 'a' && data->is_seekable) { // the file's end, wherever the stream was
-            if (stream->position != data->appended_to) stream->position = std::max(lseek(data->fd, 0, SEEK_CUR) - written, int64_t(0));
-            data->appended_to = stream->position + written;
-        }
+        if (*stream->mode == 'a' && data->is_seekable) // the file's end, wherever the stream was
+            stream->position = std::max(lseek(data->fd, 0, SEEK_CUR) - written, int64_t(0));
         return written;
     }
     if (errno == EAGAIN) return 0;
@@ -333,7 +330,6 @@ qel_stream* stream_over(FILE* file, int descriptor, const char* mode, const char
     data->fd = descriptor;
     data->is_seekable = true;
     data->lock_flag = LOCK_UN;
-    data->appended_to = -1;
     return streams::over_block(&qel_stream_stdio_ops, data, persistent_id, mode);
 }
 
