@@ -26,6 +26,7 @@ bool resolve_for_check(const char* path, char* resolved)
 {
     temporarily without_cache(virtual_cwd_globals.cache_limit, 0);
     if (!expand_filepath_with_mode(path, resolved, nullptr, 0, PATH_MODE_LENIENT)) return false;
+    if (*resolved != '/') return false; // the working directory is gone
     for (size_t length = strlen(resolved); length > 1 && resolved[length - 1] == '/';) resolved[--length] = 0;
     return true;
 }
