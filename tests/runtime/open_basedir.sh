@@ -11,9 +11,13 @@ foreach (['site/page', 'site/inner/../page', 'site2/../site/page', 'outside/file
     echo $path, ' ', reaches($path) ? 'read' : 'refused', "\n";
 foreach (['site/new', 'site/way_out/new', 'site/dangling', 'site2/new', 'site/none/../../outside/new'] as $path)
     echo $path, ' ', creates($path) ? 'written' : 'refused', "\n";
+foreach (['site/page', 'outside/file', 'outside/none', 'site/way_out/file'] as $path)
+    echo $path, ' ', stream_resolve_include_path($path) ? 'found' : 'not found', "\n";
 include 'outside/file';
+include_once 'site/way_out/file';
 foreach (['', '/', 'outside', 'site:outside', 'site/sub/../sub', 'site'] as $wider)
     echo "'$wider' ", ini_set('open_basedir', $wider) === false ? 'refused' : 'set', "\n";
 echo reaches('site/page') ? 'read' : 'refused', ' ', creates('site/sub/new') ? 'written' : 'refused', "\n";
 SCRIPT
 "$QEL" -n -d "open_basedir=$SCRATCH/site" site/script.qel 2>&1 | sed "s,$SCRATCH,SCRATCH,g"
+"$QEL" -n -d open_basedir=. -r 'mkdir("gone"); chdir("gone"); rmdir("../gone"); var_dump(@file_get_contents("./../outside/file"));'
