@@ -371,7 +371,7 @@ constexpr vorn_function_entry common_methods[] = {
     method<"uksort(callable $callback)", sort_by_callback<"uksort">>,
     method<"natsort()", sort_naturally<"natsort">>,
     method<"natcasesort()", sort_naturally<"natcasesort">>,
-    method<"unserialize($data)", unserialize>,
+    method<"unserialize(string $data)", unserialize>,
     method<"serialize()", serialize>,
     method<"__serialize()", to_stored_array>,
     method<"__unserialize(array $data)", from_stored_array>,
