@@ -54,7 +54,6 @@ template <typename Write> vorn_string* written_text(Write write)
 {
     smart_str text = {};
     on_bailout make_room([&] { smart_str_free(&text); }); // a second try needs it
-    on_bailout forget(qel_var_forget_states);
     qel_var_serialize_state* state = qel_var_serialize_init();
     const bool complete = write(&text, &state);
     qel_var_serialize_destroy(state);
@@ -111,7 +110,6 @@ template <typename FindName> int read_entries(const char* bytes, size_t length, 
 {
     const auto* cursor = reinterpret_cast<const unsigned char*>(bytes);
     const unsigned char* end = cursor + length;
-    on_bailout forget(qel_var_forget_states);
     qel_var_unserialize_state* state = qel_var_unserialize_init();
     vorn_array* places = vorn_new_array(0); // by name: where its value waits
     bool complete = true;
@@ -163,7 +161,6 @@ int decode_binary(const char* bytes, size_t length)
 int decode_whole(const char* bytes, size_t length)
 {
     const auto* cursor = reinterpret_cast<const unsigned char*>(bytes);
-    on_bailout forget(qel_var_forget_states);
     qel_var_unserialize_state* state = qel_var_unserialize_init();
     qval* place = var_tmp_var(&state);
     const bool complete = qel_var_unserialize(place, &cursor, cursor + length, &state) != 0;
