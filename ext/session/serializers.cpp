@@ -11,7 +11,6 @@
 #include "Vorn/base/smart_str.h"
 #include "Vorn/objects/exceptions.h"
 #include "ext/session/running_session.h"
-#include "ext/standard/basic_globals.h"
 #include "ext/standard/variables/variables.h"
 
 using namespace sessions;
@@ -20,13 +19,6 @@ namespace {
 
 bool encoding_failed;
 
-/// What the warning's handler serializes is no part of the session's text.
-template <typename Key> void warn(const char* format, Key key)
-{
-    const temporarily apart(basic_globals.serialize_lock, basic_globals.serialize_lock + 1);
-    qel_error_docref(nullptr, E_WARNING, format, key);
-}
-
 /// Calls write(name, value) for every entry with a name. False as soon as that gives false.
 template <typename Write> bool write_entries(Write write)
 {
@@ -34,7 +26,7 @@ template <typename Write> bool write_entries(Write write)
     bool complete = true;
     for (auto [h, key, cell] : followed_elements(entries)) {
         if (!key) {
-            warn("Skipping numeric key %ld", long(h));
+            qel_error_docref(nullptr, E_WARNING, "Skipping numeric key %ld", long(h));
             continue;
         }
         qval* current = qel_get_session_var(key);
@@ -68,7 +60,7 @@ vorn_string* encode_text()
         return write_entries([=](vorn_string* name, qval* value) {
             if (memchr(name->val, '|', name->len)) {
                 encoding_failed = true;
-                warn("The session cannot be stored with the entry \"%s\": its name holds a \"|\"", name->val);
+                qel_error_docref(nullptr, E_WARNING, "The session cannot be stored with the entry \"%s\": its name holds a \"|\"", name->val);
                 return false;
             }
             smart_str_append(text, name);
@@ -83,7 +75,10 @@ vorn_string* encode_binary()
 {
     return written_text([](smart_str* text, qel_var_serialize_state** state) {
         return write_entries([=](vorn_string* name, qval* value) {
-            if (name->len > 127) return warn("Skipping the entry \"%s\": its name is longer than 127 bytes", name->val), true;
+            if (name->len > 127) {
+                qel_error_docref(nullptr, E_WARNING, "Skipping the entry \"%s\": its name is longer than 127 bytes", name->val);
+                return true;
+            }
             smart_str_appendc(text, char(name->len));
             smart_str_append(text, name);
             qel_var_serialize(text, value, state);
