@@ -114,7 +114,7 @@ bool take_block(qel_output_buffer& buffer, qel_output_buffer& bytes)
 
 void send(const qel_output_buffer& bytes);
 
-/// True when the handler's function is due.
+/// True when the handler's function is due. While an exception is on its way, nothing can be called.
 bool append(qel_output_handler* handler, qel_output_buffer& bytes)
 {
     if (!bytes.used) return false;
@@ -129,7 +129,7 @@ bool append(qel_output_handler* handler, qel_output_buffer& bytes)
         memcpy(buffer.data + buffer.used, bytes.data, bytes.used);
         buffer.used += bytes.used;
     }
-    return handler->chunk_size && buffer.used >= handler->chunk_size && !output_globals.running;
+    return handler->chunk_size && buffer.used >= handler->chunk_size && !output_globals.running && !executor_globals.exception;
 }
 
 void copy_contents(qval* text, const qel_output_handler* handler)
