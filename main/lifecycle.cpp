@@ -286,7 +286,7 @@ void begin_request()
     vorn_signal_activate();
     vorn_set_timeout(core_globals.max_input_time == -1 ? max_execution_time() : core_globals.max_input_time, true);
     limit_realpath_cache();
-    if (core_globals.expose_qel) {
+    if (core_globals.expose_qel && !sapi_globals.headers_sent) { // a form that is too large has been warned of
         constexpr char header[] = "X-Powered-By: QEL/" QEL_VERSION;
         sapi_add_header_ex(const_cast<char*>(header), sizeof header - 1, true, true);
     }

@@ -89,6 +89,7 @@ $head = "POST /post.qel HTTP/1.1\r\n";
 $requests = [
     'form' => $head . "Cookie: c=1\r\nContent-Type: application/x-www-form-urlencoded\r\nContent-Length: 7\r\n\r\na=b&c=d",
     'upload' => $head . "Content-Type: multipart/form-data; boundary=B\r\nContent-Length: " . strlen($upload) . "\r\n\r\n$upload",
+    'long address' => 'POST /post.qel?' . str_repeat('a&', 1001) . " HTTP/1.1\r\nContent-Type: application/x-www-form-urlencoded\r\nContent-Length: 3\r\n\r\na=b",
     'folded header' => $head . "X-Long: one\r\n\ttwo \r\nx-long: second\r\nContent-Length: 5\r\n\r\nhello",
     'chunks' => $head . "Transfer-Encoding: gzip, Chunked\r\nContent-Length: 99\r\n\r\n5\r\nhello\r\n6;x=y\r\n world\r\n0\r\nTrailer: 1\r\n\r\n",
     'underscores' => $head . "X_Long: forged\r\nX.Long: forged\r\nX-Long: real\r\nContent_Length: 3\r\nContent-Length: 2\r\n\r\nhi",
