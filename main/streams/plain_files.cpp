@@ -149,7 +149,9 @@ int close_process(const qel_stdio_stream_data* data)
 /// Disks of other machines, and quotas, may report only now that they are full.
 int close_file(const qel_stream* stream, const qel_stdio_stream_data* data)
 {
-    if ((data->file ? fclose(data->file) : close(data->fd)) == 0) return 0;
+    // What ends after the script still reports to the standard descriptors. Closing a copy tells of the same losses.
+    const bool stays = !data->file && data->fd <= STDERR_FILENO && executor_globals.flags & VORN_EXECUTOR_IN_RESOURCE_SHUTDOWN;
+    if ((data->file ? fclose(data->file) : close(stays ? dup(data->fd) : data->fd)) == 0) return 0;
     const bool is_written = strpbrk(stream->mode, "wacx+") && !data->temp_name; // temporary files go anyway
     return is_written && errno != EBADF ? -1 : 0;
 }

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include "Vorn/api/argument_errors.h"
+#include "Vorn/api/resources.h"
 #include "Vorn/base/errors.h"
 #include "main/errors.h"
 #include "main/globals.h"
@@ -239,3 +240,14 @@ constexpr qel_stream_wrapper_ops qel_wrapper_ops = { .stream_opener = open_url, 
 } // namespace
 
 qel_stream_wrapper qel_stream_qel_wrapper = { &qel_wrapper_ops, nullptr, 0 };
+
+void qel_streams_finish_page()
+{
+    const vorn_array* resources = &executor_globals.regular_list;
+    for (uint32_t position = 0; position < resources->used; position++) {
+        const qval* cell = vorn_hash_value_at(resources, position);
+        if (cell->type == QVAL_TYPE_UNDEF || cell->res->type != qel_file_le_stream()) continue;
+        const auto* stream = static_cast<qel_stream*>(cell->res->ptr);
+        if (stream->ops == &output_ops && stream->writefilters.head) vorn_list_close(cell->res);
+    }
+}
