@@ -493,7 +493,7 @@ void vorn_short_circuiting_commit(uint32_t checkpoint, const znode* result, vorn
         vorn_op* opline = emit::at(vorn_stack_int_top(stack));
         opline->op2.opline_num = emit::next_number();
         emit::set_result(opline, result);
-        opline->extended_value = ast->kind == VORN_AST_ISSET ? 1 : ast->kind == VORN_AST_EMPTY ? 2 : 0;
+        if (is_test) opline->extended_value = ast->kind == VORN_AST_ISSET ? VORN_GIVES_FALSE : VORN_GIVES_TRUE;
         vorn_stack_del_top(stack);
     }
 }
