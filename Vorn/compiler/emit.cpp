@@ -102,7 +102,9 @@ void free_var(znode* node)
 {
     vorn_op* first = active()->opcodes;
     vorn_op* opline = first + active()->last - 1;
-    while (opline->opcode == VORN_END_SILENCE || opline->opcode == VORN_EXT_FCALL_END || opline->opcode == VORN_OP_DATA) opline--;
+    while (opline->opcode == VORN_END_SILENCE || opline->opcode == VORN_BEGIN_SILENCE || opline->opcode == VORN_EXT_FCALL_END
+        || opline->opcode == VORN_OP_DATA)
+        opline--;
     if (produces(opline, node)) {
         if (opline->opcode == VORN_FETCH_THIS) opline->opcode = VORN_NOP;
         opline->result_type = VORN_OPERAND_UNUSED;
