@@ -60,6 +60,7 @@ vorn_string* encode_text()
         return write_entries([=](vorn_string* name, qval* value) {
             if (memchr(name->val, '|', name->len)) {
                 encoding_failed = true;
+                qel_error_docref(nullptr, E_WARNING, "The session cannot be stored with the entry \"%s\": its name holds a \"|\"", name->val);
                 return false;
             }
             smart_str_append(text, name);
@@ -74,7 +75,10 @@ vorn_string* encode_binary()
 {
     return written_text([](smart_str* text, qel_var_serialize_state** state) {
         return write_entries([=](vorn_string* name, qval* value) {
-            if (name->len > 127) return true;
+            if (name->len > 127) {
+                qel_error_docref(nullptr, E_WARNING, "Skipping the entry \"%s\": its name is longer than 127 bytes", name->val);
+                return true;
+            }
             smart_str_appendc(text, char(name->len));
             smart_str_append(text, name);
             qel_var_serialize(text, value, state);
