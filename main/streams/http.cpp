@@ -501,7 +501,7 @@ streams::content_end end_of_body(const request& r, const answer* a)
     const bool has_body = a->code != 204 && a->code != 304 && !(method && vorn_string_equals_literal(method, "HEAD"));
     if (!has_body) return reached;
     if (a->is_chunked) return a->decoder ? last_chunk : connection;
-    return a->length ? length : r.use_tls ? goodbye : connection;
+    return a->length ? length : connection;
 }
 
 /// Makes a stream of the connection that stands behind the head.

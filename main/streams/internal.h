@@ -71,7 +71,7 @@ const struct stat* status_at_opening(const qel_stream* stream);
 size_t expected(qel_stream* stream);
 
 /// What the content that a server sends ends with. When it ends in another way, reading fails, after a warning.
-enum class content_end { unknown, connection, goodbye, length, last_chunk, reached };
+enum class content_end { unknown, connection, length, last_chunk, reached };
 /// `length`: of the whole content. What has come of it is in the read buffer.
 void expect_end(qel_stream* stream, content_end end, uint64_t length = 0);
 /// The content is complete: what becomes of the connection does not matter any more.

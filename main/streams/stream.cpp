@@ -199,9 +199,7 @@ void report_cut(qel_stream* stream, const char* what)
 void look_at_end(qel_stream* stream)
 {
     const streams::content_end end = record_of(stream)->end;
-    const bool is_cut = end == streams::content_end::length || end == streams::content_end::last_chunk
-        || (end == streams::content_end::goodbye && !(stream->flags & QEL_STREAM_FLAG_SAID_GOODBYE));
-    if (is_cut) report_cut(stream, "The connection has ended");
+    if (end == streams::content_end::length || end == streams::content_end::last_chunk) report_cut(stream, "The connection has ended");
 }
 
 /// Remembers an error for those who have already got what came before it.
