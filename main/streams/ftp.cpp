@@ -301,7 +301,7 @@ qel_stream* start_transfer(session& s, transfer kind)
     }
     if (!data) return nullptr;
     streams::start_progress(data, size);
-    if (kind == transfer::read) streams::expect_end(data, left ? streams::content_end::length : streams::content_end::connection, left);
+    if (kind == transfer::read) streams::expect_end(data, streams::content_end::connection, left); // it can have grown
     return data;
 }
 

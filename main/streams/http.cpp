@@ -53,7 +53,7 @@ struct answer {
     bool is_good;
     bool follows;
     vorn_string* location;
-    std::optional<int64_t> length;
+    std::optional<uint64_t> length;
     bool is_chunked;
     qel_stream_filter* decoder; // of a chunked body
     size_t head; // bytes read so far
@@ -390,9 +390,9 @@ void take_header(const request& r, qel_stream* stream, answer* a, vorn_string* l
     } else if (begins_with(line->val, end, "Content-Type:")) {
         qel_stream_notification_notify(r.context, STREAM_NOTIFY_MIME_TYPE_IS, STREAM_NOTIFY_SEVERITY_INFO, value, 0, 0, 0, nullptr);
     } else if (begins_with(line->val, end, "Content-Length:")) {
-        a->length = atoll(value);
-        qel_stream_notification_notify(
-            r.context, STREAM_NOTIFY_FILE_SIZE_IS, STREAM_NOTIFY_SEVERITY_INFO, line->val, 0, 0, size_t(*a->length), nullptr);
+        const auto length = uint64_t(atoll(value));
+        if (*value >= '0' && *value <= '9') a->length = length; // some say -1 when they don't know
+        qel_stream_notification_notify(r.context, STREAM_NOTIFY_FILE_SIZE_IS, STREAM_NOTIFY_SEVERITY_INFO, line->val, 0, 0, length, nullptr);
     } else if (begins_with(line->val, end, "Transfer-Encoding:") && begins_with(value, end, "chunked")) {
         a->is_chunked = true;
         const bool decodes = !r.wants_only_headers() && !a->decoder && flag(r, "auto_decode", true);
@@ -494,22 +494,24 @@ bool redirect(request& r, char* target)
 
 enum class outcome { failed, redirected, opened };
 
-streams::content_end end_of_body(const request& r, const answer* a)
+bool has_body(const request& r, const answer* a)
 {
-    using enum streams::content_end;
     const string_ref method = text_option(r, "method");
-    const bool has_body = a->code != 204 && a->code != 304 && !(method && vorn_string_equals_literal(method, "HEAD"));
-    if (!has_body) return reached;
-    if (a->is_chunked) return a->decoder ? last_chunk : connection;
-    return a->length ? length : connection;
+    return a->code != 204 && a->code != 304 && !(method && vorn_string_equals_literal(method, "HEAD"));
 }
 
 /// Makes a stream of the connection that stands behind the head.
 void prepare_body(const request& r, qel_stream* stream, answer* a)
 {
-    const auto length = uint64_t(std::max(a->length.value_or(0), int64_t(0)));
-    streams::start_progress(stream, length);
-    streams::expect_end(stream, end_of_body(r, a), length);
+    using enum streams::content_end;
+    const uint64_t announced = a->length.value_or(0);
+    if (!has_body(r, a))
+        streams::expect_end(stream, length, 0);
+    else if (a->is_chunked)
+        streams::expect_end(stream, a->decoder ? last_chunk : connection);
+    else
+        streams::expect_end(stream, a->length ? length : connection, announced);
+    streams::start_progress(stream, announced);
     stream->position = 0;
     qel_strlcpy(stream->mode, r.mode, sizeof stream->mode);
     if (!a->decoder) return;
