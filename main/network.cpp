@@ -126,10 +126,8 @@ int first_socket(const char* host, uint16_t port, int socktype, long options, vo
         socket = socket_for(*address, socktype, options);
         error = errno;
         if (socket < 0) continue;
-        if (!guarded([&] { error = attempt(socket, *address); })) { // a signal's handler can end the request
-            close(socket);
-            vorn_bailout();
-        }
+        on_bailout close_it([=] { close(socket); }); // a signal's handler can end the request
+        error = attempt(socket, *address);
         if (!error || error == EINPROGRESS) continue;
         close(socket);
         socket = -1;
