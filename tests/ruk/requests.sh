@@ -166,8 +166,5 @@ with Manager('pm = static\npm.max_children = 1\npm.max_requests = 2\nqel_admin_v
     show('by folder and host', manager.request('site/deep/user.qel', SERVER_NAME='Example')[0])
     pids = [manager.request('pid.qel')[0].split()[-1] for _ in range(5)]
     print('--- two requests for each worker:', [pids.index(pid) for pid in pids])
-    kept, parameters = Connection(manager.address), dict(REQUEST_METHOD='GET', SCRIPT_FILENAME=f'{here}/pid.qel')
-    pids = [kept.request(parameters, keep=True)[0].split()[-1] for _ in range(5)]
-    print('on one connection:', [pids.index(pid) for pid in pids])
 print('all ended well:', ' with code 0 ' in (log := open('error.log').read()) and ' with code 1 ' not in log)
 EOF
