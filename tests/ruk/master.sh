@@ -73,6 +73,7 @@ env[GIVEN] = $GIVEN
 log_limit = 512
 pid = {here}/pid''') as manager:
     first = pid(manager)
+    print('away from the terminal:', os.getsid(first) == first)
     os.kill(first, signal.SIGKILL)
     until(lambda: str(first) not in workers(manager))
     print('replaced:', pid(manager) != first)
@@ -181,7 +182,11 @@ events.mechanism = {mechanism}''') as manager:
         print(f'{mechanism}:', more, until(lambda: len(workers(manager)) == 2))
 
 write('daemon.conf', open('ruk.conf').read().replace('daemonize = no', f'pid = {here}/pid').replace('select', 'epoll'))
-done = subprocess.run([os.environ['QEL_RUK'], '-n', '-D', '-R', '-y', 'daemon.conf'], stderr=subprocess.PIPE)
+with open('lock') as lock:
+    fcntl.flock(lock, fcntl.LOCK_EX)
+    done = subprocess.run([os.environ['QEL_RUK'], '-n', '-D', '-R', '-y', 'daemon.conf'], stderr=subprocess.PIPE, pass_fds=[lock.fileno()])
+with open('lock') as lock:
+    fcntl.flock(lock, fcntl.LOCK_EX | fcntl.LOCK_NB)  # which the daemon has not kept
 print('daemon:', done.returncode, pid(manager) > 0)
 os.kill(int(open('pid').read()), signal.SIGKILL)
 until(lambda: not manager.listens())
