@@ -13,6 +13,8 @@ foreach (['SCRIPT_FILENAME', 'SCRIPT_NAME', 'PATH_INFO', 'PATH_TRANSLATED', 'QEL
 ''')
 write('body.qel', '<?qel $b = file_get_contents("qel://input"); echo strlen($b), " ", md5($b), " ", $_SERVER["HTTP_X_A"] ?? "", implode(getallheaders());')
 write('stored.qel', '<?qel file_put_contents("result", json_encode([copy("qel://input", "stored"), strlen(file_get_contents("qel://input")), error_get_last()["message"]]));')
+write('variables.qel', '<?qel putenv("A=1"); putenv("abc"); echo json_encode(array_intersect_key(getenv(), ["A" => 0, "abc" => 0, "argv" => 0])); isset($_SERVER["A"]);')
+write('memory.qel', '<?qel echo @fopen("/proc/self/mem", "r+") ? "open" : "closed";')
 write('big.qel', '<?qel echo str_repeat("x", 100003); echo "end";')
 write('answer.qel', '''<?qel
 switch ($_GET['how']) {
@@ -84,6 +86,9 @@ with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel
     for query in ['how=code&code=404', 'how=code&code=299', 'how=code&code=304', 'how=status', 'how=line', 'how=fatal']:
         show(query, manager.request('answer.qel', QUERY_STRING=query)[0].split('<br')[0])
     print('log:', 'to the log' in manager.request('answer.qel', QUERY_STRING='how=log')[1])
+
+    show('changed variables', manager.request('variables.qel', abc='x')[0])
+    print("the worker's memory is closed:", os.getuid() == 0 or 'closed' in manager.request('memory.qel')[0])  # nothing is closed to root
 
     print('--- settings')
     for name in ['QEL_VALUE', 'QEL_ADMIN_VALUE']:
