@@ -24,6 +24,7 @@ write('jail/etc/group', f'root:x:0:{user}\n')
 write('jail/hello.qel', '<?qel echo "hello";')
 with Manager(pool + f'chroot = {here}/jail') as manager:
     print('jail:', body(manager.request('', SCRIPT_FILENAME='/hello.qel')))
+    print('a second master:', subprocess.run([os.environ['QEL_RUK'], '-n', '-D', '-y', 'ruk.conf'], stderr=subprocess.DEVNULL).returncode)
     print(*re.findall('(?:Uid|Groups):.*', open(f'/proc/{workers(manager)[0]}/status').read()), sep='\n')
 
 write('precious', '')
