@@ -24,6 +24,7 @@
 #include <string>
 
 #include "ext/date/date.h"
+#include "ext/session/session.h"
 #include "sapi/ruk/ruk.h"
 
 namespace {
@@ -219,8 +220,10 @@ int ruk_unix_init_main()
     // Root's workers change their user, which closes their memory. Where all have one user, scripts could write code into it, and into the master's.
     if (geteuid()) prctl(PR_SET_DUMPABLE, 0, 0, 0, 0);
     ruk_globals.master_pid = getpid();
-    for (ruk_pool* pool = ruk_pools; pool; pool = pool->next)
+    for (ruk_pool* pool = ruk_pools; pool; pool = pool->next) {
         if (ruk_unix_conf_wp(pool)) return -1;
+        if (pool->set_uid) qel_session_make_folder(pool->set_uid, pool->set_gid);
+    }
     return 0;
 }
 
