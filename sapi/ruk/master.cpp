@@ -74,10 +74,10 @@ void ruk_pctl_timeout_handler(ruk_event*, short, void*)
 void ruk_pctl_next_action()
 {
     if (!ruk_globals.running_children) ruk_pctl_last_action();
-    int signal, seconds = 1;
+    int signal, seconds = 1; // at least, for what workers do at SIGTERM
     if (!last_signal) {
         signal = state == RUK_PCTL_TERMINATING ? SIGTERM : SIGQUIT;
-        seconds = ruk_global_conf.process_control_timeout;
+        if (signal == SIGQUIT || ruk_global_conf.process_control_timeout) seconds = ruk_global_conf.process_control_timeout;
     } else
         signal = last_signal == SIGQUIT ? SIGTERM : SIGKILL;
     ruk_pctl_kill_all(signal);

@@ -116,10 +116,13 @@ wrapped = [line for line in open('old.log') if re.search(r'\d{50}', line)]
 print('wrapped:', ''.join(re.search('"(.*)"', line)[1] for line in wrapped) == '0123456789' * 100, len(wrapped), max(map(len, wrapped)))
 print(re.sub('0x[0-9a-f]{16}', 'FRAME', re.sub(r'\[\d.*pid \d+', 'TIME', open('slow.log').read())).replace(here, ''))
 
-with Manager(one + 'request_terminate_timeout = 1') as manager:
-    endless = manager.ask('forever.qel')
+os.mkdir('uploads')
+with Manager(one + f'request_terminate_timeout = 1\nqel_admin_value[upload_tmp_dir] = {here}/uploads') as manager:
+    form = b'--x\r\nContent-Disposition: form-data; name="f"; filename="a"\r\n\r\nprivate\r\n--x--\r\n'
+    endless = manager.ask('forever.qel', form, CONTENT_TYPE='multipart/form-data; boundary=x')
+    until(lambda: os.listdir('uploads'))
     until(lambda: log('signal 15'))
-    print(*log('terminating|signal 15'), sep='\n')
+    print(*log('terminating|signal 15'), os.listdir('uploads'), sep='\n')
 
 # Workers that are asked to leave while somebody waits, and one that only waits for its web server.
 with Manager(one + 'access.log = access.log\nprefix = ' + here + '\n[global]\nprocess_control_timeout = 200') as manager:
