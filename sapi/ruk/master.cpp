@@ -182,7 +182,10 @@ void serve_waiting(ruk_pool* pool, bool has_just_come)
         is_taken = is_taken || is_free(child, !has_just_come);
         somebody_leaves = somebody_leaves || child->idle_kill;
     }
-    if (is_full && !somebody_leaves) return reached_max_children(pool, "max_children");
+    if (is_full && !somebody_leaves && !has_just_come) {
+        if (!is_taken) reached_max_children(pool, "max_children");
+        return;
+    }
     if (!is_readable(pool->listening_socket)) return; // somebody has taken it meanwhile
     if (!is_full && !is_taken) {
         pool->warned_max_children = 0;

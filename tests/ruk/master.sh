@@ -168,7 +168,7 @@ with Manager('pm = ondemand\npm.max_children = 2\npm.process_idle_timeout = 1') 
     for connection in together:
         connection.send(begin())
     os.kill(manager.process.pid, signal.SIGCONT)
-    print('two at once:', until(lambda: len(workers(manager)) == 2))
+    print('two at once:', until(lambda: len(workers(manager)) == 2), log('max_children'))
 for mechanism in ['poll', 'select']:
     with Manager(f'''pm = dynamic
 pm.max_children = 3
