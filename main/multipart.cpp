@@ -26,6 +26,9 @@ int (*qel_rfc1867_callback)(unsigned event, void* event_data, void** extra);
 
 namespace {
 
+/// A body whose length nobody knew before.
+bool is_too_long() { return sapi_globals.post_max_size > 0 && sapi_globals.read_post_bytes > sapi_globals.post_max_size; }
+
 /// The body behind a buffer of at least twice the delimiter's length: what stays in it, because it may begin the delimiter, is the smaller part.
 struct body_reader {
     char* buffer;
@@ -57,7 +60,7 @@ struct body_reader {
         memmove(buffer, at, available);
         at = buffer;
         const size_t before = available;
-        while (available < size) {
+        while (available < size && !is_too_long()) {
             const size_t length = sapi_read_post_block(buffer + available, size - available);
             if (!length) break;
             available += length;
@@ -467,6 +470,7 @@ void rfc1867_post_handler(char* content_type, qval* array)
             smart_string_free(&headers.disposition);
             smart_string_free(&headers.type);
         }
+        if (is_too_long()) sapi_module.report_error(E_WARNING, "Actual POST length does not match Content-Length, and exceeds %ld bytes", limit);
         refused(upload, RFC1867_END, rfc1867_end_event{ bytes_read() });
         upload.body.close();
     }

@@ -112,7 +112,6 @@ vm::destination destination_of(const vorn_op* op)
     }
     if (!moves(move->op1_type, move->op1)) return vm::destination::result;
     if (reads_place(op) && reads_place(move)) return vm::destination::container;
-    if (move->opcode == VORN_JMPZ || move->opcode == VORN_JMPNZ) return vm::destination::condition;
     if (move->op2_type != VORN_OPERAND_UNUSED) return vm::destination::result;
     if (move->opcode == VORN_RETURN && !vorn_observer_fcall_enabled()) return vm::destination::caller;
     if (move->opcode == VORN_SEND_VAL) return vm::destination::argument;

@@ -28,7 +28,6 @@
 #include "main/lifecycle.h"
 #include "main/processes.h"
 #include "main/sapi.h"
-#include "main/streams/stream.h"
 
 namespace {
 
@@ -296,7 +295,6 @@ int64_t set_alarm(int64_t seconds) { return alarm(unsigned(seconds)); }
 
 int64_t fork_process()
 {
-    qel_streams_before_fork();
     const pid_t process = fork();
     if (failed(process)) warn_about_last_error();
     return process;

@@ -324,5 +324,11 @@ int files_update_timestamp(void** data, vorn_string* id, vorn_string* value, int
 
 } // namespace
 
+bool sessions::files_can_hold(void** data, const vorn_string* id)
+{
+    file_path path;
+    return path.build(state_of(data), id) && (*strrchr(path.text, '/') = 0, access(path.text, F_OK) == 0);
+}
+
 const ps_module sessions::files_handler = { "files", files_open, files_close, files_read, files_write, files_destroy, files_gc, files_create_sid,
     files_id_exists, files_update_timestamp };

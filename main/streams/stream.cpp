@@ -331,7 +331,8 @@ char* collect_line(qel_stream* stream, char* fixed, size_t limit, size_t head, s
     for (bool complete = false; !complete;) {
         const size_t available = buffered(stream);
         if (!available) {
-            if (streams::is_exhausted(stream)) break;
+            const bool may_have_grown = !used && stream->ops == &qel_stream_stdio_ops && !(stream->flags & QEL_STREAM_FLAG_IS_PIPE);
+            if (streams::is_exhausted(stream) && !may_have_grown) break;
             _qel_stream_fill_read_buffer(stream, fixed && limit < stream->chunk_size ? limit : stream->chunk_size);
             if (!buffered(stream)) break;
             continue;

@@ -1,4 +1,5 @@
 # Functions and classes that the configuration takes away: function names count as written, class names in any case.
+export ASAN_OPTIONS=detect_leaks=0 # the methods that are kept aside are found by pointers that it does not follow
 run() { "$QEL" -n "$@" 2>&1; echo; }
 run -d 'disable_functions=strrev, ucfirst,StrLen' -r '
 function strrev($text) { return "my own"; }

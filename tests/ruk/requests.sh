@@ -15,6 +15,13 @@ write('body.qel', '<?qel $b = file_get_contents("qel://input"); echo strlen($b),
 write('stored.qel', '<?qel file_put_contents("result", json_encode([copy("qel://input", "stored"), strlen(file_get_contents("qel://input")), error_get_last()["message"]]));')
 write('variables.qel', '<?qel putenv("A=1"); putenv("abc"); echo json_encode(array_intersect_key(getenv(), ["A" => 0, "abc" => 0, "argv" => 0])); isset($_SERVER["A"]);')
 write('memory.qel', '<?qel echo @fopen("/proc/self/mem", "r+") ? "open" : "closed";')
+write('late.qel', '''<?qel
+if ($_SERVER['QUERY_STRING'] == 'answers first') fastcgi_finish_request();
+$body = fopen('qel://input', 'r');
+$result = [fseek($body, 19990), fread($body, 4), fseek($body, 0, SEEK_END), ftell($body)];
+file_put_contents('result', json_encode($result));
+''')
+write('form.qel', '<?qel echo json_encode([$_POST, array_map(fn($file) => [$file["size"], $file["error"]], $_FILES), error_get_last()["message"] ?? null]);')
 write('big.qel', '<?qel echo str_repeat("x", 100003); echo "end";')
 write('answer.qel', '''<?qel
 switch ($_GET['how']) {
@@ -65,6 +72,18 @@ with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel
 
     show('shorter than told', manager.request('body.qel', b'0123456789', REQUEST_METHOD='PUT', CONTENT_LENGTH=50)[0])
     show('beyond all numbers', manager.request('body.qel', b'0123456789', REQUEST_METHOD='PUT', CONTENT_LENGTH='9' * 30)[0])
+    for query in ['', 'answers first']:
+        manager.request('late.qel', b'0123456789' * 2000, REQUEST_METHOD='PUT', QUERY_STRING=query)
+        manager.request('pid.qel')  # the worker has come to the script's end
+        show(f'read in any order {query}', open('result').read())
+    form = ''.join(f'--x\r\nContent-Disposition: form-data; name="{name}"\r\n\r\n{text}\r\n' for name, text in [
+        ('a', 'field'), ('f"; filename="f', 'file' * 5000), ('b', 'the last')]).encode() + b'--x--'
+    for label, parameters in {
+        'chunks': dict(CONTENT_LENGTH=-1),
+        'chunks, another way': dict(CONTENT_LENGTH='', HTTP_TRANSFER_ENCODING='chunked'),
+        'too many chunks': dict(CONTENT_LENGTH=-1, QEL_ADMIN_VALUE='post_max_size=9000'),
+    }.items():
+        show(label, manager.request('form.qel', form, CONTENT_TYPE='multipart/form-data; boundary=x', **parameters)[0].split('||')[-1])
     visitor = Connection(manager.address)
     visitor.send(begin(), record(PARAMS, pairs(dict(REQUEST_METHOD='PUT', SCRIPT_FILENAME=f'{here}/stored.qel', CONTENT_LENGTH=50000))), record(PARAMS),
                  record(STDIN, b'the beginning'))

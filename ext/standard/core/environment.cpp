@@ -53,12 +53,6 @@ char* find_in_environment(const char* name, size_t length)
     return nullptr;
 }
 
-/// Whether programs or libraries load code that the variable names.
-bool names_code(std::string_view name)
-{
-    return name.starts_with("LD_") || name.starts_with("OPENSSL_") || name == "GCONV_PATH" || name == "LOCPATH";
-}
-
 /// Libraries of this process read such variables at their first use. That has to come before the script's change.
 void let_libraries_read(std::string_view name)
 {
@@ -248,11 +242,10 @@ qval* qel_server_variable(const char* name)
 
 void (*qel_before_openssl_putenv)();
 
-void qel_hide_code_variables(bool hide)
+void qel_hide_changed_variables(bool hide)
 {
     for (const vorn_element entry : elements(&basic_globals.changed_environment)) {
         const auto* variable = static_cast<const changed_variable*>(entry.val.ptr);
-        if (!names_code(variable->name)) continue;
         char* text = hide ? variable->previous : strchr(variable->assignment, '=') ? variable->assignment : nullptr;
         if (text)
             putenv(text);

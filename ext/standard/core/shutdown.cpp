@@ -8,7 +8,6 @@
 #include "Vorn/base/hash.h"
 #include "Vorn/base/operators.h"
 #include "ext/standard/core/core.h"
-#include "ext/standard/variables/variables.h"
 #include "main/lifecycle.h"
 #include "main/services.h"
 
@@ -176,7 +175,6 @@ bool append_user_shutdown_function(user_shutdown_function_entry* entry)
 
 void qel_call_shutdown_functions()
 {
-    qel_var_forget_states();
     vorn_array* functions = basic_globals.shutdown_functions;
     if (!functions) return;
     guarded([=] {

@@ -11,6 +11,7 @@
 #include "Vorn/base/owned.h"
 #include "ext/standard/files/files.h"
 #include "main/errors.h"
+#include "main/paths.h"
 
 namespace {
 
@@ -359,7 +360,13 @@ template <auto Registry> vorn_array* names_in()
     return names;
 }
 
-vorn_string* stream_resolve_include_path(path filename) { return vorn_resolve_path(filename, filename.string->len); }
+vorn_string* stream_resolve_include_path(path filename)
+{
+    vorn_string* found = vorn_resolve_path(filename, filename.string->len);
+    if (!found || qel_check_open_basedir_ex(found->val, false) == 0) return found;
+    vorn_string_release(found);
+    return nullptr;
+}
 
 } // namespace
 
