@@ -5,7 +5,6 @@ cd "$SCRATCH" && chmod 755 . && exec timeout 280 python3 - <<'EOF'
 import os
 import re
 import subprocess
-import time
 from fastcgi import *
 
 here, user = os.getcwd(), 12345
@@ -70,10 +69,9 @@ with Manager(pool + f'slowlog = {here}/site/taken\nrequest_slowlog_timeout = 1\n
     print(*map(': '.join, spoilt()), sep='\n')
     print('the test tells:', subprocess.run([os.environ['QEL_RUK'], '-n', '-t', '-y', 'ruk.conf'], stderr=subprocess.DEVNULL).returncode)
 
-write('ends.qel', '<?qel register_shutdown_function(function () { echo getcwd(); });')
 os.chdir('closed')
 with Manager(pool) as manager:
-    print('started in a closed folder:', body(manager.request('', SCRIPT_FILENAME=f'{here}/ends.qel')))
+    print('away from a closed folder:', until(lambda: os.readlink(f'/proc/{workers(manager)[0]}/cwd') == '/'))
 os.chdir('..')
 
 write('secret', 'secret')
