@@ -774,9 +774,7 @@ void exporter::node(vorn_ast* ast, int priority, int indent)
         class_name(child[0], indent);
         text("::$");
         return member(child[1], indent);
-    case VORN_AST_CALL:
-        reference(child[0], !is_member(child[0]), indent);
-        return arguments(child[1], indent);
+    case VORN_AST_CALL: reference(child[0], !is_member(child[0]), indent); return arguments(child[1], indent);
     case VORN_AST_CLASS_CONST:
         class_name(child[0], indent);
         text("::");

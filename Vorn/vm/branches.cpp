@@ -115,7 +115,8 @@ vm_step skip_chain(vorn_execute_data* frame, const vorn_op* op)
         qval_set_bool(skipped, op->extended_value == VORN_GIVES_TRUE);
     else {
         qval_set_null(skipped);
-        if (op->extended_value == VORN_GIVES_NULL && op->op1_type == VORN_OPERAND_CV && vorn_frame_slot(frame, op->op1.var)->type == QVAL_TYPE_UNDEF) {
+        if (op->extended_value == VORN_GIVES_NULL && op->op1_type == VORN_OPERAND_CV
+            && vorn_frame_slot(frame, op->op1.var)->type == QVAL_TYPE_UNDEF) {
             save(frame, op);
             vorn_warn_undefined_variable(op->op1.var);
             if (executor_globals.exception) VM_UNWIND(frame);
