@@ -36,7 +36,7 @@ constexpr binary_form binary_operators[] = {
     { VORN_IS_NOT_EQUAL, "!=", 170, 171, 171 },
     { VORN_IS_SMALLER, "<", 180, 181, 181 },
     { VORN_IS_SMALLER_OR_EQUAL, "<=", 180, 181, 181 },
-    { VORN_SPACESHIP, "<=>", 180, 181, 181 },
+    { VORN_SPACESHIP, "<=>", 170, 171, 171 },
 };
 constexpr binary_form binary_nodes[] = {
     { VORN_AST_GREATER, ">", 180, 181, 181 },
@@ -48,6 +48,9 @@ constexpr binary_form binary_nodes[] = {
     { VORN_AST_ASSIGN_REF, "=&", 90, 91, 90 },
     { VORN_AST_ASSIGN_COALESCE, "?\?=", 90, 91, 90 },
 };
+
+/// What an assignment gives its value. Arrow functions and `throw` reach as far as they can: with a higher priority they need parentheses.
+constexpr int assigned = 90;
 
 /// Operators before their operand.
 constexpr struct prefix_form {
@@ -108,6 +111,12 @@ const char* include_text(int how)
 vorn_string* string_of(vorn_ast* ast)
 {
     return ast->kind == VORN_AST_QVAL && vorn_ast_get_qval(ast)->type == QVAL_TYPE_STRING ? vorn_ast_get_str(ast) : nullptr;
+}
+
+/// Whether a call of what it gives would read as the call of a method or function of that name.
+bool is_member(const vorn_ast* ast)
+{
+    return (ast->kind >= VORN_AST_PROP && ast->kind <= VORN_AST_STATIC_PROP) || ast->kind == VORN_AST_CLASS_CONST || ast->kind == VORN_AST_CONST;
 }
 
 bool is_name(const vorn_string* string)
@@ -224,7 +233,7 @@ struct exporter {
     // What a member, an element or a call is asked of.
     void target(vorn_ast* ast, int indent)
     {
-        if (ast->kind == VORN_AST_NEW || ast->kind == VORN_AST_CLOSURE || ast->kind == VORN_AST_ARROW_FUNC)
+        if (ast->kind == VORN_AST_NEW || ast->kind == VORN_AST_CLOSURE)
             wrapped("", ast, indent);
         else
             node(ast, 271, indent);
@@ -237,6 +246,15 @@ struct exporter {
         if (ast->attr == VORN_NAME_FULLY_QUALIFIED) character('\\');
         if (ast->attr == VORN_NAME_RELATIVE) text("namespace\\");
         text(string);
+    }
+
+    // What is called, or the class of an object: a name, or an expression that may need parentheses.
+    void reference(vorn_ast* ast, bool bare, int indent)
+    {
+        if (bare || string_of(ast))
+            class_name(ast, indent);
+        else
+            wrapped("", ast, indent);
     }
 
     // The name of a variable, property or method: what is no plain name needs braces.
@@ -555,7 +573,7 @@ struct exporter {
     {
         text("new ");
         if (ast->child[0]->kind != VORN_AST_CLASS) {
-            class_name(ast->child[0], indent);
+            reference(ast->child[0], ast->child[0]->kind == VORN_AST_VAR, indent);
             return arguments(ast->child[1], indent);
         }
         vorn_ast_decl* declaration = vorn_ast_get_decl(ast->child[0]);
@@ -578,26 +596,31 @@ struct exporter {
 
     // --- Operators
 
+    template <typename Print> void enclosed(bool parentheses, Print print)
+    {
+        if (parentheses) character('(');
+        print();
+        if (parentheses) character(')');
+    }
+
     void binary(vorn_ast* ast, const binary_form& form, const char* suffix, int priority, int indent)
     {
-        bool parentheses = form.priority < priority;
-        if (parentheses) character('(');
-        node(ast->child[0], form.left, indent);
-        character(' ');
-        text(form.symbol);
-        text(suffix);
-        character(' ');
-        node(ast->child[1], form.right, indent);
-        if (parentheses) character(')');
+        enclosed(form.priority < priority, [&] {
+            node(ast->child[0], form.left, indent);
+            character(' ');
+            text(form.symbol);
+            text(suffix);
+            character(' ');
+            node(ast->child[1], form.right, indent);
+        });
     }
 
     void prefix(vorn_ast* operand, const prefix_form& form, int priority, int indent)
     {
-        bool parentheses = form.priority < priority;
-        if (parentheses) character('(');
-        text(form.text);
-        node(operand, form.operand, indent);
-        if (parentheses) character(')');
+        enclosed(form.priority < priority, [&] {
+            text(form.text);
+            node(operand, form.operand, indent);
+        });
     }
 
     // Everything that an operator table describes.
@@ -627,8 +650,10 @@ struct exporter {
         }
         for (const auto& row : keyword_statements) {
             if (row.kind != kind) continue;
-            text(row.text);
-            optional(" ", ast->child[0], 0, indent);
+            enclosed(priority > assigned, [&] {
+                text(row.text);
+                optional(" ", ast->child[0], 0, indent);
+            });
             return true;
         }
         return false;
@@ -636,31 +661,29 @@ struct exporter {
 
     void conditional(vorn_ast* ast, int priority, int indent)
     {
-        if (priority > 100) character('(');
-        node(ast->child[0], 100, indent);
-        text(" ?");
-        if (ast->child[1]) {
-            character(' ');
-            node(ast->child[1], 101, indent);
-            character(' ');
-        }
-        text(": ");
-        node(ast->child[2], 101, indent);
-        if (priority > 100) character(')');
+        enclosed(priority > 100, [&] {
+            node(ast->child[0], 101, indent);
+            text(" ?");
+            if (ast->child[1]) {
+                character(' ');
+                node(ast->child[1], 101, indent);
+                character(' ');
+            }
+            text(": ");
+            node(ast->child[2], 101, indent);
+        });
     }
 
     void yield(vorn_ast* ast, int priority, int indent)
     {
-        if (priority > 70) character('(');
-        text("yield ");
-        if (ast->child[0]) {
+        enclosed(priority > 70, [&] {
+            text("yield ");
             if (ast->child[1]) {
                 node(ast->child[1], 70, indent);
                 text(" => ");
             }
             node(ast->child[0], 70, indent);
-        }
-        if (priority > 70) character(')');
+        });
     }
 
     void wrapped(const char* before, vorn_ast* operand, int indent)
@@ -689,8 +712,8 @@ void exporter::node(vorn_ast* ast, int priority, int indent)
 
     case VORN_AST_FUNC_DECL:
     case VORN_AST_CLOSURE:
-    case VORN_AST_ARROW_FUNC:
     case VORN_AST_METHOD: return function(ast, indent);
+    case VORN_AST_ARROW_FUNC: return enclosed(priority > assigned, [&] { function(ast, indent); });
     case VORN_AST_CLASS: return class_declaration(ast, indent);
 
     case VORN_AST_ARG_LIST:
@@ -721,11 +744,10 @@ void exporter::node(vorn_ast* ast, int priority, int indent)
     case VORN_AST_UNARY_OP: return prefix(child[0], { 0, ast->attr == VORN_BW_NOT ? "~" : "!", 240, 241 }, priority, indent);
     case VORN_AST_POST_INC:
     case VORN_AST_POST_DEC:
-        if (priority > 240) character('(');
-        node(child[0], 241, indent);
-        text(ast->kind == VORN_AST_POST_INC ? "++" : "--");
-        if (priority > 240) character(')');
-        return;
+        return enclosed(priority > 240, [&] {
+            node(child[0], 241, indent);
+            text(ast->kind == VORN_AST_POST_INC ? "++" : "--");
+        });
     case VORN_AST_EMPTY: return wrapped("empty", child[0], indent);
     case VORN_AST_ISSET: return wrapped("isset", child[0], indent);
     case VORN_AST_UNSET: return wrapped("unset", child[0], indent);
@@ -752,7 +774,7 @@ void exporter::node(vorn_ast* ast, int priority, int indent)
         class_name(child[0], indent);
         text("::$");
         return member(child[1], indent);
-    case VORN_AST_CALL: class_name(child[0], indent); return arguments(child[1], indent);
+    case VORN_AST_CALL: reference(child[0], !is_member(child[0]), indent); return arguments(child[1], indent);
     case VORN_AST_CLASS_CONST:
         class_name(child[0], indent);
         text("::");
@@ -766,9 +788,11 @@ void exporter::node(vorn_ast* ast, int priority, int indent)
         return node(child[0], 80, indent);
     case VORN_AST_NEW: return new_object(ast, indent);
     case VORN_AST_INSTANCEOF:
-        node(child[0], 0, indent);
-        text(" instanceof ");
-        return class_name(child[1], indent);
+        return enclosed(priority > 230, [&] {
+            node(child[0], 241, indent);
+            text(" instanceof ");
+            reference(child[1], child[1]->kind == VORN_AST_VAR, indent);
+        });
     case VORN_AST_YIELD: return yield(ast, priority, indent);
     case VORN_AST_STATIC:
         text("static $");
