@@ -534,6 +534,7 @@ void qel_request_shutdown(void*)
     run_at_end(vorn_close_resources);
 
     // No script code from here on.
+    vorn_llist_clean(&core_globals.tick_functions);
     if (home_folder >= 0 && fchdir(home_folder) != 0) { } // nobody may enter it any more
     vorn_set_memory_limit(SIZE_MAX); // letting go of objects can take some
     if (core_globals.modules_activated) guarded(vorn_deactivate_modules);

@@ -248,18 +248,10 @@ void call_header_callback()
     qval callback, result;
     qval_copy_value(&callback, &sapi_globals.callback_func);
     qval_set_undef(&sapi_globals.callback_func);
-    qval_set_undef(&result);
-    vorn_fcall_info info;
-    char* error = nullptr;
-    if (vorn_fcall_info_init(&callback, 0, &info, &sapi_globals.callback_cache, nullptr, &error) == 0) {
-        info.retval = &result;
-        if (vorn_call_function(&info, &sapi_globals.callback_cache) == 0)
-            qval_release(&result);
-        else
-            warn("Could not call the sapi_header_callback");
-    } else
+    if (call_user_function(nullptr, &callback, &result, 0, nullptr) == 0)
+        qval_release(&result);
+    else
         warn("Could not call the sapi_header_callback");
-    if (error) _efree(error);
     qval_release(&callback);
 }
 

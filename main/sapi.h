@@ -148,7 +148,6 @@ typedef struct sapi_globals_record {
     double global_request_time; /* 0: not taken yet */
     vorn_array known_post_content_types;
     qval callback_func;
-    vorn_fcall_info_cache callback_cache;
 } sapi_globals_record;
 enum { SAPI_OPTION_NO_CHDIR = 1 };
 VORN_API sapi_globals_record sapi_globals;

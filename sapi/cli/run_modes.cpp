@@ -557,7 +557,7 @@ void execute(command& command, int count, char** words)
         return;
     }
 
-    compiler_globals.skip_shebang = true;
+    compiler_globals.skip_shebang = !runs_code(command);
     vorn_register_bool_constant(VORN_LITERAL("QEL_CLI_PROCESS_TITLE"), proc_title_is_available() == PROC_TITLE_OK, 0, 0);
     if (command.hide_arguments) hide_arguments(count, words);
     vorn_is_auto_global_str(VORN_LITERAL("_SERVER"));

@@ -9,6 +9,7 @@
 #include "Vorn/base/errors.h"
 #include "Vorn/language/ini.h"
 #include "Vorn/language/source.h"
+#include "main/globals.h"
 #include "main/lifecycle.h"
 #include "main/output.h"
 #include "main/paths.h"
@@ -93,7 +94,7 @@ void end_request()
     if (body_file_fd >= 0) close(body_file_fd);
     body_file_fd = -2;
     const char* header = ruk_cgi_globals.error_header;
-    if (executor_globals.exit_status == 255 && header && *header && !sapi_globals.headers_sent) {
+    if (core_globals.last_error_type & VORN_FATAL_ERRORS && header && *header && !sapi_globals.headers_sent) {
         sapi_header_line line = { header, strlen(header), 0 };
         sapi_header_op(SAPI_HEADER_REPLACE, &line);
     }

@@ -37,11 +37,13 @@ case 'end':
     stream_filter_append($open[1], 'convert.base64-encode');
     fwrite($open[1], 'text');
     break;
+case 'colours': ini_set('highlight.string', '"><u>'); ob_start(); qelinfo(INFO_CONFIGURATION); preg_match('/highlight.string.*/', ob_get_clean(), $row); echo $row[0]; break;
 case 'headers': echo implode('|', apache_response_headers()); break;
 }
 END
 cat > site/dirty.qel <<'END'
 <?qel
+declare(ticks=1);
 $kept = pfsockopen('127.0.0.1', $_SERVER['SERVER_PORT']); // with a filter that another request has put on it
 if ($_GET['how'] == 'look') {
     fclose($kept);
@@ -76,7 +78,7 @@ if ($_GET['how'] == 'late') {
         function write($id, $data): bool { return $this->stream_close(); }
         function close(): bool { return true; }
         function stream_open() { return true; }
-        function stream_close() { umask(0); putenv('DIRT=2'); vix_autoload_register(fn() => 1); return stream_filter_register(uniqid(), 'Late'); }
+        function stream_close() { umask(0); putenv('DIRT=2'); vix_autoload_register(fn() => 1); register_tick_function(fn() => 1); return stream_filter_register(uniqid(), 'Late'); }
     }
     stream_wrapper_register('late', 'Late');
     $late = fopen('late://', 'w');
@@ -103,7 +105,7 @@ echo 'big: ', strlen(talk("GET /big.bin HTTP/1.0\r\n\r\n")) > 3000000 ? 'all of 
 
 echo "--- scripts\n";
 foreach (['/', '/news/today?a', '/index.qel/x/y.z?', '/answer.qel?how=status', '/answer.qel?how=line', '/answer.qel?how=redirect', '/answer.qel?how=unchanged', '/answer.qel?how=exit',
-    '/answer.qel?how=headers', '/answer.qel?how=callback', '/answer.qel?how=callback,+text', '/answer.qel?how=end'] as $path) get($path);
+    '/answer.qel?how=headers', '/answer.qel?how=colours', '/answer.qel?how=callback', '/answer.qel?how=callback,+text', '/answer.qel?how=end'] as $path) get($path);
 get('/', '', 'HEAD');
 get('/answer.qel?how=early', '', 'HEAD');
 

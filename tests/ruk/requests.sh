@@ -28,6 +28,7 @@ switch ($_GET['how']) {
 case 'code': http_response_code((int)$_GET['code']); break;
 case 'status': header('Status: 201 Created'); break;
 case 'line': header('HTTP/1.1 418 Short and Stout'); break;
+case 'handled': set_exception_handler(function () { http_response_code(404); }); throw new Exception;
 case 'fatal': undefined();
 case 'log': error_log('to the log'); break;
 }
@@ -185,7 +186,7 @@ options = ['-c', 'qel.ini', '-d', 'fastcgi.error_header=HTTP/1.1 550 Broken', '-
 with Manager('pm = static\npm.max_children = 1\npm.max_requests = 2\nqel_admin_value[disable_functions] = strrev', options=options) as manager:
     print('--- failures')
     show('fatal', manager.request('answer.qel', QUERY_STRING='how=fatal')[0])
-    show('the next', manager.request('answer.qel', QUERY_STRING='how=none')[0])
+    show('the next, handled', manager.request('answer.qel', QUERY_STRING='how=handled')[0])
     show('disabled', manager.request('disabled.qel')[0])
     show('by folder and host', manager.request('site/deep/user.qel', SERVER_NAME='Example')[0])
     pids = [manager.request('pid.qel')[0].split()[-1] for _ in range(5)]

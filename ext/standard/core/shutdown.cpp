@@ -75,7 +75,7 @@ void call(const user_shutdown_function_entry& entry)
 void register_shutdown_function(callable& callback, std::span<qval> values)
 {
     user_shutdown_function_entry entry;
-    qval_copy(&entry.callable, &callback.info.function_name);
+    vorn_keep_callable(&entry.callable, &callback.info.function_name);
     entry.arguments = copy_values(values);
     entry.argument_count = int32_t(values.size());
     append_user_shutdown_function(&entry);
@@ -132,7 +132,7 @@ bool register_tick_function(unchecked callback, std::span<qval> values)
         qel_add_tick_function(run_tick_functions, nullptr);
     }
     tick_entry entry = { static_cast<qval*>(_safe_emalloc(values.size() + 1, sizeof(qval), 0)), int32_t(values.size()) + 1, false };
-    qval_copy(&entry.values[0], callback.value);
+    vorn_keep_callable(&entry.values[0], callback.value);
     for (size_t i = 0; i < values.size(); i++) qval_copy(&entry.values[i + 1], &values[i]);
     vorn_llist_add_element(basic_globals.tick_functions, &entry);
     return true;
@@ -141,7 +141,7 @@ bool register_tick_function(unchecked callback, std::span<qval> values)
 int is_same_tick_function(void* element, void* searched)
 {
     auto* entry = static_cast<tick_entry*>(element);
-    qval *first = &entry->values[0], *second = static_cast<qval*>(searched);
+    qval *first = vorn_callable_as_given(&entry->values[0]), *second = static_cast<qval*>(searched);
     const bool comparable = first->type == QVAL_TYPE_STRING || first->type == QVAL_TYPE_ARRAY || first->type == QVAL_TYPE_OBJECT;
     if (first->type != second->type || !comparable) return false;
     if (first->type == QVAL_TYPE_STRING ? !vorn_string_equals(first->str, second->str) : vorn_compare(first, second) != 0) return false;
