@@ -538,7 +538,6 @@ void qel_request_shutdown(void*)
     if (home_folder >= 0 && fchdir(home_folder) != 0) { } // nobody may enter it any more
     vorn_set_memory_limit(SIZE_MAX); // letting go of objects can take some
     if (core_globals.modules_activated) guarded(vorn_deactivate_modules);
-    if (core_globals.modules_activated) guarded(qel_free_shutdown_functions);
     guarded(release_superglobals);
 
     vorn_deactivate();

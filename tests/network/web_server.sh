@@ -28,6 +28,7 @@ case 'exit': echo 'left'; exit(3);
 case 'callback': header_register_callback(function () { header('X-Late: 1'); exit; }); header('Location: /'); break;
 case 'callback, text': ini_set('display_errors', 0); ob_start(); header_register_callback(function () { header('X-Late: 1'); throw new Exception('late'); }); echo 'text'; break;
 case 'early': flush(); echo 'text'; break;
+case 'colours': ini_set('highlight.string', '"><u>'); ob_start(); qelinfo(INFO_CONFIGURATION); preg_match('/highlight.string.*/', ob_get_clean(), $row); echo $row[0]; break;
 case 'end':
     class Notes { public $context; function stream_open() { return true; } function stream_close() { echo ' closed in ', basename(getcwd()); } }
     stream_wrapper_register('notes', 'Notes');
@@ -37,7 +38,6 @@ case 'end':
     stream_filter_append($open[1], 'convert.base64-encode');
     fwrite($open[1], 'text');
     break;
-case 'colours': ini_set('highlight.string', '"><u>'); ob_start(); qelinfo(INFO_CONFIGURATION); preg_match('/highlight.string.*/', ob_get_clean(), $row); echo $row[0]; break;
 case 'headers': echo implode('|', apache_response_headers()); break;
 }
 END
