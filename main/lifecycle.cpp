@@ -67,7 +67,11 @@ int open_script(const char* filename, vorn_file_handle* handle)
     return qel_stream_open_for_vorn_ex(filename, handle, QEL_OPEN_USE_PATH | QEL_OPEN_REPORT_ERRORS | QEL_OPEN_FOR_INCLUDE);
 }
 vorn_string* resolve_path(const char* filename, size_t length) { return qel_resolve_path(filename, length, core_globals.include_path); }
-void note_timeout(int) { core_globals.connection_status |= QEL_CONNECTION_TIMEOUT; }
+void note_timeout(int)
+{
+    core_globals.connection_status |= QEL_CONNECTION_TIMEOUT;
+    if (executor_globals.timed_out) qel_remove_uploads(); // the second time, which is the process's end
+}
 
 struct tick_entry {
     qel_tick_function function;
@@ -530,10 +534,10 @@ void qel_request_shutdown(void*)
     run_at_end(vorn_close_resources);
 
     // No script code from here on.
+    vorn_llist_clean(&core_globals.tick_functions);
     if (home_folder >= 0 && fchdir(home_folder) != 0) { } // nobody may enter it any more
     vorn_set_memory_limit(SIZE_MAX); // letting go of objects can take some
     if (core_globals.modules_activated) guarded(vorn_deactivate_modules);
-    if (core_globals.modules_activated) guarded(qel_free_shutdown_functions);
     guarded(release_superglobals);
 
     vorn_deactivate();

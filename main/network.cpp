@@ -358,6 +358,8 @@ network::host_and_port network::parse_address(const char* text, size_t length)
     while (digit < end && (*digit == ' ' || *digit == '\t')) digit++;
     for (; digit < end && *digit >= '0' && *digit <= '9'; digit++)
         if ((port = port * 10 + uint32_t(*digit - '0')) > UINT16_MAX) return {};
+    for (; digit < end && *digit != '/'; digit++)
+        if (*digit == ':') return {}; // others take the last number for the port
     return { _estrndup(host, host_length), uint16_t(port), false };
 }
 

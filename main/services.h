@@ -9,10 +9,8 @@
 /* Sends the response headers. 0: no output may follow, because that failed or the request asked for headers only. */
 VORN_API int qel_header(void);
 
-/* Functions that scripts have registered for the end of the request. */
+/* At the end of the request: calls the functions that scripts have registered for it; stores the session that is still active. */
 VORN_API void qel_call_shutdown_functions(void);
-VORN_API void qel_free_shutdown_functions(void);
-/* Stores the session that is still active. */
 VORN_API void qel_end_session(void);
 
 /* Loads a module from its file. 0 or -1 after a warning. */

@@ -268,7 +268,7 @@ void vorn_deactivate()
     vorn_executor_deactivate();
     guarded([] { vorn_ini_deactivate(); });
     guarded([] { vorn_compiler_deactivate(); });
-    vorn_destroy_rsrc_list(&executor_globals.regular_list);
+    guarded([] { vorn_destroy_rsrc_list(&executor_globals.regular_list); });
 }
 
 namespace {

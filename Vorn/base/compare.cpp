@@ -262,7 +262,7 @@ template <class Fold> int compare_folded(const char* first, size_t first_length,
     }
     return length_difference(first_length, second_length);
 }
-int fold_ascii(unsigned char byte) { return vorn_tolower_map[byte]; }
+int fold_ascii(unsigned char byte) { return static_cast<unsigned char>(vorn_tolower_ascii(static_cast<char>(byte))); }
 int fold_by_locale(unsigned char byte) { return tolower(byte); }
 } // namespace
 

@@ -124,10 +124,8 @@ static inline int vorn_hex_digit(char character)
 }
 
 /* --- Letter case, ASCII only and independent of the locale */
-VORN_API const unsigned char vorn_tolower_map[256];
-VORN_API const unsigned char vorn_toupper_map[256];
-static inline char vorn_tolower_ascii(char character) { return (char)vorn_tolower_map[(unsigned char)character]; }
-static inline char vorn_toupper_ascii(char character) { return (char)vorn_toupper_map[(unsigned char)character]; }
+static inline char vorn_tolower_ascii(char character) { return character >= 'A' && character <= 'Z' ? (char)(character + 32) : character; }
+static inline char vorn_toupper_ascii(char character) { return character >= 'a' && character <= 'z' ? (char)(character - 32) : character; }
 VORN_API char* vorn_str_tolower_copy(char* destination, const char* source, size_t length);
 VORN_API char* vorn_str_tolower_dup(const char* source, size_t length);
 VORN_API void vorn_str_tolower(char* bytes, size_t length);

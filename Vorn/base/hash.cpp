@@ -396,13 +396,6 @@ uint64_t free_key(const vorn_array* table) { return table->next_free_key == INT6
 
 // --- Deleting
 
-/// What was known of the gaps no longer holds.
-void forget_gaps(vorn_array* table)
-{
-    table->leading_gap = 0;
-    table->flags &= static_cast<uint8_t>(~VORN_ARRAY_COUNTED);
-}
-
 /// Deletes the element at a position that has already left its chain. Can run script code.
 void remove(vorn_array* table, uint32_t position)
 {
@@ -418,7 +411,6 @@ void remove(vorn_array* table, uint32_t position)
         while (table->used > 0 && !vorn_hash_is_live(table, table->used - 1));
         if (table->internal_pointer > table->used) table->internal_pointer = table->used;
         if (table->used == 0) table->leading_gap = 0;
-        table->flags &= static_cast<uint8_t>(~VORN_ARRAY_COUNTED); // what is appended takes the positions again
         if (VORN_UNLIKELY(vorn_hash_has_iterators(table))) vorn_hash_iterators_clamp(table);
     }
     if (vorn_string* key = vorn_hash_key_at(table, position).key) vorn_string_release(key);
@@ -595,7 +587,7 @@ template <class Element, class Place> void close_gaps(vorn_array* table, const E
     uint32_t to = 0;
     for (; to < used && is_live(to); to++) place(to, to);
     if (to == used) return;
-    forget_gaps(table);
+    table->leading_gap = 0;
 
     const bool has_iterators = vorn_hash_has_iterators(table);
     uint32_t iterator = has_iterators ? vorn_hash_iterators_lower_pos(table, to) : used;
@@ -646,7 +638,7 @@ void vorn_hash_make_list(vorn_array* table)
 void vorn_hash_drop_first(vorn_array* list)
 {
     const uint32_t before = given_up(list);
-    forget_gaps(list);
+    list->leading_gap = 0;
     list->used--;
     list->next_free_key = list->used;
     list->cells++;
@@ -664,7 +656,7 @@ void vorn_hash_discard(vorn_array* table, uint32_t used)
         const vorn_bucket& bucket = table->buckets[table->used];
         slot(table, bucket) = bucket.val.next;
     }
-    forget_gaps(table);
+    table->leading_gap = 0;
 }
 
 // --- Copying
@@ -983,7 +975,7 @@ void vorn_hash_clean(vorn_array* table)
     table->used = table->element_count = 0;
     table->next_free_key = INT64_MIN;
     table->internal_pointer = 0;
-    forget_gaps(table);
+    table->leading_gap = 0;
 }
 void vorn_symtable_clean(vorn_array* table) { vorn_hash_clean(table); }
 

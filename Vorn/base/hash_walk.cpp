@@ -2,8 +2,6 @@
    comparing.
 
    Callbacks may change the table they are called for: every walk keeps a position, never a pointer, across them. */
-#include <emmintrin.h>
-
 #include <algorithm>
 
 #include "Vorn/base/convert.h"
@@ -21,25 +19,6 @@ uint32_t live_from(const vorn_array* table, uint32_t position)
     while (position < table->used && !vorn_hash_is_live(table, position)) position++;
     return position;
 }
-
-const qval& value_of(const qval& cell) { return cell; }
-const qval& value_of(const vorn_bucket& bucket) { return bucket.val; }
-
-/// Four at a time, several times as fast as a walk. `count` is a multiple of 4.
-template <typename Cell> uint32_t count_live(const Cell* cells, uint32_t count)
-{
-    const auto type_info = [](const Cell& cell) { return _mm_loadu_si32(&value_of(cell).type_info); };
-    __m128i gone = _mm_setzero_si128();
-    for (const Cell* end = cells + count; cells < end; cells += 4) {
-        const __m128i first = _mm_unpacklo_epi32(type_info(cells[0]), type_info(cells[1]));
-        const __m128i second = _mm_unpacklo_epi32(type_info(cells[2]), type_info(cells[3]));
-        const __m128i types = _mm_and_si128(_mm_unpacklo_epi64(first, second), _mm_set1_epi32(0xFF));
-        gone = _mm_sub_epi32(gone, _mm_cmpeq_epi32(types, _mm_setzero_si128()));
-    }
-    uint32_t sums[4];
-    _mm_storeu_si128(reinterpret_cast<__m128i*>(sums), gone);
-    return count - sums[0] - sums[1] - sums[2] - sums[3];
-}
 } // namespace
 
 // --- Positions
@@ -53,102 +32,11 @@ uint32_t vorn_hash_first_position(vorn_array* table)
     return first;
 }
 
-namespace {
-
-constexpr uint32_t block = 64;
-
-uint32_t live_in_block(const vorn_array* table, uint32_t start)
-{
-    return vorn_hash_is_packed(table) ? count_live(table->cells + start, block) : count_live(table->buckets + start, block);
-}
-
-/// How many elements lie in each part of the large table with gaps that was asked last. Drawing lots and paging ask again and again, and
-/// between two times mostly nothing has changed, or just the element has gone that was found: the mark VORN_ARRAY_COUNTED and the numbers tell.
-struct counted_parts {
-    const vorn_array* table;
-    uint32_t used, element_count, part_size, found;
-    uint32_t live[1024];
-
-    bool know(vorn_array* asked)
-    {
-        const bool again = asked == table;
-        table = asked;
-        if (!again) {
-            asked->flags &= static_cast<uint8_t>(~VORN_ARRAY_COUNTED);
-            return false; // counting all is worth it from the second time on
-        }
-        if (asked->flags & VORN_ARRAY_COUNTED && asked->used == used) {
-            if (asked->element_count == element_count) return true;
-            if (asked->element_count + 1 == element_count && !vorn_hash_is_live(asked, found)) {
-                element_count--;
-                live[found / part_size]--;
-                return true;
-            }
-        }
-        count();
-        asked->flags |= VORN_ARRAY_COUNTED;
-        return true;
-    }
-
-    /// The position of the element with this number.
-    uint32_t find(uint32_t number)
-    {
-        uint32_t part = 0;
-        for (; live[part] <= number; part++) number -= live[part];
-        uint32_t position = part * part_size;
-        for (; used - position > block; position += block) {
-            const uint32_t in_block = live_in_block(table, position);
-            if (in_block > number) break;
-            number -= in_block;
-        }
-        position = live_from(table, position);
-        while (number-- > 0) position = live_from(table, position + 1);
-        return found = position;
-    }
-
-private:
-    void count()
-    {
-        used = table->used;
-        element_count = table->element_count;
-        part_size = (used / std::size(live) / block + 1) * block;
-        uint32_t left = element_count, part = 0;
-        for (uint32_t start = 0; used - start > part_size; start += part_size, part++) {
-            live[part] = 0;
-            for (uint32_t position = start; position < start + part_size; position += block) live[part] += live_in_block(table, position);
-            left -= live[part];
-        }
-        live[part] = left;
-    }
-} parts;
-constexpr uint32_t worth_counting = 4096;
-
-} // namespace
-
 uint32_t vorn_hash_position_of(vorn_array* table, uint32_t number)
 {
-    if (number >= table->element_count) return table->used;
-    if (table->element_count == table->used) return number;
-    if (table->used >= worth_counting && parts.know(table)) return parts.find(number);
-    // From the nearer end.
-    if (uint32_t left = table->element_count - number; left <= number) {
-        uint32_t position = table->used;
-        for (; position > block; position -= block) {
-            const uint32_t live = live_in_block(table, position - block);
-            if (live >= left) break;
-            left -= live;
-        }
-        while (left > 0) left -= vorn_hash_is_live(table, --position);
-        return position;
-    }
+    if (table->element_count == table->used) return std::min(number, table->used);
     uint32_t position = vorn_hash_first_position(table);
-    for (; table->used - position > block; position += block) {
-        const uint32_t live = live_in_block(table, position);
-        if (live > number) break;
-        number -= live;
-    }
-    position = live_from(table, position);
-    while (number-- > 0) position = live_from(table, position + 1);
+    while (number-- > 0 && position < table->used) position = live_from(table, position + 1);
     return position;
 }
 

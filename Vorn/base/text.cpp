@@ -53,18 +53,6 @@ template <char First> vorn_string* converted(vorn_string* string, bool persisten
 }
 } // namespace
 
-#define VORN_LOWER(byte) static_cast<unsigned char>((byte) >= 'A' && (byte) <= 'Z' ? (byte) + 32 : (byte))
-#define VORN_UPPER(byte) static_cast<unsigned char>((byte) >= 'a' && (byte) <= 'z' ? (byte)-32 : (byte))
-#define VORN_FOUR(map, byte) map(byte), map((byte) + 1), map((byte) + 2), map((byte) + 3)
-#define VORN_SIXTEEN(map, byte) VORN_FOUR(map, byte), VORN_FOUR(map, (byte) + 4), VORN_FOUR(map, (byte) + 8), VORN_FOUR(map, (byte) + 12)
-#define VORN_64(map, byte) VORN_SIXTEEN(map, byte), VORN_SIXTEEN(map, (byte) + 16), VORN_SIXTEEN(map, (byte) + 32), VORN_SIXTEEN(map, (byte) + 48)
-#define VORN_256(map)                                                           \
-    {                                                                           \
-        VORN_64(map, 0), VORN_64(map, 64), VORN_64(map, 128), VORN_64(map, 192) \
-    }
-const unsigned char vorn_tolower_map[256] = VORN_256(VORN_LOWER);
-const unsigned char vorn_toupper_map[256] = VORN_256(VORN_UPPER);
-
 char* vorn_str_tolower_copy(char* destination, const char* source, size_t length)
 {
     convert<'A'>(destination, source, length);

@@ -147,7 +147,6 @@ enum {
     VORN_ARRAY_UNINITIALIZED = 0x08,
     VORN_ARRAY_STATIC_KEYS = 0x10,
     VORN_ARRAY_HAS_EMPTY_INDIRECT = 0x20,
-    VORN_ARRAY_COUNTED = 0x40, /* since vorn_hash_position_of counted it, nothing but single elements has gone: see there */
 };
 
 struct vorn_array {

@@ -242,7 +242,8 @@ void destroy_generator(vorn_object* object)
         release_generator(take_from_parent(generator));
     });
     vorn_execute_data* frame = generator->execute_data;
-    if (!frame || !(frame->func->common.fn_flags & VORN_FN_HAS_FINALLY) || executor_globals.flags & VORN_EXECUTOR_GIVEN_UP) return;
+    if (!frame || !(frame->func->common.fn_flags & VORN_FN_HAS_FINALLY)) return;
+    if (!executor_globals.active || executor_globals.flags & VORN_EXECUTOR_GIVEN_UP) return;
 
     const vorn_exception_aside pending = vorn_exception_put_aside();
     if (const vorn_op* block = vorn_finally_of_abandoned_frame(frame, suspended_at(frame))) {

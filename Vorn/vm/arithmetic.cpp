@@ -15,6 +15,7 @@ template <operator_function apply> [[gnu::noinline]] vm_step binary_slow(vorn_ex
 {
     begin(frame, op);
     auto [left, right] = values(frame, op);
+    if (op->extended_value == VORN_OPERANDS_EXCHANGED) std::swap(left, right);
     apply(result(frame, op), left, right);
     release_operands(frame, op);
     VM_RESUME(frame);

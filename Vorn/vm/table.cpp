@@ -197,6 +197,7 @@ void vorn_vm_set_opcode_handler(vorn_op* op)
     if ((word_of(op->opcode) & commutative) && op->op1_type < op->op2_type) {
         std::swap(op->op1, op->op2);
         std::swap(op->op1_type, op->op2_type);
+        op->extended_value = VORN_OPERANDS_EXCHANGED;
     }
     const vm_handler whole_call = op->opcode == VORN_INIT_FCALL ? vm::whole_call_handler(op) : nullptr;
     op->handler = whole_call ? reinterpret_cast<const void*>(whole_call) : vorn_vm_get_opcode_handler(vorn_user_opcodes[op->opcode], op);

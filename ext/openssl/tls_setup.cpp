@@ -90,12 +90,6 @@ void count_handshakes(const SSL* ssl, int where, int)
     if (rate.tokens > float(rate.limit)) rate.is_exceeded = true;
 }
 
-/// For clients, who may want to know whether they have got everything.
-void hear_goodbye(const SSL* ssl, int where, int alert)
-{
-    if (where == SSL_CB_READ_ALERT && (alert & 0xff) == SSL_AD_CLOSE_NOTIFY) stream_of(ssl)->flags |= QEL_STREAM_FLAG_SAID_GOODBYE;
-}
-
 // --- Whom to trust
 
 /// A file that only the stream layer can read.
@@ -394,10 +388,7 @@ bool set_up(qel_stream* stream, int method, qel_stream* session)
     if (!ssl) return warn("SSL handle creation failure");
     SSL_set_ex_data(ssl, stream_index(), stream);
     SSL_set_fd(ssl, connection->socket.socket);
-    if (connection->is_client)
-        SSL_set_info_callback(ssl, hear_goodbye);
-    else
-        limit_renegotiations(connection, options);
+    if (!connection->is_client) limit_renegotiations(connection, options);
     SSL_set_mode(ssl, SSL_MODE_RELEASE_BUFFERS);
     if (!session) return true;
     if (session->ops != &qel_openssl_socket_ops)

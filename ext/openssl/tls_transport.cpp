@@ -298,13 +298,15 @@ int close(qel_stream* stream, int close_handle)
 
 int cast(qel_stream* stream, int kind, void** result)
 {
-    const connection* data = connection_of(stream);
+    connection* data = connection_of(stream);
     if (!data->is_active) return qel_stream_socket_cast(stream, kind, result);
     if (kind != QEL_STREAM_AS_FD_FOR_SELECT) return -1; // nobody else can decrypt
     if (!result) return 0;
     // What is decrypted already does not show at the descriptor.
-    if (const int pending = qel_stream_has_buffered(stream) ? 0 : SSL_pending(data->ssl); pending > 0)
+    if (const int pending = qel_stream_has_buffered(stream) ? 0 : SSL_pending(data->ssl); pending > 0) {
+        const socket_mode mode(data, false); // a filter may want more than there is
         _qel_stream_fill_read_buffer(stream, std::min(size_t(pending), stream->chunk_size));
+    }
     *reinterpret_cast<int*>(result) = data->socket.socket;
     return 0;
 }

@@ -64,7 +64,6 @@ enum {
     QEL_STREAM_FLAG_PROGRESS = 0x8000, /* it carries the content that a notifier follows */
     QEL_STREAM_FLAG_READ_FAILED = 0x10000, /* reading has ended with an error: what has come is not the whole */
     QEL_STREAM_FLAG_ALL_WANTED = 0x20000, /* a connection that breaks is reported: the rest would be missed */
-    QEL_STREAM_FLAG_SAID_GOODBYE = 0x40000, /* the peer itself has ended the encryption, not somebody on the way */
 };
 #define QEL_STREAM_FLAG_WAS_WRITTEN 0x80000000u /* since the last flush */
 

@@ -20,3 +20,10 @@ try 'many small objects' 16M "$(at_end 'echo "sorry\n";')"'while (true) { $o = n
 try 'there is a limit in a handler, too' 16M 'ob_start(function ($text) { $s = str_repeat("x", 1 << 30); return "never"; }); echo "text\n"; str_repeat("x", 1 << 30);'
 try 'a page in two buffers' 16M 'ob_start(); echo "the page\n"; ob_start(); for ($i = 0; $i < 10000; $i++) echo str_repeat("x", 1000); ob_end_flush();
     $length = ob_get_length(); ob_clean(); echo "$length\n";'
+try 'a page whose weak maps need memory to be let go' 64M 'for ($i = 0; $i < 70000; $i++) $maps[] = new WeakMap;
+    $keys = [new ArrayObject];
+    foreach ($maps as $map) $map[$keys[0]] = 1;
+    $limit = memory_get_usage(true) + 10000;
+    $rest = str_repeat("x", max(0, $limit - memory_get_usage() - 1600000));
+    ini_set("memory_limit", $limit);
+    echo "all of it\n";'

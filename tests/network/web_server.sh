@@ -43,6 +43,7 @@ case 'headers': echo implode('|', apache_response_headers()); break;
 END
 cat > site/dirty.qel <<'END'
 <?qel
+declare(ticks=1);
 $kept = pfsockopen('127.0.0.1', $_SERVER['SERVER_PORT']); // with a filter that another request has put on it
 if ($_GET['how'] == 'look') {
     fclose($kept);
@@ -77,7 +78,7 @@ if ($_GET['how'] == 'late') {
         function write($id, $data): bool { return $this->stream_close(); }
         function close(): bool { return true; }
         function stream_open() { return true; }
-        function stream_close() { umask(0); putenv('DIRT=2'); vix_autoload_register(fn() => 1); return stream_filter_register(uniqid(), 'Late'); }
+        function stream_close() { umask(0); putenv('DIRT=2'); vix_autoload_register(fn() => 1); register_tick_function(fn() => 1); return stream_filter_register(uniqid(), 'Late'); }
     }
     stream_wrapper_register('late', 'Late');
     $late = fopen('late://', 'w');

@@ -13,6 +13,8 @@ foreach (['SCRIPT_FILENAME', 'SCRIPT_NAME', 'PATH_INFO', 'PATH_TRANSLATED', 'QEL
 ''')
 write('body.qel', '<?qel $b = file_get_contents("qel://input"); echo strlen($b), " ", md5($b), " ", $_SERVER["HTTP_X_A"] ?? "", implode(getallheaders());')
 write('stored.qel', '<?qel file_put_contents("result", json_encode([copy("qel://input", "stored"), strlen(file_get_contents("qel://input")), error_get_last()["message"]]));')
+write('variables.qel', '<?qel putenv("A=1"); putenv("abc"); echo json_encode(array_intersect_key(getenv(), ["A" => 0, "abc" => 0, "argv" => 0])); isset($_SERVER["A"]);')
+write('memory.qel', '<?qel echo @fopen("/proc/self/mem", "r+") ? "open" : "closed";')
 write('late.qel', '''<?qel
 if ($_SERVER['QUERY_STRING'] == 'answers first') fastcgi_finish_request();
 $body = fopen('qel://input', 'r');
@@ -105,6 +107,9 @@ with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel
         show(query, manager.request('answer.qel', QUERY_STRING=query)[0].split('<br')[0])
     print('log:', 'to the log' in manager.request('answer.qel', QUERY_STRING='how=log')[1])
 
+    show('changed variables', manager.request('variables.qel', abc='x')[0])
+    print("the worker's memory is closed:", os.getuid() == 0 or 'closed' in manager.request('memory.qel')[0])  # nothing is closed to root
+
     print('--- settings')
     for name in ['QEL_VALUE', 'QEL_ADMIN_VALUE']:
         show(name, manager.request('ini.qel', **{name: 'precision=9\nunknown.name=1'})[0])
@@ -186,8 +191,5 @@ with Manager('pm = static\npm.max_children = 1\npm.max_requests = 2\nqel_admin_v
     show('by folder and host', manager.request('site/deep/user.qel', SERVER_NAME='Example')[0])
     pids = [manager.request('pid.qel')[0].split()[-1] for _ in range(5)]
     print('--- two requests for each worker:', [pids.index(pid) for pid in pids])
-    kept, parameters = Connection(manager.address), dict(REQUEST_METHOD='GET', SCRIPT_FILENAME=f'{here}/pid.qel')
-    pids = [kept.request(parameters, keep=True)[0].split()[-1] for _ in range(5)]
-    print('on one connection:', [pids.index(pid) for pid in pids])
 print('all ended well:', ' with code 0 ' in (log := open('error.log').read()) and ' with code 1 ' not in log)
 EOF

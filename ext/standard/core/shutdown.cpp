@@ -2,6 +2,8 @@
 
    They may register and remove functions while the list is being walked. So an entry's values are held for its call, and the next entry is
    looked up after it. */
+#include <utility>
+
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/call.h"
 #include "Vorn/api/function.h"
@@ -185,15 +187,6 @@ void qel_call_shutdown_functions()
     });
 }
 
-void qel_free_shutdown_functions()
-{
-    vorn_array* functions = basic_globals.shutdown_functions;
-    if (!functions) return;
-    basic_globals.shutdown_functions = nullptr;
-    guarded([=] { vorn_hash_destroy(functions); });
-    _efree(functions);
-}
-
 int shutdown_rinit(int, int)
 {
     basic_globals.shutdown_functions = nullptr;
@@ -203,10 +196,14 @@ int shutdown_rinit(int, int)
 
 int shutdown_rshutdown(int, int)
 {
-    if (!basic_globals.tick_functions) return 0;
-    vorn_llist_destroy(basic_globals.tick_functions);
-    _efree(basic_globals.tick_functions);
-    basic_globals.tick_functions = nullptr;
+    if (vorn_array* functions = std::exchange(basic_globals.shutdown_functions, nullptr)) {
+        vorn_hash_destroy(functions);
+        _efree(functions);
+    }
+    if (vorn_llist* functions = std::exchange(basic_globals.tick_functions, nullptr)) {
+        vorn_llist_destroy(functions);
+        _efree(functions);
+    }
     return 0;
 }
 

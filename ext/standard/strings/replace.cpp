@@ -197,38 +197,9 @@ template <bool CaseSensitive> void str_replace(qval* search, qval* replace, qval
 // --- strtr
 
 /// What an array of pairs looks for: at each place of the text, the longest pattern that stands there.
-/// Where patterns of one length are looked for. The hash of a long piece would take too much time at each place, so a sum over the bytes goes
-/// along with the place: a byte leaves it, another one joins.
-struct window {
-    static constexpr uint64_t base = 0x9E3779B97F4A7C15;
-    size_t length;
-    uint64_t weight; // of the byte that leaves
-    uint64_t sum;
-    const char* at; // null: nowhere yet
-
-    static uint64_t sum_of(text bytes)
-    {
-        uint64_t sum = 0;
-        for (const char byte : bytes) sum = sum * base + static_cast<unsigned char>(byte);
-        return sum;
-    }
-    uint64_t move_to(const char* place)
-    {
-        if (!at || size_t(place - at) >= length) {
-            at = place;
-            return sum = sum_of({ place, length });
-        }
-        for (; at < place; at++) sum = (sum - static_cast<unsigned char>(*at) * weight) * base + static_cast<unsigned char>(at[length]);
-        return sum;
-    }
-};
-
 struct pattern_list {
-    static constexpr size_t long_length = 64, sum_count = 1 << 16;
     vorn_array* by_text; // pattern -> replacement
     uint64_t* lengths; // one bit for each length that occurs
-    uint64_t* sums; // one bit for each sum of a long pattern, as far as there is room; null: there are none
-    window *windows, *last; // one for each length, the longest first
     size_t shortest = SIZE_MAX, longest = 0;
     byte_set first_bytes;
 
@@ -238,43 +209,20 @@ struct pattern_list {
         lengths[pattern.size() / 64] |= 1ull << pattern.size() % 64;
         shortest = std::min(shortest, pattern.size());
         longest = std::max(longest, pattern.size());
-        if (pattern.size() < long_length) return;
-        if (!sums) sums = static_cast<uint64_t*>(_ecalloc(sum_count / 64, sizeof(uint64_t)));
-        const uint64_t bit = bit_of(window::sum_of(pattern));
-        sums[bit / 64] |= 1ull << bit % 64;
     }
-    /// When all patterns are there.
-    void make_windows()
-    {
-        size_t count = 0;
-        for (size_t word = 0; word <= longest / 64; word++) count += size_t(std::popcount(lengths[word]));
-        last = windows = static_cast<window*>(_safe_emalloc(count, sizeof(window), 0));
-        uint64_t weight = 1;
-        last += count;
-        window* next = last;
-        for (size_t length = 1; length <= longest; length++, weight *= window::base)
-            if (lengths[length / 64] >> length % 64 & 1) *--next = { length, weight, 0, nullptr };
-    }
-    /// The replacement for what stands here; its length goes to *length. The places come in order.
-    qval* find(const char* at, size_t left, size_t* length)
+    /// The replacement for what stands here; its length goes to *length.
+    qval* find(const char* at, size_t left, size_t* length) const
     {
         if (!first_bytes[*at]) return nullptr;
-        for (window* each = windows; each < last; each++) {
-            if (each->length > left) continue;
-            if (each->length >= long_length) {
-                const uint64_t bit = bit_of(each->move_to(at));
-                if (!(sums[bit / 64] >> bit % 64 & 1)) continue;
-            }
-            *length = each->length;
-            qval* replacement = vorn_hash_str_find(by_text, at, *length);
+        for (size_t size = std::min(longest, left); size >= shortest; size--) {
+            if (!(lengths[size / 64] >> size % 64 & 1)) continue;
+            *length = size;
+            qval* replacement = vorn_hash_str_find(by_text, at, size);
             if (replacement) replacement = qval_follow_indirect(replacement);
             if (replacement && replacement->type != QVAL_TYPE_UNDEF) return replacement;
         }
         return nullptr;
     }
-
-private:
-    static uint64_t bit_of(uint64_t sum) { return sum * window::base >> 48; }
 };
 
 /// Patterns that are integers become their decimal text: that takes a table of its own.
@@ -307,10 +255,9 @@ void read_patterns(vorn_array* pairs, size_t subject_length, pattern_list* patte
 /// Replaced text is not looked at again. Null with an exception pending.
 vorn_string* translate_pairs(vorn_string* subject, vorn_array* pairs)
 {
-    pattern_list patterns = {};
+    pattern_list patterns;
     patterns.lengths = static_cast<uint64_t*>(_ecalloc(subject->len / 64 + 1, sizeof(uint64_t)));
     read_patterns(pairs, subject->len, &patterns);
-    patterns.make_windows();
     smart_str result = {};
     const char *at = subject->val, *copied = at, *end = at + subject->len;
     while (size_t(end - at) >= patterns.shortest && !executor_globals.exception) {
@@ -328,8 +275,6 @@ vorn_string* translate_pairs(vorn_string* subject, vorn_array* pairs)
     }
     if (patterns.by_text != pairs) vorn_array_release(patterns.by_text);
     _efree(patterns.lengths);
-    _efree(patterns.windows);
-    if (patterns.sums) _efree(patterns.sums);
     if (executor_globals.exception) {
         smart_str_free(&result);
         return nullptr;
