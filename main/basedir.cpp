@@ -26,6 +26,7 @@ bool resolve_for_check(const char* path, char* resolved)
 {
     temporarily without_cache(virtual_cwd_globals.cache_limit, 0);
     if (!expand_filepath_with_mode(path, resolved, nullptr, 0, PATH_MODE_LENIENT)) return false;
+    if (*resolved != '/') return false; // the working directory is gone
     for (size_t length = strlen(resolved); length > 1 && resolved[length - 1] == '/';) resolved[--length] = 0;
     return true;
 }
@@ -372,33 +373,10 @@ bool basedir::may_see(const char* match, const char* pattern)
     return !is_set() || (qel_check_open_basedir_ex(match, false) == 0 && (basedir::lstat(match, &status) == 0 || strcmp(match, pattern) == 0));
 }
 
-namespace {
-
-/// Of the call of glob() that is going on.
-int error_of_reading;
-
-} // namespace
-
 int basedir::glob(const char* pattern, int flags, glob_t* found)
 {
-    found->gl_opendir = [](const char* path) -> void* {
-        DIR* folder = ::opendir(path);
-        const bool is_none = errno == ENOENT || errno == ENOTDIR || errno == EACCES || errno == ELOOP || errno == ENAMETOOLONG;
-        if (!folder && !is_none) error_of_reading = errno;
-        return folder;
+    const auto is_fatal = [](const char*, int error) -> int {
+        return error != ENOENT && error != ENOTDIR && error != EACCES && error != ELOOP && error != ENAMETOOLONG;
     };
-    found->gl_readdir = [](void* folder) {
-        errno = 0;
-        dirent* entry = readdir(static_cast<DIR*>(folder));
-        if (!entry && errno) error_of_reading = errno;
-        return entry;
-    };
-    found->gl_closedir = [](void* folder) { closedir(static_cast<DIR*>(folder)); };
-    found->gl_stat = ::stat;
-    found->gl_lstat = ::lstat;
-    error_of_reading = 0;
-    const int status = ::glob(pattern, flags | GLOB_ALTDIRFUNC, nullptr, found);
-    if (!error_of_reading) return status;
-    errno = error_of_reading;
-    return GLOB_ABORTED;
+    return ::glob(pattern, flags, is_fatal, found);
 }

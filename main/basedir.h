@@ -36,7 +36,8 @@ int chdir(const char* path);
 DIR* opendir(const char* path);
 int statvfs(const char* path, struct statvfs* buffer);
 int mkstemp(char* path);
-/// The system's, but it fails with GLOB_ABORTED and errno, too, when a folder cannot be read to its end. The result is to be freed in any case.
+/// The system's, but it fails with GLOB_ABORTED and errno, too, when a folder cannot be opened for want of descriptors, say. The result is to be
+/// freed in any case.
 int glob(const char* pattern, int flags, glob_t* found);
 /// Whether scripts may see a name that it has found: wildcards follow links. With GLOB_NOCHECK that can be the pattern.
 bool may_see(const char* match, const char* pattern);

@@ -1,8 +1,9 @@
 /* What happens to an error once nobody in the script has dealt with it: shown on the page, logged, turned into an exception, or the
    end of the request. And the messages of built-ins, which begin with the function and can link to its page in the manual.
 
-   On an HTML page every message is escaped, because keys and names in it come from outside. Those of the docref family are escaped when
-   they are made, because of their links; what a script wrote itself (E_USER_…) may hold markup and is left alone. */
+   On an HTML page every message is escaped, because keys and names in it come from outside; what a script wrote itself (E_USER_…) may hold
+   markup and is left alone. Those of the docref family are escaped when they are made, because of their links, and because scripts print what
+   their error handlers get. Logs and exceptions have the plain text. */
 #include "main/errors.h"
 
 #include <errno.h>
@@ -38,8 +39,12 @@ namespace {
 constexpr int warnings = E_WARNING | E_CORE_WARNING | E_COMPILE_WARNING | E_USER_WARNING;
 constexpr int written_by_scripts = E_USER_ERROR | E_USER_WARNING | E_USER_NOTICE | E_USER_DEPRECATED;
 
-/// The message that qel_verror is raising: its markup is meant.
-const vorn_string* message_with_markup;
+/// The message that qel_verror is raising for an HTML page, if it is for one, and its plain text.
+struct {
+    vorn_string *markup, *plain;
+} raised;
+
+vorn_string* plain_text_of(vorn_string* message) { return message == raised.markup ? raised.plain : message; }
 
 struct error_class {
     const char* label;
@@ -107,7 +112,7 @@ void display(int type, const error_class& kind, const char* file, uint32_t line,
 {
     const char *prepend = or_empty(core_globals.error_prepend_string), *append = or_empty(core_globals.error_append_string);
     if (core_globals.xmlrpc_errors || core_globals.html_errors) {
-        const bool is_meant = message == message_with_markup || (type & written_by_scripts && !core_globals.xmlrpc_errors);
+        const bool is_meant = message == raised.markup || (type & written_by_scripts && !core_globals.xmlrpc_errors);
         vorn_string* escaped = is_meant ? nullptr : escape(message->val, message->len);
         const char* text = escaped ? escaped->val : message->val;
         if (core_globals.xmlrpc_errors)
@@ -125,13 +130,13 @@ void display(int type, const error_class& kind, const char* file, uint32_t line,
         qel_printf("%s\n%s: %s in %s on line %u\n%s", prepend, kind.label, message->val, file, line, append);
 }
 
-void report(int type, const char* file, uint32_t line, const vorn_string* message)
+void report(int type, const char* file, uint32_t line, vorn_string* message)
 {
     const bool initialized = qel_get_module_initialized();
     if (!(type & (executor_globals.error_reporting | E_CORE_ERROR | E_CORE_WARNING))) return;
     const error_class kind = class_of(type);
     const bool show_at_startup = core_globals.display_startup_errors && core_globals.display_errors;
-    if (core_globals.log_errors || (!initialized && !show_at_startup)) log(kind, file, line, message);
+    if (core_globals.log_errors || (!initialized && !show_at_startup)) log(kind, file, line, plain_text_of(message));
     const bool running = initialized && !core_globals.during_request_startup;
     if (core_globals.display_errors && (running || core_globals.display_startup_errors)) display(type, kind, file, line, message);
 }
@@ -209,15 +214,6 @@ vorn_string* escape_and_release(vorn_string* text)
     return escaped;
 }
 
-void raise_with_markup(int type, vorn_string* message)
-{
-    const vorn_string* outer = message_with_markup;
-    message_with_markup = message;
-    const bool returned = guarded([=] { vorn_error_zstr(type, message); });
-    message_with_markup = outer;
-    if (!returned) vorn_bailout();
-}
-
 } // namespace
 
 void qel_clear_last_error()
@@ -234,7 +230,7 @@ void qel_error_cb(int type, const char* file, uint32_t line, vorn_string* messag
     const int plain_type = type & E_ALL;
     const bool news = !repeats_last_error(file, line, message);
     if (executor_globals.error_handling == VORN_ERRORS_THROW && plain_type & warnings) {
-        if (!executor_globals.exception) vorn_throw_error_exception(executor_globals.exception_class, message, 0, plain_type);
+        if (!executor_globals.exception) vorn_throw_error_exception(executor_globals.exception_class, plain_text_of(message), 0, plain_type);
         return;
     }
     if (news) {
@@ -246,16 +242,13 @@ void qel_error_cb(int type, const char* file, uint32_t line, vorn_string* messag
 
 void qel_verror(const char* docref, const char* parameters, int type, const char* format, va_list arguments)
 {
-    const bool html = core_globals.html_errors;
     const char *class_name, *name;
     vorn_string* text = vorn_vstrpprintf(0, format, arguments);
     origin source = find_origin(parameters, &class_name, &name);
-    if (html) {
+    vorn_string *plain = vorn_strpprintf(0, "%s: %s", source.text->val, text->val), *markup = nullptr;
+    if (core_globals.html_errors && source.is_function && core_globals.docref_root && *core_globals.docref_root) {
         text = escape_and_release(text);
         source.text = escape_and_release(source.text);
-    }
-    vorn_string* message;
-    if (html && source.is_function && core_globals.docref_root && *core_globals.docref_root) {
         char* page = docref && *docref != '#' ? _estrdup(docref) : manual_page(class_name, name);
         if (docref && *docref == '#') {
             char* with_anchor;
@@ -263,17 +256,16 @@ void qel_verror(const char* docref, const char* parameters, int type, const char
             _efree(page);
             page = with_anchor;
         }
-        message = link_to_manual(source.text, page, text->val);
+        markup = link_to_manual(source.text, page, text->val);
         _efree(page);
-    } else
-        message = vorn_strpprintf(0, "%s: %s", source.text->val, text->val);
+    } else if (core_globals.html_errors)
+        markup = escape(plain->val, plain->len);
     vorn_string_release(source.text);
     vorn_string_release(text);
-    if (html)
-        raise_with_markup(type, message);
-    else
-        vorn_error_zstr(type, message);
-    vorn_string_release(message);
+    temporarily raising(raised, { markup, plain });
+    vorn_error_zstr(type, markup ? markup : plain);
+    vorn_string_release_if_any(markup);
+    vorn_string_release(plain);
 }
 
 #define RAISE(docref, parameters)                            \

@@ -1,7 +1,8 @@
 /* The life of the process and of each request, in a fixed order.
 
    The end of a request is a list of steps, each behind a guard of its own: a fatal error, or exit in a destructor, ends its step and
-   not the ones behind it. What the front end reads afterwards (exit status, response code) stays. */
+   not the ones behind it. All that can run script code comes first, while what it uses is still there; then what it has set is put back.
+   What the front end reads afterwards (exit status, response code) stays. */
 #include <errno.h>
 #include <fcntl.h>
 #include <float.h>
@@ -66,7 +67,11 @@ int open_script(const char* filename, vorn_file_handle* handle)
     return qel_stream_open_for_vorn_ex(filename, handle, QEL_OPEN_USE_PATH | QEL_OPEN_REPORT_ERRORS | QEL_OPEN_FOR_INCLUDE);
 }
 vorn_string* resolve_path(const char* filename, size_t length) { return qel_resolve_path(filename, length, core_globals.include_path); }
-void note_timeout(int) { core_globals.connection_status |= QEL_CONNECTION_TIMEOUT; }
+void note_timeout(int)
+{
+    core_globals.connection_status |= QEL_CONNECTION_TIMEOUT;
+    if (executor_globals.timed_out) qel_remove_uploads(); // the second time, which is the process's end
+}
 
 struct tick_entry {
     qel_tick_function function;
@@ -286,7 +291,7 @@ void begin_request()
     vorn_signal_activate();
     vorn_set_timeout(core_globals.max_input_time == -1 ? max_execution_time() : core_globals.max_input_time, true);
     limit_realpath_cache();
-    if (core_globals.expose_qel) {
+    if (core_globals.expose_qel && !sapi_globals.headers_sent) { // a form that is too large has been warned of
         constexpr char header[] = "X-Powered-By: QEL/" QEL_VERSION;
         sapi_add_header_ex(const_cast<char*>(header), sizeof header - 1, true, true);
     }
@@ -315,12 +320,18 @@ void forget_interrupted_work()
     reporting->on_modify(reporting, reporting->value, nullptr, nullptr, nullptr, VORN_INI_STAGE_RUNTIME);
 }
 
-/// A step of the request's end in which script code runs. A fatal error in one does not follow the script into the next.
+void report_pending_exception()
+{
+    if (executor_globals.exception) guarded([] { vorn_exception_error(executor_globals.exception, E_ERROR); });
+}
+
+/// A step of the request's end in which script code runs. A fatal error or exception in one does not follow the script into the next.
 void run_at_end(void (*step)())
 {
     if (core_globals.modules_activated && compiler_globals.unclean_shutdown) forget_interrupted_work();
     vorn_observer_fcall_end_all();
     guarded(*step);
+    report_pending_exception();
 }
 
 void release_superglobals()
@@ -333,21 +344,12 @@ void release_superglobals()
 /// The folder that the process is in between requests, open since the first one.
 int home_folder = -1;
 
-/// Goes to the script's folder for the time of `run`.
-template <typename Run> void in_folder_of(const char* filename, Run run)
+/// The request stays there to its end.
+void go_to_folder_of(const char* filename)
 {
-    const bool moves = filename && !(sapi_globals.options & SAPI_OPTION_NO_CHDIR);
-    if (moves) {
-        if (home_folder < 0) home_folder = open(".", O_PATH | O_DIRECTORY | O_CLOEXEC);
-        virtual_chdir_file(filename, chdir);
-    }
-    run();
-    if (moves && fchdir(home_folder) != 0) { } // nobody may enter it any more
-}
-
-void report_pending_exception()
-{
-    if (executor_globals.exception) guarded([] { vorn_exception_error(executor_globals.exception, E_ERROR); });
+    if (!filename || sapi_globals.options & SAPI_OPTION_NO_CHDIR) return;
+    if (home_folder < 0) home_folder = open(".", O_PATH | O_DIRECTORY | O_CLOEXEC);
+    virtual_chdir_file(filename, chdir);
 }
 
 /// So that an include_once of it does nothing.
@@ -521,13 +523,21 @@ void qel_request_shutdown(void*)
     executor_globals.current_execute_data = nullptr;
     const bool report_leaks = core_globals.report_memleaks;
     vorn_llist_clean(&core_globals.tick_functions);
+    report_pending_exception();
     if (core_globals.modules_activated) run_at_end(qel_call_shutdown_functions);
     run_at_end(vorn_call_destructors);
+    run_at_end(qel_streams_finish_page);
     run_at_end(send_buffers);
     guarded(vorn_unset_timeout);
-    if (core_globals.modules_activated) run_at_end(vorn_deactivate_modules);
-    guarded(qel_output_deactivate);
-    if (core_globals.modules_activated) guarded(qel_free_shutdown_functions);
+    run_at_end(qel_end_session);
+    run_at_end(qel_output_deactivate);
+    run_at_end(vorn_close_resources);
+
+    // No script code from here on.
+    vorn_llist_clean(&core_globals.tick_functions);
+    if (home_folder >= 0 && fchdir(home_folder) != 0) { } // nobody may enter it any more
+    vorn_set_memory_limit(SIZE_MAX); // letting go of objects can take some
+    if (core_globals.modules_activated) guarded(vorn_deactivate_modules);
     guarded(release_superglobals);
 
     vorn_deactivate();
@@ -549,28 +559,26 @@ void qel_request_shutdown(void*)
 int qel_execute_script(vorn_file_handle* handle)
 {
     bool done = false;
-    in_folder_of(handle->filename, [&] {
-        guarded([&] {
-            core_globals.during_request_startup = false;
-            note_primary_script(handle);
-            if (core_globals.max_input_time != -1) vorn_set_timeout(max_execution_time(), false);
-            done = run_scripts(handle);
-        });
-        report_pending_exception();
+    go_to_folder_of(handle->filename);
+    guarded([&] {
+        core_globals.during_request_startup = false;
+        note_primary_script(handle);
+        if (core_globals.max_input_time != -1) vorn_set_timeout(max_execution_time(), false);
+        done = run_scripts(handle);
     });
+    report_pending_exception();
     return done;
 }
 
 int qel_execute_simple_script(vorn_file_handle* handle, qval* result)
 {
     executor_globals.exit_status = 0;
-    in_folder_of(handle->filename, [&] {
-        guarded([&] {
-            core_globals.during_request_startup = false;
-            vorn_execute_scripts(VORN_REQUIRE, result, 1, handle);
-        });
-        report_pending_exception();
+    go_to_folder_of(handle->filename);
+    guarded([&] {
+        core_globals.during_request_startup = false;
+        vorn_execute_scripts(VORN_REQUIRE, result, 1, handle);
     });
+    report_pending_exception();
     return executor_globals.exit_status;
 }
 

@@ -10,6 +10,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 
 #include "Vorn/api/constants.h"
 #include "Vorn/api/ini.h"
@@ -24,6 +25,9 @@
 int (*qel_rfc1867_callback)(unsigned event, void* event_data, void** extra);
 
 namespace {
+
+/// A body whose length nobody knew before.
+bool is_too_long() { return sapi_globals.post_max_size > 0 && sapi_globals.read_post_bytes > sapi_globals.post_max_size; }
 
 /// The body behind a buffer of at least twice the delimiter's length: what stays in it, because it may begin the delimiter, is the smaller part.
 struct body_reader {
@@ -56,7 +60,7 @@ struct body_reader {
         memmove(buffer, at, available);
         at = buffer;
         const size_t before = available;
-        while (available < size) {
+        while (available < size && !is_too_long()) {
             const size_t length = sapi_read_post_block(buffer + available, size - available);
             if (!length) break;
             available += length;
@@ -111,6 +115,17 @@ struct part_headers {
 /// What has to survive a fatal error in the middle of an upload.
 int open_file = -1;
 pid_t received_by; // a child of this process ends its own copy of the request, and must leave the files alone
+/// The files' paths once more, each with its zero, for whoever interrupts the request and can trust no table.
+char all_paths[1 << 16];
+std::atomic<size_t> all_paths_length;
+
+void note_path(const vorn_string* path)
+{
+    const size_t start = all_paths_length;
+    if (start + path->len >= sizeof all_paths) return;
+    memcpy(all_paths + start, path->val, path->len + 1);
+    all_paths_length = start + path->len + 1;
+}
 
 /// False when the disk takes back what it has accepted.
 bool close_open_file()
@@ -367,6 +382,7 @@ void read_file(upload& upload, const char* field, char* filename, const smart_st
     }
     if (path) {
         on_bailout remove([=] { unlink(path->val); });
+        note_path(path);
         vorn_hash_add_empty_element(sapi_globals.rfc1867_uploaded_files, path); // whose files the request's end removes
     }
     int64_t size;
@@ -454,10 +470,17 @@ void rfc1867_post_handler(char* content_type, qval* array)
             smart_string_free(&headers.disposition);
             smart_string_free(&headers.type);
         }
+        if (is_too_long()) sapi_module.report_error(E_WARNING, "Actual POST length does not match Content-Length, and exceeds %ld bytes", limit);
         refused(upload, RFC1867_END, rfc1867_end_event{ bytes_read() });
         upload.body.close();
     }
     vorn_hash_destroy(&core_globals.rfc1867_protected_variables);
+}
+
+void qel_remove_uploads()
+{
+    if (received_by != getpid()) return;
+    for (size_t at = 0; at < all_paths_length; at += strlen(all_paths + at) + 1) unlink(all_paths + at);
 }
 
 void destroy_uploaded_files_hash()
@@ -466,6 +489,7 @@ void destroy_uploaded_files_hash()
     if (!sapi_globals.rfc1867_uploaded_files) return;
     if (received_by == getpid())
         for (vorn_element bucket : elements(sapi_globals.rfc1867_uploaded_files)) unlink(bucket.key->val);
+    all_paths_length = 0;
     vorn_array_release(sapi_globals.rfc1867_uploaded_files);
     sapi_globals.rfc1867_uploaded_files = nullptr;
 }

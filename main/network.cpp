@@ -126,10 +126,8 @@ int first_socket(const char* host, uint16_t port, int socktype, long options, vo
         socket = socket_for(*address, socktype, options);
         error = errno;
         if (socket < 0) continue;
-        if (!guarded([&] { error = attempt(socket, *address); })) { // a signal's handler can end the request
-            close(socket);
-            vorn_bailout();
-        }
+        on_bailout close_it([=] { close(socket); }); // a signal's handler can end the request
+        error = attempt(socket, *address);
         if (!error || error == EINPROGRESS) continue;
         close(socket);
         socket = -1;
@@ -360,6 +358,8 @@ network::host_and_port network::parse_address(const char* text, size_t length)
     while (digit < end && (*digit == ' ' || *digit == '\t')) digit++;
     for (; digit < end && *digit >= '0' && *digit <= '9'; digit++)
         if ((port = port * 10 + uint32_t(*digit - '0')) > UINT16_MAX) return {};
+    for (; digit < end && *digit != '/'; digit++)
+        if (*digit == ':') return {}; // others take the last number for the port
     return { _estrndup(host, host_length), uint16_t(port), false };
 }
 

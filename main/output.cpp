@@ -114,7 +114,7 @@ bool take_block(qel_output_buffer& buffer, qel_output_buffer& bytes)
 
 void send(const qel_output_buffer& bytes);
 
-/// True when the handler's function is due.
+/// True when the handler's function is due. While an exception is on its way, nothing can be called.
 bool append(qel_output_handler* handler, qel_output_buffer& bytes)
 {
     if (!bytes.used) return false;
@@ -129,7 +129,7 @@ bool append(qel_output_handler* handler, qel_output_buffer& bytes)
         memcpy(buffer.data + buffer.used, bytes.data, bytes.used);
         buffer.used += bytes.used;
     }
-    return handler->chunk_size && buffer.used >= handler->chunk_size && !output_globals.running;
+    return handler->chunk_size && buffer.used >= handler->chunk_size && !output_globals.running && !executor_globals.exception;
 }
 
 void copy_contents(qval* text, const qel_output_handler* handler)
@@ -470,6 +470,18 @@ void qel_output_deactivate()
 
 // --- Writing
 
+namespace {
+
+/// What is printed when the layer is down still belongs to the page that a visitor is getting.
+size_t write_past_layer(const char* bytes, size_t length)
+{
+    if (output_globals.flags & QEL_OUTPUT_DISABLED) return 0;
+    const bool has_visitor = sapi_globals.server_context && sapi_globals.headers_sent;
+    return has_visitor ? sapi_module.write_unbuffered(bytes, length) : qel_output_direct(bytes, length);
+}
+
+} // namespace
+
 size_t qel_output_write(const char* bytes, size_t length)
 {
     if (!length) return 0;
@@ -479,7 +491,7 @@ size_t qel_output_write(const char* bytes, size_t length)
         output_globals.flags |= QEL_OUTPUT_WRITTEN;
         return length;
     }
-    if (!(output_globals.flags & QEL_OUTPUT_ACTIVATED)) return output_globals.flags & QEL_OUTPUT_DISABLED ? 0 : qel_output_direct(bytes, length);
+    if (!(output_globals.flags & QEL_OUTPUT_ACTIVATED)) return write_past_layer(bytes, length);
     qel_output_context context = make_context(QEL_OUTPUT_HANDLER_WRITE, bytes, length);
     deliver(context, output_globals.handlers.top - 1);
     return length;

@@ -51,7 +51,9 @@ vorn_string* find_file(const char* path)
         }
         path = for_open;
     }
-    return tsrm_realpath(path, resolved) ? vorn_string_from_text(resolved) : nullptr;
+    if (!tsrm_realpath(path, resolved)) return nullptr;
+    // The warning of whoever tries to open it must not tell where links lead.
+    return vorn_string_from_text(qel_check_open_basedir_ex(resolved, false) == 0 ? resolved : path);
 }
 
 vorn_string* find_in_folder(std::string_view folder, const char* name)

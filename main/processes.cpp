@@ -75,14 +75,9 @@ bool wait_for_end(pid_t child)
     if (!vorn_signals_end_waits) return true;
     const int descriptor = int(syscall(SYS_pidfd_open, child, 0));
     if (descriptor < 0) return true;
-    bool is_interrupted = false;
-    const bool finished = guarded([&] { is_interrupted = network::time_limit(nullptr).wait(descriptor, POLLIN) < 0 && errno == EINTR; });
-    close(descriptor);
-    if (!finished) {
-        processes::wait_for(child, false);
-        vorn_bailout();
-    }
-    return !is_interrupted;
+    at_scope_end close_it([=] { close(descriptor); });
+    on_bailout abandon_it([=] { processes::wait_for(child, false); });
+    return network::time_limit(nullptr).wait(descriptor, POLLIN) >= 0 || errno != EINTR;
 }
 
 } // namespace

@@ -19,7 +19,7 @@ bool set_time_limit(int64_t seconds)
 bool header_register_callback(callable& callback)
 {
     qval function;
-    qval_copy(&function, &callback.info.function_name);
+    vorn_keep_callable(&function, &callback.info.function_name);
     qval_replace(&sapi_globals.callback_func, &function);
     return true;
 }

@@ -303,7 +303,7 @@ template <sapi_source Source, char Letter> bool create_parsed(vorn_string* name)
     bool wanted = names(core_globals.variables_order, Letter);
     if (Source == SAPI_SOURCE_POST) {
         const char* method = sapi_globals.request.request_method;
-        wanted = wanted && !sapi_globals.headers_sent && method && !strcasecmp(method, "POST");
+        wanted = wanted && method && !strcasecmp(method, "POST");
     }
     if (wanted)
         sapi_module.treat_data(Source, nullptr, nullptr);

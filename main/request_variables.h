@@ -36,6 +36,8 @@ VORN_API void rfc1867_post_handler(char* content_type, qval* array);
 VORN_API void rfc1867_register_constants(void);
 /* Deletes the uploads that no script has moved away. */
 VORN_API void destroy_uploaded_files_hash(void);
+/* For signal handlers that end the process in the middle of a request: deletes them, and nothing else. */
+VORN_API void qel_remove_uploads(void);
 /* Follows an upload step by step: progress in a session, for instance. -1 refuses the field, the file or the whole upload. Every event
    begins with the bytes of the body read so far. A field with a `new_length` may be changed through it and the value. */
 typedef enum rfc1867_progress_event {

@@ -248,18 +248,10 @@ void call_header_callback()
     qval callback, result;
     qval_copy_value(&callback, &sapi_globals.callback_func);
     qval_set_undef(&sapi_globals.callback_func);
-    qval_set_undef(&result);
-    vorn_fcall_info info;
-    char* error = nullptr;
-    if (vorn_fcall_info_init(&callback, 0, &info, &sapi_globals.callback_cache, nullptr, &error) == 0) {
-        info.retval = &result;
-        if (vorn_call_function(&info, &sapi_globals.callback_cache) == 0)
-            qval_release(&result);
-        else
-            warn("Could not call the sapi_header_callback");
-    } else
+    if (call_user_function(nullptr, &callback, &result, 0, nullptr) == 0)
+        qval_release(&result);
+    else
         warn("Could not call the sapi_header_callback");
-    if (error) _efree(error);
     qval_release(&callback);
 }
 
@@ -546,10 +538,22 @@ void sapi_discard_post_data(const char* reason)
 
 int sapi_store_post_block(const char* buffer, size_t count)
 {
-    qel_stream* body = sapi_globals.request.request_body;
-    if (!sapi_globals.post_lost && (_qel_stream_write(body, buffer, count) != ptrdiff_t(count) || _qel_stream_flush(body, 0) < 0))
+    if (!sapi_globals.post_lost && _qel_stream_write(sapi_globals.request.request_body, buffer, count) != ptrdiff_t(count))
         sapi_discard_post_data("POST data can't be buffered");
     return sapi_globals.post_lost ? -1 : 0;
+}
+
+void sapi_receive_post_data(int64_t wanted)
+{
+    qel_stream*& body = sapi_globals.request.request_body;
+    if (!body) body = _qel_stream_temp_create_ex(TEMP_STREAM_DEFAULT, post_block_size, core_globals.upload_tmp_dir);
+    char block[post_block_size];
+    while (!sapi_globals.post_read && !sapi_globals.post_lost && sapi_globals.read_post_bytes < wanted) {
+        const size_t received = sapi_read_post_block(block, size_t(std::min(wanted - sapi_globals.read_post_bytes, int64_t(sizeof block))));
+        if (!received) break;
+        _qel_stream_seek(body, 0, SEEK_END);
+        sapi_store_post_block(block, received);
+    }
 }
 
 void sapi_read_standard_form_data()

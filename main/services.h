@@ -1,4 +1,4 @@
-/* What the runtime core needs of the modules above it. The "standard" and "date" modules are in every program and define these. */
+/* What the runtime core needs of the modules above it. The "standard", "date" and "session" modules are in every program and define these. */
 #pragma once
 
 #include <sys/stat.h>
@@ -9,9 +9,9 @@
 /* Sends the response headers. 0: no output may follow, because that failed or the request asked for headers only. */
 VORN_API int qel_header(void);
 
-/* Functions that scripts have registered for the end of the request. */
+/* At the end of the request: calls the functions that scripts have registered for it; stores the session that is still active. */
 VORN_API void qel_call_shutdown_functions(void);
-VORN_API void qel_free_shutdown_functions(void);
+VORN_API void qel_end_session(void);
 
 /* Loads a module from its file. 0 or -1 after a warning. */
 VORN_API int qel_load_extension(const char* filename, int type, int start_now);

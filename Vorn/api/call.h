@@ -44,6 +44,11 @@ VORN_API bool vorn_is_callable_at_frame(
     qval* callable, vorn_object* object, vorn_execute_data* frame, uint32_t flags, vorn_fcall_info_cache* cache, char** error);
 /* Rewrites "Class::method" as an array of both. */
 VORN_API bool vorn_make_callable(qval* callable, vorn_string** name);
+/* Keeps a callable for later calls, from anywhere: what a script sets as a handler can be a method that only its own class may call. So what the
+   check finds there is kept with it; what is not callable is kept as it is. */
+VORN_API void vorn_keep_callable(qval* kept, qval* callable);
+/* The same callable as it was given; borrowed. */
+VORN_API qval* vorn_callable_as_given(qval* kept);
 VORN_API vorn_string* vorn_get_callable_name_ex(qval* callable, vorn_object* object);
 VORN_API vorn_string* vorn_get_callable_name(qval* callable);
 

@@ -14,6 +14,7 @@
 #include "Vorn/objects/closures.h"
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/properties.h"
+#include "Vorn/objects/store.h"
 #include "Vorn/vm/execute.h"
 #include "Vorn/vm/variables.h"
 
@@ -21,6 +22,12 @@ const vorn_fcall_info empty_fcall_info = {};
 const vorn_fcall_info_cache empty_fcall_info_cache = {};
 
 namespace {
+
+/// What vorn_keep_callable makes, and no script can: [function, object or class, the callable as it was given].
+bool is_resolved(const qval* callable)
+{
+    return callable->type == QVAL_TYPE_ARRAY && callable->arr->element_count == 3 && vorn_hash_value_at(callable->arr, 0)->type == QVAL_TYPE_PTR;
+}
 
 struct resolver {
     vorn_execute_data* frame;
@@ -213,9 +220,16 @@ struct resolver {
         return found;
     }
 
-    bool resolve_pair(qval* callable)
+    bool resolve_array(qval* callable)
     {
         vorn_array* array = callable->arr;
+        if (is_resolved(callable)) {
+            const qval& target = array->cells[1];
+            cache.function_handler = static_cast<vorn_function*>(array->cells[0].ptr);
+            cache.object = target.type == QVAL_TYPE_OBJECT ? target.obj : nullptr;
+            cache.called_scope = cache.object ? cache.object->ce : static_cast<vorn_class_entry*>(target.ptr);
+            return true;
+        }
         if (array->element_count != 2) return refuse("array must have exactly two members");
         qval *target = vorn_hash_index_find(array, 0), *method = vorn_hash_index_find(array, 1);
         if (target) target = qval_deref(target);
@@ -255,7 +269,7 @@ struct resolver {
                 return true;
             }
             return resolve_name(callable->str);
-        case QVAL_TYPE_ARRAY: return resolve_pair(callable);
+        case QVAL_TYPE_ARRAY: return resolve_array(callable);
         case QVAL_TYPE_OBJECT: {
             vorn_object* target = callable->obj;
             if (target->handlers->get_closure
@@ -339,9 +353,29 @@ bool vorn_make_callable(qval* callable, vorn_string** name)
     return true;
 }
 
+void vorn_keep_callable(qval* kept, qval* callable)
+{
+    qval_copy_deref(kept, callable);
+    vorn_fcall_info_cache target;
+    if (!vorn_is_callable_ex(kept, nullptr, VORN_CALLABLE_SILENT, nullptr, &target, nullptr)) return;
+    vorn_release_fcall_info_cache(&target);
+    if (!target.function_handler) return; // for one call only, and open to everyone
+    vorn_array* parts = vorn_new_packed_array(3);
+    qval_set_ptr(vorn_packed_next(parts), target.function_handler);
+    if (target.object) {
+        vorn_object_hold(target.object);
+        qval_set_object(vorn_packed_next(parts), target.object);
+    } else
+        qval_set_ptr(vorn_packed_next(parts), target.called_scope);
+    qval_copy_value(vorn_packed_next(parts), kept);
+    qval_set_array(kept, parts);
+}
+
+qval* vorn_callable_as_given(qval* kept) { return is_resolved(kept) ? &kept->arr->cells[2] : kept; }
+
 vorn_string* vorn_get_callable_name_ex(qval* callable, vorn_object* object)
 {
-    callable = qval_deref(callable);
+    callable = vorn_callable_as_given(qval_deref(callable));
     switch (callable->type) {
     case QVAL_TYPE_STRING:
         if (object) return method_display_name(object->ce->name, callable->str->val, callable->str->len);

@@ -134,6 +134,7 @@ vorn_class_entry* vorn_fetch_class_by_name(vorn_string* name, vorn_string* key, 
         qval_set_object(&exception, executor_globals.exception);
         qval_hold(&exception);
         vorn_clear_exception();
+        if (vorn_is_unwind_exit(exception.obj)) vorn_bailout();
         vorn_string* text = qval_get_string(&exception); // both go with the request
         vorn_error_noreturn(E_ERROR, "During class fetch: Uncaught %s", text->val);
     }

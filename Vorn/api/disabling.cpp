@@ -61,7 +61,7 @@ int vorn_disable_class(const char* name, size_t length)
     char* key = vorn_str_tolower_dup(name, length);
     auto* ce = static_cast<vorn_class_entry*>(vorn_hash_str_find_ptr(compiler_globals.class_table, key, length));
     _efree(key);
-    if (!ce) return -1;
+    if (!ce || ce->ce_flags & VORN_CLASS_INTERFACE) return -1; // native code relies on the methods of those
     if (ce->info.internal.builtin_functions == no_functions) return 0;
     auto* record = static_cast<disabled_class*>(__vorn_malloc(sizeof(disabled_class)));
     *record = { ce, ce->create_object, ce->function_table, disabled_classes };
@@ -81,7 +81,7 @@ int vorn_disable_class(const char* name, size_t length)
     ce->get_static_method = nullptr;
     ce->serialize = nullptr;
     ce->unserialize = nullptr;
-    if (!(ce->ce_flags & VORN_CLASS_INTERFACE)) ce->create_object = vorn_disabled_class_create_object;
+    ce->create_object = vorn_disabled_class_create_object;
     return 0;
 }
 

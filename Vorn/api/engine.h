@@ -49,6 +49,7 @@ VORN_API void vorn_set_uv(const vorn_utility_values* values);
 
 /* --- Request */
 VORN_API void vorn_activate(void);
+VORN_API void vorn_close_resources(void); /* runs the script's last code; comes before vorn_deactivate() */
 VORN_API void vorn_deactivate(void);
 VORN_API void vorn_executor_activate(void);
 VORN_API void vorn_executor_deactivate(void);

@@ -247,6 +247,7 @@ void vorn_user_exception_handler()
     vorn_object* exception = executor_globals.exception;
     if (vorn_is_unwind_exit(exception)) return;
     executor_globals.exception = nullptr;
+    executor_globals.exit_status = 255; // unless the handler exits with another one
     qval argument, result;
     qval_set_object(&argument, exception);
     if (call_user_function(nullptr, &executor_globals.user_exception_handler, &result, 1, &argument) != 0) {
@@ -263,8 +264,10 @@ void vorn_user_exception_handler()
 
 int vorn_settle_exception()
 {
-    if (executor_globals.exception && executor_globals.user_exception_handler.type != QVAL_TYPE_UNDEF) vorn_user_exception_handler();
-    return executor_globals.exception ? vorn_exception_error(executor_globals.exception, E_ERROR) : 0;
+    if (!executor_globals.exception) return 0;
+    if (executor_globals.user_exception_handler.type != QVAL_TYPE_UNDEF) vorn_user_exception_handler();
+    if (executor_globals.exception) vorn_exception_error(executor_globals.exception, E_ERROR);
+    return -1;
 }
 
 void vorn_output_debug_string(bool, const char*, ...) { }

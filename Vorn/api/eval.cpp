@@ -21,12 +21,6 @@ vorn_op_array* compile_code(const char* code, size_t length, bool as_expression,
     return op_array;
 }
 
-void destroy(vorn_op_array* op_array)
-{
-    destroy_op_array(op_array);
-    _efree(op_array);
-}
-
 } // namespace
 
 int vorn_eval_stringl(const char* code, size_t length, qval* result, const char* name)
@@ -37,16 +31,14 @@ int vorn_eval_stringl(const char* code, size_t length, qval* result, const char*
     qval_set_undef(&value);
     temporarily without_extensions(executor_globals.no_extensions, true);
     op_array->scope = vorn_get_executed_scope();
-    if (!guarded([&] { vorn_execute(op_array, &value); })) {
-        destroy(op_array);
-        vorn_bailout();
-    }
+    vorn_execute(op_array, &value);
     if (result) {
         if (value.type == QVAL_TYPE_UNDEF) qval_set_null(&value);
         qval_copy_value(result, &value);
     } else
         qval_release(&value);
-    destroy(op_array);
+    destroy_op_array(op_array);
+    _efree(op_array);
     return 0;
 }
 

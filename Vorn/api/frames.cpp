@@ -3,8 +3,8 @@
    A symbol table reaches into the frame: its entries are INDIRECT cells. It is attached while the frame runs and detached, with the
    values moved into it, before another frame uses the same table. */
 #include "Vorn/api/classes.h"
+#include "Vorn/api/print.h"
 #include "Vorn/base/hash.h"
-#include "Vorn/base/property_names.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/vm/execute.h"
 
@@ -102,7 +102,8 @@ const char* get_active_function_name()
 vorn_string* get_function_or_method_name(const vorn_function* function)
 {
     const vorn_function_common& common = function->common;
-    if (common.scope && common.function_name) return vorn_create_member_string(common.scope->name, common.function_name);
+    // "%s" leaves out what follows the zero byte in the name of an anonymous class.
+    if (common.scope && common.function_name) return vorn_strpprintf(0, "%s::%s", common.scope->name->val, common.function_name->val);
     return common.function_name ? vorn_string_hold(common.function_name) : vorn_string_from_text("main");
 }
 

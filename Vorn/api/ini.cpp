@@ -62,7 +62,7 @@ bool restore(vorn_ini_entry* entry, int stage)
 {
     if (!entry->modified) return true;
     int result = -1;
-    if (entry->on_modify) guarded([&] { result = notify(entry, entry->saved_value, stage); });
+    guarded([&] { result = notify(entry, entry->saved_value, stage); });
     if (stage == VORN_INI_STAGE_RUNTIME && result != 0) return false;
     if (entry->value != entry->saved_value) release_value(entry->value);
     entry->value = entry->saved_value;

@@ -72,6 +72,18 @@ void append_property_name(smart_str* text, const vorn_string* key)
     smart_str_appends(text, ":private");
 }
 
+void append_key(smart_str* text, int64_t index, const vorn_string* key, bool is_property)
+{
+    smart_str_appendc(text, '[');
+    if (!key)
+        smart_str_append_long(text, index);
+    else if (is_property)
+        append_property_name(text, key);
+    else
+        smart_str_append(text, key);
+    smart_str_appends(text, "] => ");
+}
+
 void append_tree(smart_str* text, qval* value, int indent);
 
 void append_entries(smart_str* text, const vorn_array* entries, int indent, bool are_properties)
@@ -81,14 +93,7 @@ void append_entries(smart_str* text, const vorn_array* entries, int indent, bool
     if (entries)
         for (auto [index, key, value] : followed_elements(entries)) {
             append_blanks(text, indent + 4);
-            smart_str_appendc(text, '[');
-            if (!key)
-                smart_str_append_long(text, int64_t(index));
-            else if (are_properties)
-                append_property_name(text, key);
-            else
-                smart_str_append(text, key);
-            smart_str_appends(text, "] => ");
+            append_key(text, int64_t(index), key, are_properties);
             append_tree(text, value, indent + 8);
             smart_str_appendc(text, '\n');
         }
@@ -138,22 +143,30 @@ void append_tree(smart_str* text, qval* value, int indent)
 
 void write(const char* text) { vorn_write(text, strlen(text)); }
 
-void print_flat_entries(const vorn_array* entries)
+void print_flat_entries(const vorn_array* entries, bool are_properties)
 {
     bool first = true;
     if (entries)
         for (auto [index, key, value] : followed_elements(entries)) {
-            if (!first) write(",");
+            smart_str text = {};
+            if (!first) smart_str_appendc(&text, ',');
             first = false;
-            if (key) {
-                write("[");
-                vorn_write(key->val, key->len);
-            } else
-                vorn_printf("[%ld", int64_t(index));
-            write("] => ");
+            append_key(&text, int64_t(index), key, are_properties);
+            vorn_write(text.s->val, text.s->len);
+            smart_str_free(&text);
             vorn_print_flat_qval_r(value);
         }
     write(")");
+}
+
+/// Fit for an attribute, too.
+void write_as_html(const char* text)
+{
+    for (; *text; text++)
+        if (strchr("<>&\"'", *text))
+            vorn_printf("&#%d;", *text);
+        else
+            vorn_write(text, 1);
 }
 
 const vorn_string* shown_value(const vorn_ini_entry* entry, int kind)
@@ -215,7 +228,7 @@ void vorn_print_flat_qval_r(qval* value)
     const printing here(payload);
     vorn_array* entries = is_object ? value->obj->handlers->get_properties(value->obj) : value->arr;
     if (entries) vorn_array_hold(entries);
-    print_flat_entries(entries);
+    print_flat_entries(entries, is_object);
     if (entries) vorn_array_release(entries);
 }
 
@@ -230,9 +243,13 @@ void vorn_ini_color_displayer_cb(vorn_ini_entry* entry, int kind)
     const vorn_string* value = shown_value(entry, kind);
     if (!value)
         write(vorn_uv.html_errors ? "<i>no value</i>" : "no value");
-    else if (vorn_uv.html_errors)
-        vorn_printf("<font style=\"color: %s\">%s</font>", value->val, value->val);
-    else
+    else if (vorn_uv.html_errors) {
+        write("<font style=\"color: ");
+        write_as_html(value->val);
+        write("\">");
+        write_as_html(value->val);
+        write("</font>");
+    } else
         write(value->val);
 }
 

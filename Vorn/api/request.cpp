@@ -236,16 +236,20 @@ void vorn_call_destructors()
     guarded([] { vorn_executor_call_destructors(); });
 }
 
-void vorn_executor_deactivate()
+void vorn_close_resources()
 {
-    const bool fast = is_vorn_mm() && !executor_globals.full_tables_cleanup;
     guarded([] { vorn_llist_destroy(&compiler_globals.open_files); });
     executor_globals.flags |= VORN_EXECUTOR_IN_RESOURCE_SHUTDOWN | (compiler_globals.unclean_shutdown ? VORN_EXECUTOR_GIVEN_UP : 0);
     guarded([] { vorn_close_rsrc_list(&executor_globals.regular_list); });
-    executor_globals.active = false; // no script code from here on
-    if (!fast) release_values();
-    vorn_objects_store_free_object_storage(&executor_globals.objects_store, fast);
-    vorn_weakrefs_shutdown();
+    executor_globals.active = false;
+}
+
+void vorn_executor_deactivate()
+{
+    const bool fast = is_vorn_mm() && !executor_globals.full_tables_cleanup;
+    if (!fast) guarded(release_values);
+    guarded([=] { vorn_objects_store_free_object_storage(&executor_globals.objects_store, fast); });
+    guarded(vorn_weakrefs_shutdown);
     guarded([] { call_extension_hooks(&vorn_extension::deactivate); });
     if (fast)
         cut_off_request_entries();
@@ -264,7 +268,7 @@ void vorn_deactivate()
     vorn_executor_deactivate();
     guarded([] { vorn_ini_deactivate(); });
     guarded([] { vorn_compiler_deactivate(); });
-    vorn_destroy_rsrc_list(&executor_globals.regular_list);
+    guarded([] { vorn_destroy_rsrc_list(&executor_globals.regular_list); });
 }
 
 namespace {

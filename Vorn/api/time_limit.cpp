@@ -37,8 +37,8 @@ void vorn_set_timeout_ex(int64_t seconds, bool install_handler)
 
 void vorn_timeout_handler(int)
 {
-    if (executor_globals.timed_out) vorn_timeout_killer();
     if (vorn_on_timeout) vorn_on_timeout(int(executor_globals.timeout_seconds));
+    if (executor_globals.timed_out) vorn_timeout_killer();
     executor_globals.timed_out = true;
     executor_globals.vm_interrupt = true;
     if (executor_globals.hard_timeout > 0) vorn_set_timeout_ex(executor_globals.hard_timeout, true);

@@ -63,7 +63,7 @@ VORN_API __attribute__((cold)) void vorn_class_fetch_error(int fetch_flags, cons
 VORN_API void vornerror(const char* message);
 /* Hands the pending exception to the script's exception handler. */
 VORN_API void vorn_user_exception_handler(void);
-/* The end of the code that a front end runs: a pending exception goes to the script's handler, or is reported; then -1. */
+/* The end of the code that a front end runs: a pending exception goes to the script's handler, or is reported; -1 when there was one. */
 int vorn_settle_exception(void);
 VORN_API void vorn_output_debug_string(bool trigger_break, const char* format, ...);
 /* "class", "interface" or "trait". */

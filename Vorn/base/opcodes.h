@@ -37,6 +37,11 @@ enum { VORN_PLACE_FOR_REFERENCE = 1, VORN_PLACE_FOR_ELEMENT = 2 };
 enum { VORN_VALUE_FROM_CALL = 1, VORN_VALUE_FROM_EXPRESSION = 2 };
 /* The low bit of extended_value of the ISSET_ISEMPTY_… instructions. */
 enum { VORN_TEST_EMPTY = 1 };
+/* extended_value of JMP_NULL: what the chain gives whose rest is skipped. The quiet null is for places where nothing has to be there; FETCH_THIS
+   knows it, too. */
+enum { VORN_GIVES_NULL = 0, VORN_GIVES_FALSE = 1, VORN_GIVES_TRUE = 2, VORN_GIVES_QUIET_NULL = 3 };
+/* extended_value of commutative instructions: the operands stand in the other order than in the script. */
+enum { VORN_OPERANDS_EXCHANGED = 1 };
 /* The low bit of extended_value of CATCH: op2 is no jump to the next one. */
 enum { VORN_LAST_CATCH = 1 };
 /* extended_value of FREE and FE_FREE on the way out of a loop by `return`. */

@@ -432,11 +432,11 @@ void vorn_compile_method_call(znode* result, vorn_ast* ast, uint32_t)
     vorn_ast *object_ast = ast->child[0], *args_ast = ast->child[2];
     znode object, method;
     if (vorn_is_this_fetch(object_ast)) {
-        compiling::this_object(&object);
+        compiling::this_object(&object, VORN_ACCESS_READ);
     } else {
         compiling::mark_inner(object_ast);
         vorn_compile_expr(&object, object_ast);
-        if (ast->kind == VORN_AST_NULLSAFE_METHOD_CALL) compiling::jump_if_null(&object);
+        if (ast->kind == VORN_AST_NULLSAFE_METHOD_CALL) compiling::jump_if_null(&object, VORN_ACCESS_READ);
     }
     vorn_compile_expr(&method, ast->child[1]);
     check_method_name(&method);

@@ -20,9 +20,9 @@ struct znode {
 };
 VORN_ASSERT_LAYOUT(sizeof(znode) == 24);
 
-/* What must be cleaned up when a jump or return leaves a construct early. */
+/* What must be cleaned up when a jump, return or yield leaves a construct early. */
 typedef struct vorn_loop_var {
-    uint8_t opcode; /* FREE, FE_FREE, FAST_CALL, DISCARD_EXCEPTION, RETURN (function boundary) or NOP (nothing to free) */
+    uint8_t opcode; /* FREE, FE_FREE, FAST_CALL, DISCARD_EXCEPTION, END_SILENCE, RETURN (function boundary) or NOP (nothing to free) */
     uint8_t var_type;
     uint32_t var_num;
     uint32_t try_catch_offset;

@@ -125,13 +125,13 @@ void use_integer_dimension(vorn_op* opline, const znode* dimension);
 /* The part of a nullsafe chain that is not its end. */
 void mark_inner(vorn_ast* ast);
 /* A nullsafe chain ends here when the object is null: vorn_short_circuiting_commit points the jump behind it. */
-void jump_if_null(const znode* object);
+void jump_if_null(const znode* object, uint32_t mode);
 /* A place whose cell itself is wanted, for a reference to it. */
 void referenced_var(znode* result, vorn_ast* ast);
 /* Whether the running function has a $this for certain; instructions name it by an unused op1 then. */
 bool has_this();
 /* $this as the object of a property or method. */
-void this_object(znode* result);
+void this_object(znode* result, uint32_t mode);
 /* a ? b : c ? d : e says nothing about what belongs together: an error. */
 void check_nested_conditional(const vorn_ast* ast);
 /* The values of several branches meet in one temporary, which the first branch chooses. */

@@ -102,7 +102,9 @@ void free_var(znode* node)
 {
     vorn_op* first = active()->opcodes;
     vorn_op* opline = first + active()->last - 1;
-    while (opline->opcode == VORN_END_SILENCE || opline->opcode == VORN_EXT_FCALL_END || opline->opcode == VORN_OP_DATA) opline--;
+    while (opline->opcode == VORN_END_SILENCE || opline->opcode == VORN_BEGIN_SILENCE || opline->opcode == VORN_EXT_FCALL_END
+        || opline->opcode == VORN_OP_DATA)
+        opline--;
     if (produces(opline, node)) {
         if (opline->opcode == VORN_FETCH_THIS) opline->opcode = VORN_NOP;
         opline->result_type = VORN_OPERAND_UNUSED;
@@ -493,7 +495,7 @@ void vorn_short_circuiting_commit(uint32_t checkpoint, const znode* result, vorn
         vorn_op* opline = emit::at(vorn_stack_int_top(stack));
         opline->op2.opline_num = emit::next_number();
         emit::set_result(opline, result);
-        opline->extended_value = ast->kind == VORN_AST_ISSET ? 1 : ast->kind == VORN_AST_EMPTY ? 2 : 0;
+        if (is_test) opline->extended_value = ast->kind == VORN_AST_ISSET ? VORN_GIVES_FALSE : VORN_GIVES_TRUE;
         vorn_stack_del_top(stack);
     }
 }

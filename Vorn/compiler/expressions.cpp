@@ -232,17 +232,37 @@ void compile_cast(znode* result, vorn_ast* ast)
     vorn_emit_op_tmp(result, VORN_CAST, &operand, nullptr)->extended_value = ast->attr;
 }
 
+/// A compiled variable would be read by whoever uses the result, after the silence has ended.
+void compile_in_silence(znode* result, vorn_ast* ast)
+{
+    if (ast->kind == VORN_AST_VAR)
+        vorn_compile_simple_var_no_cv(result, ast, VORN_ACCESS_READ, false);
+    else
+        vorn_compile_expr(result, ast);
+}
+
 void compile_silence(znode* result, vorn_ast* ast)
 {
     znode level;
-    vorn_ast* inner = ast->child[0];
     vorn_emit_op_tmp(&level, VORN_BEGIN_SILENCE, nullptr, nullptr);
-    // A compiled variable would be read by whoever uses the result, after the silence has ended.
-    if (inner->kind == VORN_AST_VAR)
-        vorn_compile_simple_var_no_cv(result, inner, VORN_ACCESS_READ, false);
-    else
-        vorn_compile_expr(result, inner);
+    const vorn_loop_var silence = { VORN_END_SILENCE, VORN_OPERAND_TMP, level.u.op.var, 0 };
+    vorn_stack_push(&compiler_globals.loop_var_stack, &silence);
+    compile_in_silence(result, ast->child[0]);
+    vorn_stack_del_top(&compiler_globals.loop_var_stack);
     vorn_emit_op(nullptr, VORN_END_SILENCE, &level, nullptr);
+}
+
+/// What the outermost @ around has saved; unused when there is none.
+znode saved_by_silence()
+{
+    znode level = { VORN_OPERAND_UNUSED, 0, {} };
+    const auto* entries = static_cast<const vorn_loop_var*>(vorn_stack_base(&compiler_globals.loop_var_stack));
+    for (int i = vorn_stack_count(&compiler_globals.loop_var_stack); i-- > 0 && entries[i].opcode != VORN_RETURN;) {
+        if (entries[i].opcode != VORN_END_SILENCE) continue;
+        level.op_type = VORN_OPERAND_TMP;
+        level.u.op.var = entries[i].var_num;
+    }
+    return level;
 }
 
 // --- Choices
@@ -644,15 +664,20 @@ void compile_yield(znode* result, vorn_ast* ast)
 {
     vorn_ast *value_ast = ast->child[0], *key_ast = ast->child[1];
     bool by_reference = compiler_globals.active_op_array->fn_flags & VORN_FN_RETURNS_REFERENCE;
-    znode value, key;
+    znode value, key, level = saved_by_silence();
+    const bool is_silent = level.op_type != VORN_OPERAND_UNUSED;
+    const auto compile_operand = is_silent ? compile_in_silence : vorn_compile_expr;
     vorn_mark_function_as_generator();
-    if (key_ast) vorn_compile_expr(&key, key_ast);
+    if (key_ast) compile_operand(&key, key_ast);
     if (value_ast && by_reference && compiling::is_place(value_ast))
         compiling::referenced_var(&value, value_ast);
     else if (value_ast)
-        vorn_compile_expr(&value, value_ast);
+        compile_operand(&value, value_ast);
+    // The silence is the expression's own: while the generator waits, others are heard.
+    if (is_silent) vorn_emit_op(nullptr, VORN_END_SILENCE, &level, nullptr);
     vorn_op* opline = vorn_emit_op(result, VORN_YIELD, value_ast ? &value : nullptr, key_ast ? &key : nullptr);
     if (value_ast && compiling::is_call(value_ast)) opline->extended_value = VORN_VALUE_FROM_CALL;
+    if (is_silent) emit::set_result(vorn_emit_op(nullptr, VORN_BEGIN_SILENCE, nullptr, nullptr), &level);
 }
 
 void compile_yield_from(znode* result, vorn_ast* ast)

@@ -251,7 +251,7 @@ int vorn_compile_func_defined(znode* result, vorn_ast_list* args)
     qval* argument = single_constant_argument(args);
     if (!argument) return -1;
     string_ref name(qval_get_string(argument));
-    if (name.view().find_first_of("\\:") != std::string_view::npos) return -1;
+    if (name.view().find_first_of("\\:") != std::string_view::npos || name.view() == "__COMPILER_HALT_OFFSET__") return -1;
     if (vorn_try_ct_eval_const(&result->u.constant, name, false)) {
         qval_release_plain(&result->u.constant);
         result->op_type = VORN_OPERAND_CONST;

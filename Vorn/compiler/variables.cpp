@@ -43,6 +43,9 @@ vorn_op* compile_var_by_kind(znode* result, vorn_ast* ast, uint32_t mode, bool b
     return nullptr;
 }
 
+/// The extended value of what may find nothing.
+uint32_t null_of(uint32_t mode) { return mode == VORN_ACCESS_ISSET ? VORN_GIVES_QUIET_NULL : VORN_GIVES_NULL; }
+
 void check_missing_dimension(uint32_t mode)
 {
     if (mode == VORN_ACCESS_READ || mode == VORN_ACCESS_ISSET) vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use [] for reading");
@@ -117,20 +120,20 @@ bool compiling::has_this()
     return op_array->scope && !(op_array->fn_flags & (VORN_ACC_STATIC | VORN_FN_CLOSURE));
 }
 
-void compiling::this_object(znode* result)
+void compiling::this_object(znode* result, uint32_t mode)
 {
     if (has_this())
         *result = { VORN_OPERAND_UNUSED, 0, {} };
     else
-        vorn_emit_op(result, VORN_FETCH_THIS, nullptr, nullptr);
+        vorn_emit_op(result, VORN_FETCH_THIS, nullptr, nullptr)->extended_value = null_of(mode);
     compiler_globals.active_op_array->fn_flags |= VORN_FN_USES_THIS;
 }
 
-void compiling::jump_if_null(const znode* object)
+void compiling::jump_if_null(const znode* object, uint32_t mode)
 {
     if (object->op_type == VORN_OPERAND_CONST) qval_hold(&object->u.constant);
     vorn_short_circuiting_push(emit::next_number());
-    vorn_emit_op(nullptr, VORN_JMP_NULL, object, nullptr);
+    vorn_emit_op(nullptr, VORN_JMP_NULL, object, nullptr)->extended_value = null_of(mode);
 }
 
 // --- Any variable
@@ -166,6 +169,7 @@ vorn_op* vorn_compile_simple_var(znode* result, vorn_ast* ast, uint32_t mode, bo
 {
     if (vorn_is_this_fetch(ast)) {
         vorn_op* opline = vorn_emit_op(result, VORN_FETCH_THIS, nullptr, nullptr);
+        opline->extended_value = null_of(mode);
         if (mode == VORN_ACCESS_READ || mode == VORN_ACCESS_ISSET) make_temporary(result, opline);
         compiler_globals.active_op_array->fn_flags |= VORN_FN_USES_THIS;
         return opline;
@@ -240,7 +244,7 @@ vorn_op* vorn_delayed_compile_prop(znode* result, vorn_ast* ast, uint32_t mode)
     vorn_ast* object_ast = ast->child[0];
     znode object, name;
     if (vorn_is_this_fetch(object_ast)) {
-        compiling::this_object(&object);
+        compiling::this_object(&object, mode);
     } else {
         uint32_t offset = vorn_delayed_compile_begin();
         compiling::mark_inner(object_ast);
@@ -249,7 +253,7 @@ vorn_op* vorn_delayed_compile_prop(znode* result, vorn_ast* ast, uint32_t mode)
         if (ast->kind == VORN_AST_NULLSAFE_PROP) {
             // Not delayed: what follows in the chain must not even be computed when this is null.
             vorn_delayed_compile_end(offset);
-            compiling::jump_if_null(&object);
+            compiling::jump_if_null(&object, mode);
         }
     }
     vorn_compile_expr(&name, ast->child[1]);

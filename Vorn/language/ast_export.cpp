@@ -3,6 +3,7 @@
    The text is canonical, not a copy: fixed spacing, and parentheses only where priorities ask for them. An operator whose own
    priority is lower than that of the place it stands in gets them. */
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/nesting.h"
 #include "Vorn/base/opcodes.h"
 #include "Vorn/base/smart_str.h"
@@ -36,7 +37,7 @@ constexpr binary_form binary_operators[] = {
     { VORN_IS_NOT_EQUAL, "!=", 170, 171, 171 },
     { VORN_IS_SMALLER, "<", 180, 181, 181 },
     { VORN_IS_SMALLER_OR_EQUAL, "<=", 180, 181, 181 },
-    { VORN_SPACESHIP, "<=>", 180, 181, 181 },
+    { VORN_SPACESHIP, "<=>", 170, 171, 171 },
 };
 constexpr binary_form binary_nodes[] = {
     { VORN_AST_GREATER, ">", 180, 181, 181 },
@@ -110,6 +111,12 @@ vorn_string* string_of(vorn_ast* ast)
     return ast->kind == VORN_AST_QVAL && vorn_ast_get_qval(ast)->type == QVAL_TYPE_STRING ? vorn_ast_get_str(ast) : nullptr;
 }
 
+/// Whether a call of what it gives would read as the call of a method or function of that name.
+bool is_member(const vorn_ast* ast)
+{
+    return (ast->kind >= VORN_AST_PROP && ast->kind <= VORN_AST_STATIC_PROP) || ast->kind == VORN_AST_CLASS_CONST || ast->kind == VORN_AST_CONST;
+}
+
 bool is_name(const vorn_string* string)
 {
     using namespace source_bytes;
@@ -130,6 +137,7 @@ bool continues_variable(vorn_ast* part)
 
 struct exporter {
     smart_str out;
+    bool followed = false; // by something that an arrow function or `throw` would take in
 
     void text(const char* text) { smart_str_appends(&out, text); }
     void text(const vorn_string* string) { smart_str_append(&out, string); }
@@ -224,7 +232,7 @@ struct exporter {
     // What a member, an element or a call is asked of.
     void target(vorn_ast* ast, int indent)
     {
-        if (ast->kind == VORN_AST_NEW || ast->kind == VORN_AST_CLOSURE || ast->kind == VORN_AST_ARROW_FUNC)
+        if (ast->kind == VORN_AST_NEW || ast->kind == VORN_AST_CLOSURE)
             wrapped("", ast, indent);
         else
             node(ast, 271, indent);
@@ -237,6 +245,15 @@ struct exporter {
         if (ast->attr == VORN_NAME_FULLY_QUALIFIED) character('\\');
         if (ast->attr == VORN_NAME_RELATIVE) text("namespace\\");
         text(string);
+    }
+
+    // What is called, or the class of an object: a name, or an expression that may need parentheses.
+    void reference(vorn_ast* ast, bool bare, int indent)
+    {
+        if (bare || string_of(ast))
+            class_name(ast, indent);
+        else
+            wrapped("", ast, indent);
     }
 
     // The name of a variable, property or method: what is no plain name needs braces.
@@ -262,6 +279,7 @@ struct exporter {
 
     void list(vorn_ast* list, const char* separator, int priority, int indent)
     {
+        const temporarily inside(followed, false);
         const char* between = "";
         for (vorn_ast* child : vorn_ast_list_children(list)) {
             text(between);
@@ -555,7 +573,7 @@ struct exporter {
     {
         text("new ");
         if (ast->child[0]->kind != VORN_AST_CLASS) {
-            class_name(ast->child[0], indent);
+            reference(ast->child[0], ast->child[0]->kind == VORN_AST_VAR, indent);
             return arguments(ast->child[1], indent);
         }
         vorn_ast_decl* declaration = vorn_ast_get_decl(ast->child[0]);
@@ -578,26 +596,39 @@ struct exporter {
 
     // --- Operators
 
+    // The operand in front of an operator.
+    void left(vorn_ast* ast, int priority, int indent)
+    {
+        const temporarily here(followed, true);
+        node(ast, priority, indent);
+    }
+
+    template <typename Print> void enclosed(bool parentheses, Print print)
+    {
+        const temporarily inside(followed, followed && !parentheses);
+        if (parentheses) character('(');
+        print();
+        if (parentheses) character(')');
+    }
+
     void binary(vorn_ast* ast, const binary_form& form, const char* suffix, int priority, int indent)
     {
-        bool parentheses = form.priority < priority;
-        if (parentheses) character('(');
-        node(ast->child[0], form.left, indent);
-        character(' ');
-        text(form.symbol);
-        text(suffix);
-        character(' ');
-        node(ast->child[1], form.right, indent);
-        if (parentheses) character(')');
+        enclosed(form.priority < priority, [&] {
+            left(ast->child[0], form.left, indent);
+            character(' ');
+            text(form.symbol);
+            text(suffix);
+            character(' ');
+            node(ast->child[1], form.right, indent);
+        });
     }
 
     void prefix(vorn_ast* operand, const prefix_form& form, int priority, int indent)
     {
-        bool parentheses = form.priority < priority;
-        if (parentheses) character('(');
-        text(form.text);
-        node(operand, form.operand, indent);
-        if (parentheses) character(')');
+        enclosed(form.priority < priority, [&] {
+            text(form.text);
+            node(operand, form.operand, indent);
+        });
     }
 
     // Everything that an operator table describes.
@@ -627,8 +658,10 @@ struct exporter {
         }
         for (const auto& row : keyword_statements) {
             if (row.kind != kind) continue;
-            text(row.text);
-            optional(" ", ast->child[0], 0, indent);
+            enclosed(followed || priority > 260, [&] {
+                text(row.text);
+                optional(" ", ast->child[0], 0, indent);
+            });
             return true;
         }
         return false;
@@ -636,39 +669,35 @@ struct exporter {
 
     void conditional(vorn_ast* ast, int priority, int indent)
     {
-        if (priority > 100) character('(');
-        node(ast->child[0], 100, indent);
-        text(" ?");
-        if (ast->child[1]) {
-            character(' ');
-            node(ast->child[1], 101, indent);
-            character(' ');
-        }
-        text(": ");
-        node(ast->child[2], 101, indent);
-        if (priority > 100) character(')');
+        enclosed(priority > 100, [&] {
+            left(ast->child[0], 101, indent);
+            text(" ?");
+            if (ast->child[1]) {
+                character(' ');
+                node(ast->child[1], 101, indent);
+                character(' ');
+            }
+            text(": ");
+            node(ast->child[2], 101, indent);
+        });
     }
 
     void yield(vorn_ast* ast, int priority, int indent)
     {
-        if (priority > 70) character('(');
-        text("yield ");
-        if (ast->child[0]) {
+        enclosed(priority > 70, [&] {
+            text("yield ");
             if (ast->child[1]) {
                 node(ast->child[1], 70, indent);
                 text(" => ");
             }
             node(ast->child[0], 70, indent);
-        }
-        if (priority > 70) character(')');
+        });
     }
 
     void wrapped(const char* before, vorn_ast* operand, int indent)
     {
         text(before);
-        character('(');
-        node(operand, 0, indent);
-        character(')');
+        enclosed(true, [&] { node(operand, 0, indent); });
     }
 
     void node(vorn_ast* ast, int priority, int indent);
@@ -689,8 +718,8 @@ void exporter::node(vorn_ast* ast, int priority, int indent)
 
     case VORN_AST_FUNC_DECL:
     case VORN_AST_CLOSURE:
-    case VORN_AST_ARROW_FUNC:
     case VORN_AST_METHOD: return function(ast, indent);
+    case VORN_AST_ARROW_FUNC: return enclosed(followed || priority > 260, [&] { function(ast, indent); });
     case VORN_AST_CLASS: return class_declaration(ast, indent);
 
     case VORN_AST_ARG_LIST:
@@ -721,11 +750,10 @@ void exporter::node(vorn_ast* ast, int priority, int indent)
     case VORN_AST_UNARY_OP: return prefix(child[0], { 0, ast->attr == VORN_BW_NOT ? "~" : "!", 240, 241 }, priority, indent);
     case VORN_AST_POST_INC:
     case VORN_AST_POST_DEC:
-        if (priority > 240) character('(');
-        node(child[0], 241, indent);
-        text(ast->kind == VORN_AST_POST_INC ? "++" : "--");
-        if (priority > 240) character(')');
-        return;
+        return enclosed(priority > 240, [&] {
+            node(child[0], 241, indent);
+            text(ast->kind == VORN_AST_POST_INC ? "++" : "--");
+        });
     case VORN_AST_EMPTY: return wrapped("empty", child[0], indent);
     case VORN_AST_ISSET: return wrapped("isset", child[0], indent);
     case VORN_AST_UNSET: return wrapped("unset", child[0], indent);
@@ -752,7 +780,7 @@ void exporter::node(vorn_ast* ast, int priority, int indent)
         class_name(child[0], indent);
         text("::$");
         return member(child[1], indent);
-    case VORN_AST_CALL: class_name(child[0], indent); return arguments(child[1], indent);
+    case VORN_AST_CALL: reference(child[0], !is_member(child[0]), indent); return arguments(child[1], indent);
     case VORN_AST_CLASS_CONST:
         class_name(child[0], indent);
         text("::");
@@ -766,9 +794,11 @@ void exporter::node(vorn_ast* ast, int priority, int indent)
         return node(child[0], 80, indent);
     case VORN_AST_NEW: return new_object(ast, indent);
     case VORN_AST_INSTANCEOF:
-        node(child[0], 0, indent);
-        text(" instanceof ");
-        return class_name(child[1], indent);
+        return enclosed(priority > 230, [&] {
+            left(child[0], 241, indent);
+            text(" instanceof ");
+            reference(child[1], child[1]->kind == VORN_AST_VAR, indent);
+        });
     case VORN_AST_YIELD: return yield(ast, priority, indent);
     case VORN_AST_STATIC:
         text("static $");

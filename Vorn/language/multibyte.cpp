@@ -234,22 +234,25 @@ int vorn_multibyte_set_filter(const vorn_encoding* declared)
     return 0;
 }
 
+char* scanning::convert_input(size_t* length)
+{
+    char* converted;
+    if (scanner.input_filter(&converted, length, scanner.unconverted, scanner.unconverted_size) == VORN_CONVERSION_FAILED) {
+        compiler_globals.in_compilation = true; // the message names the file
+        vorn_error_noreturn(E_COMPILE_ERROR, "Could not convert the script from the detected encoding \"%s\" to a compatible encoding",
+            vorn_multibyte_get_encoding_name(scanner.script_encoding));
+    }
+    converted = static_cast<char*>(_erealloc(converted, *length + VORN_SCANNER_PADDING));
+    memset(converted + *length, 0, VORN_SCANNER_PADDING);
+    return converted;
+}
+
 void vorn_multibyte_yyinput_again(vorn_encoding_filter, const vorn_encoding*)
 {
     const char* text = scanner.unconverted;
     size_t length = scanner.unconverted_size;
     char* converted = nullptr;
-    if (scanner.input_filter) {
-        size_t converted_length;
-        if (scanner.input_filter(&converted, &converted_length, text, length) == VORN_CONVERSION_FAILED) {
-            vorn_error_noreturn(E_COMPILE_ERROR, "Could not convert the script from the detected encoding \"%s\" to a compatible encoding",
-                vorn_multibyte_get_encoding_name(scanner.script_encoding));
-        }
-        converted = static_cast<char*>(_erealloc(converted, converted_length + VORN_SCANNER_PADDING));
-        memset(converted + converted_length, 0, VORN_SCANNER_PADDING);
-        text = converted;
-        length = converted_length;
-    }
+    if (scanner.input_filter) text = converted = scanning::convert_input(&length);
     auto moved = [&](const char* place) { return text + (place - scanner.buffer_start); };
     scanner.token_start = moved(scanner.token_start);
     scanner.cursor = moved(scanner.cursor);

@@ -43,6 +43,9 @@ void set_name(qval* value, const char* text, size_t length);
 /// A string value, through the output filter of the script's encoding.
 void set_text(qval* value, const char* text, size_t length);
 
+/// The unconverted text as the input filter gives it, with padding behind it.
+char* convert_input(size_t* length);
+
 /// --- Text between quotes (scanner_strings.cpp)
 int single_quoted(qval* value);
 int double_quoted(qval* value, bool for_parser);

@@ -20,23 +20,17 @@ void drop_doc_comment()
 /// Points the scanner at a text, converted first when script encodings are on. `declared` is null when the encoding is unknown.
 void begin_text(const char* text, size_t length, const vorn_encoding* declared)
 {
+    compiler_globals.compiled_lineno = 1;
+    compiler_globals.increment_lineno = 0;
+    drop_doc_comment();
     if (compiler_globals.multibyte) {
         scanner.unconverted = text;
         scanner.unconverted_size = length;
         scanner.converted = nullptr;
         vorn_multibyte_set_filter(declared);
         if (scanner.input_filter) {
-            char* converted;
-            size_t converted_length;
-            if (scanner.input_filter(&converted, &converted_length, scanner.unconverted, scanner.unconverted_size) == VORN_CONVERSION_FAILED) {
-                vorn_error_noreturn(E_COMPILE_ERROR, "Could not convert the script from the detected encoding \"%s\" to a compatible encoding",
-                    vorn_multibyte_get_encoding_name(scanner.script_encoding));
-            }
-            scanner.converted = static_cast<char*>(_erealloc(converted, converted_length + VORN_SCANNER_PADDING));
-            scanner.converted_size = converted_length;
-            memset(scanner.converted + converted_length, 0, VORN_SCANNER_PADDING);
-            text = scanner.converted;
-            length = converted_length;
+            text = scanner.converted = scanning::convert_input(&length);
+            scanner.converted_size = length;
         } else {
             text = scanner.unconverted; // behind a byte-order mark, if there was one
             length = scanner.unconverted_size;
@@ -44,9 +38,6 @@ void begin_text(const char* text, size_t length, const vorn_encoding* declared)
     }
     scanner.buffer_start = scanner.cursor = scanner.token_start = text;
     scanner.limit = text + length;
-    compiler_globals.compiled_lineno = 1;
-    compiler_globals.increment_lineno = 0;
-    drop_doc_comment();
 }
 
 void set_compiled_filename(vorn_string* name)

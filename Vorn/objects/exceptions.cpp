@@ -270,15 +270,11 @@ void describe(smart_str* text, vorn_object* object)
     vorn_string* file = qval_get_string(field(object, FILE_NAME));
     int64_t line = qval_get_long(field(object, LINE));
 
-    qval trace;
-    qval_set_undef(&trace);
-    vorn_call_method(object, object->ce, nullptr, VORN_LITERAL("gettraceasstring"), &trace, 0, nullptr, nullptr);
-    const char* trace_text = trace.type == QVAL_TYPE_STRING && trace.str->len ? trace.str->val : "#0 {main}\n";
-
+    vorn_string* trace = get_trace_as_string(object);
     const bool has_call = (object->ce == vorn_ce_type_error || object->ce == vorn_ce_argument_count_error) && strstr(message->val, ", called in ");
     smart_str_append_printf(text, "%s%s%s%s%s in %s:%ld\nStack trace:\n%s", smart_str_length(text) ? "\n\nNext " : "", object->ce->name->val,
-        message->len ? ": " : "", message->val, has_call ? " and defined" : "", file->val, long(line), trace_text);
-    qval_release(&trace);
+        message->len ? ": " : "", message->val, has_call ? " and defined" : "", file->val, long(line), trace->val);
+    vorn_string_release(trace);
     vorn_string_release(message);
     vorn_string_release(file);
 }
@@ -596,17 +592,13 @@ void vorn_exception_bring_back(vorn_exception_aside aside)
 namespace {
 
 /// Past the script's error handler: straight to the observers and the callback.
-void report(int severity, vorn_string* file, int64_t line, vorn_string* message)
-{
-    const char* file_name = file && file->len ? file->val : nullptr;
-    vorn_observer_error_notify(severity | E_NO_BAILOUT, file_name, uint32_t(line), message);
-    vorn_error_cb(severity | E_NO_BAILOUT, file_name, uint32_t(line), message);
-}
-
 void report_at(vorn_object* object, int severity, vorn_string* message)
 {
     vorn_string* file = qval_get_string(field(object, FILE_NAME));
-    report(severity, file, qval_get_long(field(object, LINE)), message);
+    const char* file_name = file->len ? file->val : "Unknown";
+    const auto line = uint32_t(qval_get_long(field(object, LINE)));
+    vorn_observer_error_notify(severity | E_NO_BAILOUT, file_name, line, message);
+    vorn_error_cb(severity | E_NO_BAILOUT, file_name, line, message);
     vorn_string_release(file);
 }
 
@@ -614,27 +606,27 @@ void report_throwable(vorn_object* object, int severity)
 {
     qval text;
     qval_set_undef(&text);
+    vorn_execute_data outside = { .prev_execute_data = executor_globals.current_execute_data }; // nothing can be thrown outside of a frame
+    executor_globals.current_execute_data = &outside;
     vorn_call_known_function(object->ce->tostring, object, object->ce, &text, 0, nullptr, nullptr);
-    if (vorn_object* newer = executor_globals.exception) {
+    executor_globals.current_execute_data = outside.prev_execute_data;
+    vorn_object* newer = std::exchange(executor_globals.exception, nullptr);
+    if (newer && !vorn_is_unwind_exit(newer)) {
         vorn_string* message
             = vorn_strpprintf(0, "Uncaught %s in exception handling during call to %s::__toString()", newer->ce->name->val, object->ce->name->val);
-        if (vorn_is_unwind_exit(newer))
-            report(E_WARNING, nullptr, 0, message);
-        else
-            report_at(newer, E_WARNING, message);
+        report_at(newer, E_WARNING, message);
         vorn_string_release(message);
-    } else if (text.type == QVAL_TYPE_STRING) {
-        set_text(object, STRING, vorn_string_hold(text.str));
-    } else {
-        vorn_error(E_WARNING, "%s::__toString() must return a string", object->ce->name->val);
-    }
-    qval_release(&text);
-
-    vorn_string* described = qval_get_string(field(object, STRING));
-    vorn_string* message = vorn_strpprintf(0, "Uncaught %s\n  thrown", described->val);
+        vorn_object_hold(object);
+        vorn_exception_set_previous(newer, object);
+        qval_set_string(&text, to_string(newer));
+    } else if (text.type != QVAL_TYPE_STRING) // exit, or the engine runs no code any more
+        qval_set_string(&text, to_string(object));
+    if (newer) vorn_object_release(newer);
+    set_text(object, STRING, vorn_string_hold(text.str));
+    vorn_string* message = vorn_strpprintf(0, "Uncaught %s\n  thrown", text.str->val);
     report_at(object, severity, message);
     vorn_string_release(message);
-    vorn_string_release(described);
+    qval_release(&text);
 }
 
 } // namespace

@@ -193,6 +193,12 @@ void run(vorn_generator* runner, vorn_generator* generator)
 /// Whether the runner stands at a yield of its own.
 bool has_value(const vorn_generator* runner) { return runner->value.type != QVAL_TYPE_UNDEF && !runner->node.parent; }
 
+/// A delegate that is ending still runs: what its frame held is being released.
+bool is_running(const vorn_generator* runner)
+{
+    return runner->flags & VORN_GENERATOR_RUNNING || (runner->node.parent && runner->node.parent->flags & VORN_GENERATOR_RUNNING);
+}
+
 /// Whose value the generator shows; null behind its end, and after an exception. One that has not reached a yield yet runs up to there.
 vorn_generator* arrive(vorn_generator* generator)
 {
@@ -203,6 +209,14 @@ vorn_generator* arrive(vorn_generator* generator)
         if (is_new) generator->flags |= VORN_GENERATOR_AT_FIRST_YIELD;
         runner = vorn_generator_get_current(generator);
     }
+    return runner->execute_data ? runner : nullptr;
+}
+
+/// As arrive(), for one that is resumed next: a delegate that ended elsewhere is left to that.
+vorn_generator* start(vorn_generator* generator)
+{
+    if (generator->value.type == QVAL_TYPE_UNDEF && !generator->node.parent) return arrive(generator);
+    vorn_generator* runner = vorn_generator_get_current(generator);
     return runner->execute_data ? runner : nullptr;
 }
 
@@ -228,7 +242,8 @@ void destroy_generator(vorn_object* object)
         release_generator(take_from_parent(generator));
     });
     vorn_execute_data* frame = generator->execute_data;
-    if (!frame || !(frame->func->common.fn_flags & VORN_FN_HAS_FINALLY) || executor_globals.flags & VORN_EXECUTOR_GIVEN_UP) return;
+    if (!frame || !(frame->func->common.fn_flags & VORN_FN_HAS_FINALLY)) return;
+    if (!executor_globals.active || executor_globals.flags & VORN_EXECUTOR_GIVEN_UP) return;
 
     const vorn_exception_aside pending = vorn_exception_put_aside();
     if (const vorn_op* block = vorn_finally_of_abandoned_frame(frame, suspended_at(frame))) {
@@ -318,7 +333,7 @@ void rewind(vorn_generator* generator)
 
 void move_forward(vorn_generator* generator)
 {
-    arrive(generator);
+    start(generator);
     if (!executor_globals.exception) vorn_generator_resume(generator);
 }
 
@@ -334,25 +349,28 @@ template <qval vorn_generator::*cell> void show(vorn_object* self, qval* return_
 
 void send(vorn_object* self, qval* value, qval* return_value)
 {
-    vorn_generator* runner = arrive(generator_of(self));
+    vorn_generator* runner = start(generator_of(self));
     if (!runner || executor_globals.exception) return;
-    if (runner->send_target && !(runner->flags & VORN_GENERATOR_RUNNING)) qval_copy_deref(runner->send_target, value);
+    if (runner->send_target && !is_running(runner)) qval_copy_deref(runner->send_target, value);
     vorn_generator_resume(generator_of(self));
     show<&vorn_generator::value>(self, return_value);
 }
 
 void throw_into(vorn_object* self, vorn_object* exception, qval* return_value)
 {
-    vorn_generator *generator = generator_of(self), *runner = arrive(generator);
+    vorn_generator *generator = generator_of(self), *runner = start(generator);
     if (executor_globals.exception) return;
     vorn_object_hold(exception);
     if (!runner) return vorn_throw_exception_internal(exception);
-    if (!(runner->flags & VORN_GENERATOR_RUNNING)) {
+    if (!is_running(runner)) {
         vorn_execute_data *frame = runner->execute_data, *caller = executor_globals.current_execute_data;
         executor_globals.current_execute_data = frame;
         frame->prev_execute_data = caller;
         frame->opline--;
-        release_of(runner, [=] { drop(&runner->values); });
+        release_of(runner, [=] {
+            drop(&runner->values);
+            if (runner->node.parent) release_generator(take_from_parent(runner)); // it ended elsewhere
+        });
         vorn_throw_exception_internal(exception);
         executor_globals.current_execute_data = caller;
     } else
@@ -482,9 +500,7 @@ void go_on(vorn_generator* generator, bool delegated)
     for (;;) {
         vorn_generator* runner = vorn_generator_get_current(generator);
         if (!runner->execute_data) break;
-        // A delegate that is ending still runs: what its frame held is being released.
-        const bool has_running_delegate = runner->node.parent && runner->node.parent->flags & VORN_GENERATOR_RUNNING;
-        if (runner->flags & VORN_GENERATOR_RUNNING || has_running_delegate) {
+        if (is_running(runner)) {
             vorn_throw_error(nullptr, "Cannot resume an already running generator");
             break;
         }

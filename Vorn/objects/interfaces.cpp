@@ -303,7 +303,7 @@ constexpr vorn_function_entry iterator_methods[] = {
     method<"abstract rewind()">,
     {},
 };
-constexpr vorn_function_entry serializable_methods[] = { method<"abstract serialize()">, method<"abstract unserialize($serialized)">, {} };
+constexpr vorn_function_entry serializable_methods[] = { method<"abstract serialize()">, method<"abstract unserialize(string $serialized)">, {} };
 constexpr vorn_function_entry arrayaccess_methods[] = {
     method<"abstract offsetExists($offset)">,
     method<"abstract offsetGet($offset)">,

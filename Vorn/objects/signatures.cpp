@@ -101,9 +101,9 @@ fit descends_from(vorn_class_entry* ce, const vorn_class_entry* target)
 [[noreturn, gnu::cold]] void report_exception(const vorn_class_entry* ce)
 {
     vorn_object* exception = executor_globals.exception;
-    if (vorn_is_unwind_exit(exception)) vorn_bailout();
     vorn_object_hold(exception);
     vorn_clear_exception();
+    if (vorn_is_unwind_exit(exception)) vorn_bailout();
     qval text;
     const bool readable = exception->handlers->cast_object(exception, &text, QVAL_TYPE_STRING) == 0;
     vorn_error_noreturn(E_ERROR, "During inheritance of %s with variance dependencies: Uncaught %s", ce->name->val,

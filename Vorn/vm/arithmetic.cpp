@@ -4,7 +4,6 @@
    which knows the language's rules. */
 #include "Vorn/base/operators.h"
 #include "Vorn/base/plain_numbers.h"
-#include "Vorn/vm/growing.h"
 #include "Vorn/vm/joined.h"
 
 namespace {
@@ -16,7 +15,8 @@ template <operator_function apply> [[gnu::noinline]] vm_step binary_slow(vorn_ex
 {
     begin(frame, op);
     auto [left, right] = values(frame, op);
-    if (apply != add_function || !add_in_place(frame, op, left, right)) apply(result(frame, op), left, right);
+    if (op->extended_value == VORN_OPERANDS_EXCHANGED) std::swap(left, right);
+    apply(result(frame, op), left, right);
     release_operands(frame, op);
     VM_RESUME(frame);
 }

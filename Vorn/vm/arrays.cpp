@@ -5,7 +5,6 @@
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/interfaces.h"
 #include "Vorn/vm/dimensions.h"
-#include "Vorn/vm/growing.h"
 #include "Vorn/vm/places.h"
 
 namespace {
@@ -155,7 +154,7 @@ vm_step add_unpacked(vorn_execute_data* frame, const vorn_op* op)
     {
         qval source;
         take_value(&source, frame, op, op->op1_type, op->op1);
-        if (!unpack_in_place(frame, op, &source)) unpack(result(frame, op)->arr, &source);
+        unpack(result(frame, op)->arr, &source);
         qval_release(&source);
     }
     VM_RESUME(frame);

@@ -107,17 +107,16 @@ template <kind A> vm_step value_unless_null(vorn_execute_data* frame, const vorn
     VM_JUMP(frame, vorn_op_jump_target(op, op->op2));
 }
 
-/// ?->: the rest of the chain is skipped. What it then gives depends on where it stands.
-enum chain_place : uint32_t { in_expression = 0, in_isset = 1 };
-
+/// ?->: the rest of the chain is skipped.
 vm_step skip_chain(vorn_execute_data* frame, const vorn_op* op)
 {
     qval* skipped = result(frame, op);
-    if (op->extended_value != in_expression)
-        qval_set_bool(skipped, op->extended_value != in_isset);
+    if (op->extended_value == VORN_GIVES_FALSE || op->extended_value == VORN_GIVES_TRUE)
+        qval_set_bool(skipped, op->extended_value == VORN_GIVES_TRUE);
     else {
         qval_set_null(skipped);
-        if (op->op1_type == VORN_OPERAND_CV && vorn_frame_slot(frame, op->op1.var)->type == QVAL_TYPE_UNDEF) {
+        if (op->extended_value == VORN_GIVES_NULL && op->op1_type == VORN_OPERAND_CV
+            && vorn_frame_slot(frame, op->op1.var)->type == QVAL_TYPE_UNDEF) {
             save(frame, op);
             vorn_warn_undefined_variable(op->op1.var);
             if (executor_globals.exception) VM_UNWIND(frame);

@@ -1,10 +1,10 @@
 /* Instructions that do the work of the one behind them as well.
 
    Most results are only moved on: `$x = $a + $b` adds into a temporary and copies that to $x, `f($a[$i])` reads into one and copies it
-   to the argument. Others are only looked at: `if ($a[$i])`, and the row in `$a[$i][$j]`. Most loops end by counting, comparing and
-   jumping back. There the final pass gives the first instruction a handler that does both (vorn_vm_join_instructions). The code stays
-   as it is: the second instruction can still be jumped to, and it runs by itself whenever the case is not the plain one. So a joined
-   handler has to know that the case is plain before it changes anything that the two instructions would look at. */
+   to the argument. Others are only looked at: the row in `$a[$i][$j]`. Most loops end by counting, comparing and jumping back. There the
+   final pass gives the first instruction a handler that does both (vorn_vm_join_instructions). The code stays as it is: the second
+   instruction can still be jumped to, and it runs by itself whenever the case is not the plain one. So a joined handler has to know that
+   the case is plain before it changes anything that the two instructions would look at. */
 #pragma once
 
 #include "Vorn/base/hash.h"
@@ -30,7 +30,7 @@ template <destination to> inline qval* target(vorn_execute_data* frame, const vo
 {
     const vorn_op* move = op + 1;
     qval* cell;
-    if constexpr (to == destination::result || to == destination::condition || to == destination::container) {
+    if constexpr (to == destination::result || to == destination::container) {
         cell = result(frame, op);
     } else if constexpr (to == destination::variable) {
         cell = vorn_frame_slot(frame, move->op1.var);
@@ -58,14 +58,6 @@ template <destination to> inline vm_step go_on_behind(vorn_execute_data* frame, 
 {
     if constexpr (to == destination::caller) {
         VM_TAIL leave_function(frame, op + 1);
-    } else if constexpr (to == destination::condition) {
-        const vorn_op* jump = op + 1;
-        const qval* tested = result(frame, op);
-        if (tested->type_info > QVAL_TYPE_LONG || tested->type_info <= QVAL_TYPE_NULL) [[unlikely]]
-            VM_CONTINUE(frame, jump);
-        const bool truth = tested->type_info == QVAL_TYPE_LONG ? tested->lval != 0 : tested->type_info == QVAL_TYPE_TRUE;
-        if (truth != (jump->opcode == VORN_JMPNZ)) VM_CONTINUE(frame, op + 2);
-        VM_JUMP(frame, vorn_op_jump_target(jump, jump->op2));
     } else {
         VM_CONTINUE(frame, op + (to == destination::result || to == destination::container ? 1 : to == destination::element ? 3 : 2));
     }

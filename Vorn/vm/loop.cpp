@@ -13,7 +13,6 @@
 #include "Vorn/objects/observer.h"
 #include "Vorn/vm/execute.h"
 #include "Vorn/vm/generator_loops.h"
-#include "Vorn/vm/growing.h"
 #include "Vorn/vm/operands.h"
 
 using namespace vm;
@@ -81,7 +80,6 @@ void vorn_execute(vorn_op_array* op_array, qval* return_value)
 
 vm_step vorn_vm_interrupt(vorn_execute_data* frame, const vorn_op* op)
 {
-    if (vm::completes_growing(op)) VM_CONTINUE(frame, op);
     save(frame, op);
     bool abandoned = op->opcode == VORN_HANDLE_EXCEPTION; // that gives up everything by itself
     do {

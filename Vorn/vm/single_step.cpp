@@ -117,10 +117,11 @@ void run(single_step& step)
     running.places.add(executor_globals.exception_op, 3);
     current = &running;
     running.places.replace(stop);
-    const bool finished = guarded([&] { single(step.frame->opline)(step.frame, step.frame->opline); });
-    running.places.restore();
-    current = running.outer;
-    if (!finished) vorn_bailout();
+    at_scope_end done([&] {
+        running.places.restore();
+        current = running.outer;
+    });
+    single(step.frame->opline)(step.frame, step.frame->opline);
 }
 
 #endif

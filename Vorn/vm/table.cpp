@@ -112,7 +112,6 @@ vm::destination destination_of(const vorn_op* op)
     }
     if (!moves(move->op1_type, move->op1)) return vm::destination::result;
     if (reads_place(op) && reads_place(move)) return vm::destination::container;
-    if (move->opcode == VORN_JMPZ || move->opcode == VORN_JMPNZ) return vm::destination::condition;
     if (move->op2_type != VORN_OPERAND_UNUSED) return vm::destination::result;
     if (move->opcode == VORN_RETURN && !vorn_observer_fcall_enabled()) return vm::destination::caller;
     if (move->opcode == VORN_SEND_VAL) return vm::destination::argument;
@@ -198,6 +197,7 @@ void vorn_vm_set_opcode_handler(vorn_op* op)
     if ((word_of(op->opcode) & commutative) && op->op1_type < op->op2_type) {
         std::swap(op->op1, op->op2);
         std::swap(op->op1_type, op->op2_type);
+        op->extended_value = VORN_OPERANDS_EXCHANGED;
     }
     const vm_handler whole_call = op->opcode == VORN_INIT_FCALL ? vm::whole_call_handler(op) : nullptr;
     op->handler = whole_call ? reinterpret_cast<const void*>(whole_call) : vorn_vm_get_opcode_handler(vorn_user_opcodes[op->opcode], op);

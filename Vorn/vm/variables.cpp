@@ -149,6 +149,10 @@ template <bool empty> vm_step test_variable(vorn_execute_data* frame, const vorn
 
 VM_COLD vm_step no_this(vorn_execute_data* frame, const vorn_op* op)
 {
+    if (op->extended_value == VORN_GIVES_QUIET_NULL) {
+        qval_set_null(result(frame, op));
+        VM_CONTINUE(frame, op + 1);
+    }
     save(frame, op);
     vorn_invalid_this_error();
     VM_UNWIND(frame);

@@ -54,7 +54,6 @@ enum class destination : uint8_t {
     unknown_argument, // whether it goes by value shows at run time; one of the first 12
     element, // `$list[$i] =`, over a number or the like
     caller, // return
-    condition, // it stays where it is, and the jump that depends on it is made
     container, // an element or a property is read from it: it is only lent, without a count of its own
 };
 /// Or else it does the comparison that jumps back while a loop goes on.

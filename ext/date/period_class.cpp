@@ -138,14 +138,7 @@ struct period_iterator {
 /// Can run a destructor.
 void forget_value(vorn_object_iterator* iterator) { qval_clear(&period_iterator::from(iterator)->value); }
 
-void advance(horlo_time* time, const period_object* period)
-{
-    time->relative = *period->interval;
-    time->have_relative = 1;
-    horlo_compute_epoch(time, nullptr);
-    horlo_fields_from_epoch_local(time, time->epoch_seconds);
-    time->relative = {};
-}
+void advance(period_iterator* self) { replace(self->time, horlo_time_add(self->time, self->period()->interval)); }
 
 void rewind(vorn_object_iterator* iterator)
 {
@@ -158,7 +151,7 @@ void rewind(vorn_object_iterator* iterator)
         vorn_throw_error(nullptr, "DatePeriod has not been initialized correctly");
         return;
     }
-    if (!period->includes_start) advance(self->time, period);
+    if (!period->includes_start) advance(self);
     replace(period->current, copy_of(self->time));
     forget_value(iterator);
 }
@@ -167,7 +160,7 @@ void move_forward(vorn_object_iterator* iterator)
 {
     period_iterator* self = period_iterator::from(iterator);
     if (self->time) {
-        advance(self->time, self->period());
+        advance(self);
         replace(self->period()->current, copy_of(self->time));
     }
     self->position++;
@@ -347,7 +340,7 @@ bool restore_fields(period_object* self, vorn_array* properties)
     if (!interval || interval->type != QVAL_TYPE_OBJECT || interval->obj->ce != interval_ce || !interval_object::from(interval->obj)->interval)
         return false;
     const qval *recurrences = find(properties, "recurrences"), *includes_start = find(properties, "include_start_date");
-    if (!recurrences || recurrences->type != QVAL_TYPE_LONG || recurrences->lval < 0 || recurrences->lval > INT32_MAX) return false;
+    if (!recurrences || recurrences->type != QVAL_TYPE_LONG || recurrences->lval < 0) return false;
     if (!includes_start || (includes_start->type != QVAL_TYPE_TRUE && includes_start->type != QVAL_TYPE_FALSE)) return false;
 
     replace(self->start, copy_of_stored(start));
@@ -356,7 +349,7 @@ bool restore_fields(period_object* self, vorn_array* properties)
     replace(self->interval, horlo_rel_time_clone(interval_object::from(interval->obj)->interval));
     self->start_class = start->type == QVAL_TYPE_OBJECT ? start->obj->ce : date_time_ce;
     self->includes_start = includes_start->type == QVAL_TYPE_TRUE;
-    self->recurrences = recurrences->lval - self->includes_start;
+    self->recurrences = recurrences->lval < INT64_MAX ? recurrences->lval - self->includes_start : INT64_MAX;
     self->is_initialized = true;
     return true;
 }

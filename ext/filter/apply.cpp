@@ -8,6 +8,7 @@
 #include "Vorn/base/errors.h"
 #include "Vorn/base/nesting.h"
 #include "ext/filter/filter.h"
+#include "main/errors.h"
 
 namespace {
 
@@ -27,6 +28,13 @@ const filter_entry& filter_find(int64_t id)
         if (entry.id == FILTER_UNSAFE_RAW) raw = &entry;
     }
     return *raw;
+}
+
+/// A definition may give a filter's name where its id belongs.
+int64_t filter_named(qval* named)
+{
+    const auto id = named->type == QVAL_TYPE_STRING ? filter_id(view(named->str)) : std::nullopt;
+    return id ? *id : qval_get_long(named);
 }
 
 /// The arrays that the walk is inside of, innermost first.
@@ -66,6 +74,20 @@ int64_t require_scalar_unless_array(int64_t flags)
 
 } // namespace
 
+std::optional<int64_t> filter_id(std::string_view name)
+{
+    for (const filter_entry& entry : filter_table)
+        if (name == entry.name) return entry.id;
+    return {};
+}
+
+bool filter_is_known(int64_t id)
+{
+    if ((id >= 256 && id <= 277) || (id >= 512 && id <= 523) || id == FILTER_CALLBACK) return true;
+    qel_error_docref(nullptr, E_WARNING, "Unknown filter with ID %ld", long(id));
+    return false;
+}
+
 void filter_fail(qval* value, int64_t flags)
 {
     if (!executor_globals.exception) set_failure(value, flags);
@@ -98,21 +120,21 @@ void filter_call(qval* value, int64_t filter, qval* definition, int64_t flags)
     qval options; // held: a reference among the options can change meanwhile
     qval_set_undef(&options);
     if (definition && definition->type == QVAL_TYPE_ARRAY) {
-        if (qval* id = filter_option(definition, "filter")) filter = qval_get_long(id);
+        if (qval* id = filter_option(definition, "filter"))
+            filter = filter_named(id);
+        else if (filter == -1)
+            filter = FILTER_DEFAULT;
         if (qval* given = filter_option(definition, "flags")) flags = require_scalar_unless_array(qval_get_long(given));
         qval* given = filter_option(definition, "options");
         if (given && (given->type == QVAL_TYPE_ARRAY || filter == FILTER_CALLBACK)) qval_copy(&options, given);
         if (given && filter == FILTER_CALLBACK) flags = 0;
-    } else {
-        const int64_t number = definition ? qval_get_long(definition) : 0;
-        if (filter == -1)
-            filter = number;
-        else
-            flags = require_scalar_unless_array(number);
-    }
+    } else if (filter == -1)
+        filter = filter_named(definition);
+    else
+        flags = require_scalar_unless_array(definition ? qval_get_long(definition) : 0);
 
     const bool is_array = value->type == QVAL_TYPE_ARRAY;
-    if (flags & (is_array ? FILTER_REQUIRE_SCALAR : FILTER_REQUIRE_ARRAY))
+    if (!filter_is_known(filter) || flags & (is_array ? FILTER_REQUIRE_SCALAR : FILTER_REQUIRE_ARRAY))
         set_failure(value, flags);
     else {
         filter_apply_recursive(value, filter, flags, options.type == QVAL_TYPE_UNDEF ? nullptr : &options);

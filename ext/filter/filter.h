@@ -4,6 +4,7 @@
    makes of it. Every filter receives the whole flags word of the call. Filters can throw, and the callback filter runs script code. */
 #pragma once
 
+#include <optional>
 #include <string_view>
 
 #include "Vorn/base/hash.h"
@@ -60,6 +61,11 @@ void filter_apply(qval* value, int64_t filter, int64_t flags, qval* options);
 /// What a script asks for: `definition` is an array, an integer or null, which stands for 0. With filter -1 the integer is the filter's id,
 /// else the flags. `flags` counts when the definition has none.
 void filter_call(qval* value, int64_t filter, qval* definition, int64_t flags);
+
+/// The filter's id.
+std::optional<int64_t> filter_id(std::string_view name);
+/// False after a warning. Ids in the two ranges of filters pass, also where there is none: "unsafe_raw" stands in for it.
+bool filter_is_known(int64_t id);
 
 /// What a failed check leaves behind: null or false, as the flags say. The value stays as it is while an exception is pending.
 void filter_fail(qval* value, int64_t flags);

@@ -131,6 +131,14 @@ template <typename Part> bool is_allowed(const Part* ip, int64_t flags)
 {
     return !(flags & FILTER_FLAG_NO_PRIV_RANGE && is_private(ip)) && !(flags & FILTER_FLAG_NO_RES_RANGE && is_reserved(ip));
 }
+/// Whoever connects to ::ffff:127.0.0.1 reaches 127.0.0.1.
+bool is_allowed_ipv6(const uint16_t* ip, int64_t flags)
+{
+    constexpr uint16_t mapped[6] = { 0, 0, 0, 0, 0, 0xffff };
+    if (memcmp(ip, mapped, sizeof mapped) != 0) return is_allowed(ip, flags);
+    const uint8_t octets[4] = { uint8_t(ip[6] >> 8), uint8_t(ip[6]), uint8_t(ip[7] >> 8), uint8_t(ip[7]) };
+    return is_allowed(octets, flags);
+}
 
 bool is_ip(std::string_view text, int64_t flags)
 {
@@ -138,7 +146,7 @@ bool is_ip(std::string_view text, int64_t flags)
     const int64_t wanted = flags & both ? flags & both : both;
     if (text.find(':') != text.npos) {
         uint16_t groups[8];
-        return wanted & FILTER_FLAG_IPV6 && filter_validate_ipv6(text, groups) && is_allowed(groups, flags);
+        return wanted & FILTER_FLAG_IPV6 && filter_validate_ipv6(text, groups) && is_allowed_ipv6(groups, flags);
     }
     uint8_t octets[4];
     return wanted & FILTER_FLAG_IPV4 && filter_validate_ipv4(text, octets) && is_allowed(octets, flags);

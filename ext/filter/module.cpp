@@ -40,14 +40,6 @@ const filter_entry filter_table[filter_count] = {
 
 namespace {
 
-/// Ids in the two ranges of filters pass, also where there is none: "unsafe_raw" stands in for it.
-bool is_known(int64_t id)
-{
-    if ((id >= 256 && id <= 277) || (id >= 512 && id <= 523) || id == FILTER_CALLBACK) return true;
-    qel_error_docref(nullptr, E_WARNING, "Unknown filter with ID %ld", long(id));
-    return false;
-}
-
 bool is_array(const qval* definition) { return definition && definition->type == QVAL_TYPE_ARRAY; }
 
 /// The flags that count for a variable which is not there.
@@ -71,7 +63,7 @@ bool filter_has_var(int64_t source, vorn_string* name)
 
 void filter_input(int64_t source, vorn_string* name, std::optional<int64_t> filter, qval* definition, qval* return_value)
 {
-    if (filter && !is_known(*filter)) return qval_set_bool(return_value, false);
+    if (filter && !filter_is_known(*filter)) return qval_set_bool(return_value, false);
     vorn_array* storage = filter_get_storage(source);
     if (executor_globals.exception) return;
     if (qval* value = storage ? vorn_hash_find(storage, name) : nullptr) {
@@ -85,7 +77,7 @@ void filter_input(int64_t source, vorn_string* name, std::optional<int64_t> filt
 
 void filter_var(qval* value, std::optional<int64_t> filter, qval* definition, qval* return_value)
 {
-    if (filter && !is_known(*filter)) return qval_set_bool(return_value, false);
+    if (filter && !filter_is_known(*filter)) return qval_set_bool(return_value, false);
     qval_copy_deref(return_value, value);
     filter_call(return_value, filter.value_or(FILTER_DEFAULT), definition, FILTER_REQUIRE_SCALAR);
 }
@@ -121,7 +113,7 @@ void filter_array_apply(vorn_array* input, qval* definition, bool add_empty, qva
 
 void filter_input_array(int64_t source, qval* definition, std::optional<bool> add_empty, qval* return_value)
 {
-    if (definition && !is_array(definition) && !is_known(definition->lval)) return qval_set_bool(return_value, false);
+    if (definition && !is_array(definition) && !filter_is_known(definition->lval)) return qval_set_bool(return_value, false);
     vorn_array* storage = filter_get_storage(source);
     if (executor_globals.exception) return;
     if (!storage) return set_missing(return_value, definition);
@@ -132,7 +124,7 @@ void filter_input_array(int64_t source, qval* definition, std::optional<bool> ad
 
 void filter_var_array(vorn_array* array, qval* definition, std::optional<bool> add_empty, qval* return_value)
 {
-    if (definition && !is_array(definition) && !is_known(definition->lval)) return qval_set_bool(return_value, false);
+    if (definition && !is_array(definition) && !filter_is_known(definition->lval)) return qval_set_bool(return_value, false);
     filter_array_apply(array, definition, add_empty.value_or(true), return_value);
 }
 
@@ -141,13 +133,6 @@ vorn_array* filter_list()
     vorn_array* names = vorn_new_packed_array(filter_count);
     for (const filter_entry& entry : filter_table) qval_set_text(vorn_packed_next(names), entry.name);
     return names;
-}
-
-std::optional<int64_t> filter_id(std::string_view name)
-{
-    for (const filter_entry& entry : filter_table)
-        if (name == entry.name) return entry.id;
-    return {};
 }
 
 constexpr vorn_function_entry functions[] = {
@@ -169,11 +154,13 @@ constexpr constant_row constants[] = { FILTER_CONSTANTS(CONSTANT) };
 int on_default_filter(vorn_ini_entry*, vorn_string* new_value, void*, void*, void*, int)
 {
     filter_globals.default_filter = FILTER_UNSAFE_RAW;
+    if (!new_value || !new_value->len) return 0;
     for (const filter_entry& entry : filter_table)
-        if (new_value && !strcasecmp(new_value->val, entry.name)) {
+        if (!strcasecmp(new_value->val, entry.name)) {
             filter_globals.default_filter = entry.id;
-            break;
+            return 0;
         }
+    vorn_error(E_WARNING, "filter.default: there is no filter \"%s\"", new_value->val);
     return 0;
 }
 int on_default_flags(vorn_ini_entry*, vorn_string* new_value, void*, void*, void*, int)

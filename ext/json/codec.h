@@ -6,7 +6,7 @@
 /// One run of the encoder.
 struct qel_json_encoder {
     int32_t depth; // open containers
-    int32_t max_depth;
+    int64_t max_depth;
     int32_t error_code; // the last error
 };
 /// Objects whose text is not complete, for all runs; null when there are none: those whose jsonSerialize was called, and those that make a new

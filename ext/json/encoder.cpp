@@ -394,6 +394,14 @@ struct writer {
         return end();
     }
 
+    int write_all(qval* value)
+    {
+        int result = write(value);
+        while (open && (result == 0 || has(JSON_PARTIAL_OUTPUT_ON_ERROR))) result = advance(result);
+        while (open) pop();
+        return result;
+    }
+
     int end()
     {
         const level& current = levels[open - 1];
@@ -414,17 +422,10 @@ struct writer {
 int qel_json_encode_value(smart_str* text, qval* value, int options, qel_json_encoder* encoder)
 {
     writer run = { .text = text, .options = options, .encoder = encoder };
-    int result;
-    const auto write_all = [&] {
-        result = run.write(value);
-        while (run.open && (result == 0 || options & JSON_PARTIAL_OUTPUT_ON_ERROR)) result = run.advance(result);
-        while (run.open) run.pop();
-    };
-    if (!guarded(write_all)) {
-        // Shutdown functions may encode the same data.
+    on_bailout unmark([&] { // shutdown functions may encode the same data
         while (run.open) run.unmark();
-        vorn_bailout();
-    }
+    });
+    const int result = run.write_all(value);
     if (run.levels) _efree(run.levels);
     return result;
 }

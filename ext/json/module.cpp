@@ -30,7 +30,7 @@ void throw_error(int error) { vorn_throw_exception(qel_json_exception_ce, messag
 
 vorn_string* json_encode(qval* value, int64_t flags, int64_t depth)
 {
-    qel_json_encoder encoder = { .max_depth = int32_t(depth) };
+    qel_json_encoder encoder = { .max_depth = depth };
     smart_str text = {};
     qel_json_encode_value(&text, value, int(flags), &encoder);
     const bool partial = flags & JSON_PARTIAL_OUTPUT_ON_ERROR, throws = flags & JSON_THROW_ON_ERROR && !partial;
@@ -104,7 +104,7 @@ void print_info(vorn_module_entry*)
 
 int qel_json_encode_ex(smart_str* text, qval* value, int options, int64_t depth)
 {
-    qel_json_encoder encoder = { .max_depth = int32_t(depth) };
+    qel_json_encoder encoder = { .max_depth = depth };
     const int result = qel_json_encode_value(text, value, options, &encoder);
     json_globals.error_code = encoder.error_code;
     // An infinite number leaves a text as well, which nobody has asked for.

@@ -104,7 +104,7 @@ int start_request(int, int)
 
 int stop_request(int, int)
 {
-    libxml_forget_entity_loader();
+    qval_clear(&xml_state.entity_loader);
     return 0;
 }
 

@@ -14,9 +14,7 @@ struct xml_module_state {
     qval streams_context; // undefined: none
     smart_str message_buffer; // pieces of a message whose line feed has not come yet
     vorn_llist* collected_errors; // xmlError; null: messages are reported
-    qval loader_object; // undefined: none
-    vorn_fcall_info loader_call; // size 0: none
-    vorn_fcall_info_cache loader_cache;
+    qval entity_loader; // undefined: the library's own
     bool loader_disabled;
 };
 extern xml_module_state xml_state;
@@ -25,7 +23,6 @@ extern const vorn_function_entry libxml_error_functions[], libxml_stream_functio
 
 void libxml_register_error_class();
 void libxml_forget_collected_errors();
-void libxml_forget_entity_loader();
 
 xmlParserInputBufferPtr qel_libxml_input_buffer_factory(const char* name, xmlCharEncoding encoding);
 xmlOutputBufferPtr qel_libxml_output_buffer_factory(const char* name, xmlCharEncodingHandlerPtr encoder, int compression);

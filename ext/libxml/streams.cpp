@@ -159,14 +159,9 @@ xmlParserInputPtr ask_script(const char* url, const char* public_id, xmlParserCt
     }
 
     qval loader; // stays while it runs, even if it names another one
-    qval_copy(&loader, &xml_state.loader_call.function_name);
+    qval_copy(&loader, &xml_state.entity_loader);
     vorn_string* loader_name = vorn_get_callable_name(&loader);
-    vorn_fcall_info call = xml_state.loader_call;
-    vorn_fcall_info_cache cache = xml_state.loader_cache;
-    call.retval = &result;
-    call.params = arguments;
-    call.param_count = 3;
-    const bool answered = vorn_call_function(&call, &cache) == 0 && result.type != QVAL_TYPE_UNDEF;
+    const bool answered = call_user_function(nullptr, &loader, &result, 3, arguments) == 0 && result.type != QVAL_TYPE_UNDEF;
 
     xmlParserInputPtr input = nullptr;
     vorn_string* name = nullptr;
@@ -204,15 +199,10 @@ void set_streams_context(vorn_resource* context)
 
 bool set_external_entity_loader(callable& resolver_function)
 {
-    libxml_forget_entity_loader();
-    if (!resolver_function) return true;
-    xml_state.loader_call = resolver_function.info;
-    xml_state.loader_cache = resolver_function.cache;
-    qval_copy(&xml_state.loader_call.function_name, &resolver_function.info.function_name);
-    if (vorn_object* object = resolver_function.cache.object) {
-        object->header.refcount++;
-        qval_set_object(&xml_state.loader_object, object);
-    }
+    qval loader;
+    qval_set_undef(&loader);
+    if (resolver_function) vorn_keep_callable(&loader, &resolver_function.info.function_name);
+    qval_replace(&xml_state.entity_loader, &loader);
     return true;
 }
 
@@ -255,18 +245,8 @@ xmlOutputBufferPtr qel_libxml_output_buffer_factory(const char* name, xmlCharEnc
 xmlParserInputPtr qel_libxml_entity_loader(const char* url, const char* public_id, xmlParserCtxtPtr parser)
 {
     const bool in_request = xmlGenericError == qel_libxml_error_handler && core_globals.modules_activated;
-    return in_request && xml_state.loader_call.size ? ask_script(url, public_id, parser) : libxml_default_entity_loader(url, public_id, parser);
-}
-
-void libxml_forget_entity_loader()
-{
-    if (!xml_state.loader_call.size) return;
-    qval loader = xml_state.loader_call.function_name, object = xml_state.loader_object;
-    xml_state.loader_call = empty_fcall_info;
-    xml_state.loader_cache = empty_fcall_info_cache;
-    qval_set_undef(&xml_state.loader_object);
-    qval_release(&loader);
-    qval_release(&object);
+    const bool asks = in_request && xml_state.entity_loader.type != QVAL_TYPE_UNDEF;
+    return asks ? ask_script(url, public_id, parser) : libxml_default_entity_loader(url, public_id, parser);
 }
 
 void qel_libxml_switch_context(qval* context, qval* old_context)

@@ -197,8 +197,9 @@ void openssl_x509_checkpurpose(
         if (!untrusted) return;
     }
     const certificate_store store = trusted_certificates(ca_info, 3);
-    const crypto::certificate handle = store ? certificate_from(certificate, { 1 }) : crypto::certificate();
-    if (!handle) return;
+    if (!store) return;
+    const crypto::certificate handle = certificate_from(certificate, { 1 });
+    if (!handle) return qval_set_bool(return_value, false);
     const verification context = X509_STORE_CTX_new();
     if (!context || !X509_STORE_CTX_init(context, store, handle, untrusted)) {
         failed("Certificate store initialization failed");
@@ -217,12 +218,12 @@ void openssl_x509_checkpurpose(
 int64_t openssl_x509_verify(qval* certificate, qval* public_key)
 {
     const crypto::certificate handle = need_certificate(certificate, 1);
-    if (!handle) return -1;
+    if (!handle) return 0;
     const key signer = key_from(public_key, part::public_key, std::nullopt, 2);
     if (!signer) return -1;
     const int result = X509_verify(handle, signer);
-    if (result < 0) drain_errors();
-    return result;
+    if (result < 0) drain_errors(); // a key of another kind has not signed it
+    return result > 0;
 }
 
 bool openssl_x509_check_private_key(qval* certificate, qval* private_key)

@@ -168,13 +168,12 @@ void openssl_pkcs7_verify(path input_filename, int64_t given_flags, std::optiona
     BIO* detached_content = nullptr;
     const pkcs7 message = SMIME_read_PKCS7(input, &detached_content);
     const bio detached = detached_content;
-    if (!message) return drain_errors();
+    if (!message) return qval_set_bool(return_value, failed());
     bio content_file, structure_file;
     if (!open_optional(content, 6, &content_file) || !open_optional(output_filename, 7, &structure_file)) return;
-    if (!PKCS7_verify(message, untrusted, store, detached, content_file, flags) || (content_file && !is_complete(content_file))) {
-        drain_errors();
-        return qval_set_bool(return_value, false);
-    }
+    if (!PKCS7_verify(message, untrusted, store, detached, content_file, flags) || (content_file && !is_complete(content_file)))
+        return qval_set_bool(return_value, failed());
+    if (structure_file && !(PEM_write_bio_PKCS7(structure_file, message) && is_complete(structure_file))) return drain_errors();
     if (signers_certificates_filename) {
         const bio signers_file = open_file(name_of(*signers_certificates_filename), 3, "w");
         if (!signers_file) {
@@ -184,7 +183,6 @@ void openssl_pkcs7_verify(path input_filename, int64_t given_flags, std::optiona
         const owned<STACK_OF(X509), [](STACK_OF(X509) * list) { sk_X509_free(list); }> signers = PKCS7_get0_signers(message, untrusted, flags);
         if (!signers) return drain_errors();
         if (!write_signers(signers_file, signers)) return;
-        if (structure_file && !(PEM_write_bio_PKCS7(structure_file, message) && is_complete(structure_file))) return drain_errors();
     }
     qval_set_bool(return_value, true);
 }
@@ -286,13 +284,12 @@ bool openssl_cms_verify(path input_filename, int64_t flags, std::optional<path> 
     if (!store || !open_optional(content, 6, &content_file) || !open_optional(pk7, 7, &structure_file)) return false;
     if (!CMS_verify(message, untrusted, store, detached, content_file, unsigned(flags)) || (content_file && !is_complete(content_file)))
         return failed();
+    if (structure_file && !(PEM_write_bio_CMS(structure_file, message) && is_complete(structure_file))) return failed();
     if (!certificates) return true;
     const bio signers_file = open_file(name_of(*certificates), 3, "w");
     if (!signers_file) return warn("Signature OK, but cannot open %s for writing", certificates->string->val);
     const owned<STACK_OF(X509), [](STACK_OF(X509) * list) { sk_X509_free(list); }> signers = CMS_get0_signers(message);
-    if (!signers) return failed();
-    if (!write_signers(signers_file, signers)) return false;
-    return !structure_file || (PEM_write_bio_CMS(structure_file, message) && is_complete(structure_file)) || failed();
+    return signers ? write_signers(signers_file, signers) : failed();
 }
 
 // --- What a structure carries along

@@ -63,6 +63,7 @@ bundle make_bundle(qval* certificate_value, qval* key_value, vorn_string* passph
     if (qval* given = options ? vorn_hash_str_find(options, VORN_LITERAL("extracerts")) : nullptr) {
         bool is_complete; // what could be read goes into the bundle
         others = certificates_from(given, { 5, "extracerts" }, &is_complete);
+        if (!is_complete && !executor_globals.exception) warn("Not all certificates of \"extracerts\" can be read");
         if (executor_globals.exception) return {};
     }
     bundle result = PKCS12_create(

@@ -11,15 +11,61 @@
 #include <openssl/rsa.h>
 #include <unistd.h>
 
+#include "main/basedir.h"
+#include "main/streams/stream.h"
+
 namespace crypto {
 
 namespace {
 
-qval* option(vorn_array* options, const char* name, int type)
+/// Null also for one that is null.
+qval* option(vorn_array* options, const char* name)
 {
     qval* value = options ? vorn_hash_str_find(options, name, strlen(name)) : nullptr;
     value = value ? qval_deref(value) : nullptr;
-    return value && (!type || value->type == type) ? value : nullptr;
+    return value && value->type != QVAL_TYPE_NULL ? value : nullptr;
+}
+
+/// Leaves `number` alone when there is no such option. Numbers can be texts, as configuration files give them. False after a warning.
+bool number_option(vorn_array* options, const char* name, int64_t* number)
+{
+    const qval* value = option(options, name);
+    if (!value) return true;
+    if (value->type == QVAL_TYPE_LONG) return *number = value->lval, true;
+    return (value->type == QVAL_TYPE_STRING
+               && vorn_numeric_string(value->str->val, value->str->len, number, nullptr, false, nullptr) == QVAL_TYPE_LONG)
+        || warn("The option \"%s\" must be a number", name);
+}
+
+constexpr const char* text_options[] = { "config", "config_section_name", "x509_extensions", "req_extensions", "curve_name" };
+
+/// Whether the text of a configuration file has the library read another one. A backslash joins lines.
+bool includes_files(std::string_view text)
+{
+    constexpr std::string_view directive = ".include";
+    size_t matched = 0;
+    for (size_t at = 0; at < text.size(); at++) {
+        const size_t next = text[at] == '\\' ? text.find_first_not_of("\r\n", at + 1) : at + 1;
+        if (next > at + 1) {
+            at = next - 1;
+            continue;
+        }
+        matched = text[at] == directive[matched] ? matched + 1 : text[at] == '.';
+        if (matched == directive.size()) return true;
+    }
+    return false;
+}
+
+/// Reads a file that a script has named. Within open_basedir the library itself may open none: it would not ask. False after a warning.
+bool load_checked(CONF* file, const char* filename)
+{
+    qel_stream* stream = _qel_stream_open_wrapper_ex(filename, "rb", QEL_OPEN_REPORT_ERRORS, nullptr, nullptr);
+    if (!stream) return false;
+    const string_ref text(_qel_stream_copy_to_mem(stream, QEL_STREAM_COPY_ALL, 0));
+    _qel_stream_free(stream, QEL_STREAM_FREE_CLOSE);
+    long line;
+    if (includes_files(text.c_str())) return warn("%s includes other files, which open_basedir does not allow", filename);
+    return NCONF_load_bio(file, bio(read_from(text.c_str())), &line) > 0 || failed();
 }
 
 /// Names a kind of object by its number, like "1.2.3.4". One that has a name already, in the library or from another file, gets a further one.
@@ -67,6 +113,10 @@ bool define_objects(const request_config& config)
 bool check_extensions(const request_config& config, const char* kind, const char* section, const char* filename)
 {
     if (!section) return true;
+    const STACK_OF(CONF_VALUE)* lines = basedir::is_set() ? NCONF_get_section(config.file, section) : nullptr;
+    for (int i = 0; i < sk_CONF_VALUE_num(lines); i++) // its policy can be any file
+        if (OBJ_sn2nid(sk_CONF_VALUE_value(lines, i)->name) == NID_proxyCertInfo)
+            return warn("open_basedir does not allow proxyCertInfo in %s", section);
     X509V3_CTX context;
     X509V3_set_ctx_test(&context);
     X509V3_set_nconf(&context, config.file);
@@ -134,7 +184,7 @@ const char* request_config::value(const char* in_section, const char* name) cons
 
 const char* request_config::text_option(vorn_array* options, const char* name, const char* otherwise)
 {
-    const qval* value = option(options, name, QVAL_TYPE_STRING);
+    const qval* value = option(options, name);
     if (!value) return otherwise;
     string_ref& text = texts[text_count++];
     text = string_ref(vorn_string_hold(value->str));
@@ -143,7 +193,11 @@ const char* request_config::text_option(vorn_array* options, const char* name, c
 
 bool request_config::read(vorn_array* options)
 {
+    for (const char* name : text_options)
+        if (const qval* value = option(options, name); value && value->type != QVAL_TYPE_STRING)
+            return warn("The option \"%s\" must be a text", name);
     const char* filename = text_option(options, "config", nullptr);
+    const bool is_checked = filename && basedir::is_set();
     if (!filename) {
         filename = default_configuration();
         is_missing = access(filename, F_OK) != 0;
@@ -151,32 +205,39 @@ bool request_config::read(vorn_array* options)
     section = text_option(options, "config_section_name", section);
     file = NCONF_new(nullptr);
     long line;
-    if (!file || (is_missing ? NCONF_load_bio(file, bio(read_from("")), &line) : NCONF_load(file, filename, &line)) <= 0) return failed();
+    if (!file) return failed();
+    if (is_checked && !load_checked(file, filename)) return false;
+    if (!is_checked && (is_missing ? NCONF_load_bio(file, bio(read_from("")), &line) : NCONF_load(file, filename, &line)) <= 0) return failed();
     if (!define_objects(*this)) return false;
 
     extensions = text_option(options, "x509_extensions", value("x509_extensions"));
     request_extensions = text_option(options, "req_extensions", value("req_extensions"));
     const char* file_bits = value("default_bits");
-    const qval* bits = option(options, "private_key_bits", QVAL_TYPE_LONG);
-    key_bits = bits ? bits->lval : file_bits ? strtol(file_bits, nullptr, 10) : 0;
-    if (const qval* wanted = option(options, "private_key_type", QVAL_TYPE_LONG)) type = wanted->lval;
-    if (const qval* wanted = option(options, "encrypt_key", 0)) {
-        encrypts_keys = wanted->type == QVAL_TYPE_TRUE;
+    key_bits = file_bits ? strtol(file_bits, nullptr, 10) : 0;
+    int64_t cipher = -1;
+    if (!number_option(options, "private_key_bits", &key_bits) || !number_option(options, "private_key_type", &type)
+        || !number_option(options, "encrypt_key_cipher", &cipher))
+        return false;
+    if (qval* wanted = option(options, "encrypt_key")) {
+        encrypts_keys = qval_is_true(wanted);
     } else {
         const char* word = value("encrypt_rsa_key");
         if (!word) word = value("encrypt_key");
         encrypts_keys = !word || strcmp(word, "no") != 0;
     }
-    if (const qval* cipher = option(options, "encrypt_key_cipher", QVAL_TYPE_LONG); cipher && encrypts_keys) {
-        key_cipher = cipher_by_number(cipher->lval);
+    if (cipher != -1 && encrypts_keys) {
+        key_cipher = cipher_by_number(cipher);
         if (!key_cipher) return warn("Unknown cipher algorithm for private key");
     }
-    const char* digest_name = text_option(options, "digest_alg", value("default_md"));
-    digest = digest_name ? digest_by_name(digest_name) : nullptr;
-    if (!digest) {
-        digest = EVP_sha1();
-        drain_errors();
-    }
+    const qval* wanted_digest = option(options, "digest_alg");
+    const char* usual_digest = value("default_md");
+    if (wanted_digest)
+        digest = digest_by(wanted_digest);
+    else if (usual_digest && strcmp(usual_digest, "default") != 0)
+        digest = digest_by_name(usual_digest);
+    else
+        digest = EVP_sha256();
+    if (!digest) return failed("Unknown digest algorithm");
     if (!check_extensions(*this, "extensions_section", extensions, filename)) return false;
     curve = text_option(options, "curve_name", nullptr);
     if (curve && OBJ_sn2nid(curve) == NID_undef) return warn("Unknown elliptic curve (short) name %s", curve);

@@ -149,10 +149,13 @@ vorn_object* openssl_csr_new(vorn_array* distinguished_names, reference private_
     request_config config;
     if (!config.read(options)) return nullptr;
     key handle;
-    if (private_key.value()->type != QVAL_TYPE_NULL) handle = key_from(private_key.value(), part::private_key, std::nullopt, 2);
-    if (executor_globals.exception) return nullptr;
-    const bool is_new = !handle;
-    if (is_new) handle = config.generate_key();
+    const qval* given = private_key.value();
+    const bool is_new = given->type <= QVAL_TYPE_FALSE || (given->type == QVAL_TYPE_STRING && !given->str->len);
+    if (is_new)
+        handle = config.generate_key();
+    else
+        handle = need_private_key(private_key.value(), 2, "Cannot get private key from parameter 2");
+    if (executor_globals.exception || (!handle && !is_new)) return nullptr;
     if (!handle) return warn("Unable to generate a private key"), nullptr;
     signing_request request = X509_REQ_new();
     if (!request) return failed(), nullptr;

@@ -65,8 +65,8 @@ std::optional<int64_t> openssl_verify(std::string_view data, std::string_view si
     const digest_context context = digest_of(digest, data);
     if (!context) return 0;
     const int result = EVP_VerifyFinal(context, bytes_of(signature), unsigned(signature.size()), signer);
-    if (result < 0) drain_errors();
-    return result;
+    if (result < 0) drain_errors(); // nobody can have signed with what is no signature
+    return result > 0;
 }
 
 // --- Sealed data: encrypted with a random key, which is encrypted for each reader
@@ -137,7 +137,6 @@ std::optional<int64_t> openssl_seal(
         || !EVP_EncryptFinal_ex(context, bytes_of(sealed) + length, &rest))
         return failed(), std::nullopt;
     length += rest;
-    if (!length) return 0;
     sealed_data.set(cut(sealed, size_t(length)));
     encrypted_keys.set(keys.give_away());
     if (iv) iv.set(std::string_view(reinterpret_cast<char*>(iv_bytes), size_t(iv_length)));
@@ -163,7 +162,7 @@ bool openssl_open(
         || !EVP_OpenInit(
             context, cipher, bytes_of(encrypted_key), int(encrypted_key.size()), iv ? reinterpret_cast<uint8_t*>(iv->val) : nullptr, reader)
         || !EVP_OpenUpdate(context, bytes_of(opened), &length, bytes_of(data), int(data.size()))
-        || !EVP_OpenFinal(context, bytes_of(opened) + length, &rest) || length + rest == 0)
+        || !EVP_OpenFinal(context, bytes_of(opened) + length, &rest))
         return failed();
     return result.set(cut(opened, size_t(length + rest)));
 }

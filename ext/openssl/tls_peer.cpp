@@ -1,4 +1,6 @@
 /* Who is at the other end of an encrypted stream. */
+#include <arpa/inet.h>
+
 #include "Vorn/api/properties.h"
 #include "ext/openssl/tls.h"
 
@@ -35,8 +37,10 @@ bool check_fingerprints(X509* peer, const qval* expected)
 }
 
 /// Whether one of the alternative names is the host's.
-bool has_alternative_name(X509* peer, std::string_view host)
+bool has_alternative_name(X509* peer, const char* host)
 {
+    uint8_t address[16];
+    const int length = inet_pton(AF_INET, host, address) == 1 ? 4 : inet_pton(AF_INET6, host, address) == 1 ? 16 : -1;
     const crypto::owned<GENERAL_NAMES, GENERAL_NAMES_free> names
         = static_cast<GENERAL_NAMES*>(X509_get_ext_d2i(peer, NID_subject_alt_name, nullptr, nullptr));
     for (int i = 0; i < sk_GENERAL_NAME_num(names); i++) {
@@ -47,12 +51,9 @@ bool has_alternative_name(X509* peer, std::string_view host)
             if (pattern.find('\0') != pattern.npos) continue;
             if (pattern.ends_with('.')) pattern.remove_suffix(1);
             if (host_matches(host, pattern)) return true;
-        } else if (name->type == GEN_IPADD && ASN1_STRING_length(name->d.iPAddress) == 4) {
-            const uint8_t* address = ASN1_STRING_get0_data(name->d.iPAddress);
-            char text[16];
-            snprintf(text, sizeof text, "%d.%d.%d.%d", address[0], address[1], address[2], address[3]);
-            if (host == text) return true;
-        }
+        } else if (name->type == GEN_IPADD && ASN1_STRING_length(name->d.iPAddress) == length
+            && memcmp(ASN1_STRING_get0_data(name->d.iPAddress), address, size_t(length)) == 0)
+            return true;
     }
     return false;
 }
@@ -134,7 +135,8 @@ bool verify_peer(qel_stream* stream, X509* peer)
     const string_ref given = options.text("peer_name");
     if (given && given.view().find('\0') != std::string_view::npos) return false; // no certificate names such a host
     const char* host = given ? given.c_str() : connection->is_client ? connection->url_host : nullptr;
-    return host && (has_alternative_name(peer, host) || has_common_name(peer, host));
+    if (!host) return warn("There is no name that the peer's certificate could be checked for: set the option \"peer_name\"");
+    return has_alternative_name(peer, host) || has_common_name(peer, host);
 }
 
 } // namespace tls

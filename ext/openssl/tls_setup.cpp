@@ -90,12 +90,6 @@ void count_handshakes(const SSL* ssl, int where, int)
     if (rate.tokens > float(rate.limit)) rate.is_exceeded = true;
 }
 
-/// For clients, who may want to know whether they have got everything.
-void hear_goodbye(const SSL* ssl, int where, int alert)
-{
-    if (where == SSL_CB_READ_ALERT && (alert & 0xff) == SSL_AD_CLOSE_NOTIFY) stream_of(ssl)->flags |= QEL_STREAM_FLAG_SAID_GOODBYE;
-}
-
 // --- Whom to trust
 
 /// A file that only the stream layer can read.
@@ -171,13 +165,16 @@ bool set_certificate(SSL_CTX* context, const options& options)
 {
     const string_ref file = options.text("local_cert");
     char path[VORN_MAX_PATH], key_path[VORN_MAX_PATH];
-    if (!file || !tsrm_realpath(file.c_str(), path)) return true;
+    if (!file) return true;
+    if (!tsrm_realpath(file.c_str(), path)) return warn("There is no file `%s', which local_cert names", file.c_str()), true;
+    if (qel_check_open_basedir(path) != 0) return false;
     if (SSL_CTX_use_certificate_chain_file(context, path) != 1)
         return warn("Unable to set local cert chain file `%s'; Check that your cafile/capath settings include details of your certificate and its "
                     "issuer",
             file.c_str());
     const string_ref key_file = options.text("local_pk");
     const char* key = key_file ? tsrm_realpath(key_file.c_str(), key_path) : path;
+    if (key && qel_check_open_basedir(key) != 0) return false;
     if (key && SSL_CTX_use_PrivateKey_file(context, key, SSL_FILETYPE_PEM) != 1) return warn("Unable to set private key file `%s'", key);
     if (!SSL_CTX_check_private_key(context)) warn("Private key does not match certificate!");
     return true;
@@ -189,7 +186,9 @@ bool find_file(vorn_array* entry, const char* member, const char* kind, char* pa
     qval* value = vorn_hash_str_find(entry, member, strlen(member));
     if (!value) return warn("%s not present in the array", member);
     const string_ref file = crypto::text_of(value);
-    return file && (tsrm_realpath(file.c_str(), path) || warn("Failed setting local %s file `%s'; file not found", kind, file.c_str()));
+    if (!file) return false;
+    if (!tsrm_realpath(file.c_str(), path)) return warn("Failed setting local %s file `%s'; file not found", kind, file.c_str());
+    return qel_check_open_basedir(path) == 0;
 }
 
 using server_context = crypto::owned<SSL_CTX, SSL_CTX_free>;
@@ -209,6 +208,7 @@ server_context context_of_host(qval* given, int security_level, string_ref* pass
         if (!file) return {};
         if (!tsrm_realpath(file.c_str(), path))
             return warn("Failed setting local cert chain file `%s'; file not found", file.c_str()), server_context();
+        if (qel_check_open_basedir(path) != 0) return {};
     }
     server_context context = SSL_CTX_new(TLS_server_method());
     if (!context) return {};
@@ -352,7 +352,8 @@ bool set_context(qel_stream* stream, int method, string_ref* passphrase)
     else if (!set_authorities(context, options, connection->is_client))
         return false;
     const string_ref ciphers = options.text("ciphers");
-    if (SSL_CTX_set_cipher_list(context, ciphers ? ciphers.c_str() : default_ciphers) != 1) return false;
+    if (SSL_CTX_set_cipher_list(context, ciphers ? ciphers.c_str() : default_ciphers) != 1)
+        return warn("The option \"ciphers\" names none that TLS 1.2 and older know");
     if (options.find("security_level")) {
         const int64_t level = options.number("security_level", 0);
         if (level < 0 || level > 5) warn("Security level must be between 0 and 5");
@@ -387,10 +388,7 @@ bool set_up(qel_stream* stream, int method, qel_stream* session)
     if (!ssl) return warn("SSL handle creation failure");
     SSL_set_ex_data(ssl, stream_index(), stream);
     SSL_set_fd(ssl, connection->socket.socket);
-    if (connection->is_client)
-        SSL_set_info_callback(ssl, hear_goodbye);
-    else
-        limit_renegotiations(connection, options);
+    if (!connection->is_client) limit_renegotiations(connection, options);
     SSL_set_mode(ssl, SSL_MODE_RELEASE_BUFFERS);
     if (!session) return true;
     if (session->ops != &qel_openssl_socket_ops)

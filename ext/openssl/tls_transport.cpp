@@ -121,7 +121,8 @@ int shake_hands(qel_stream* stream)
     data->deepest_chain = uint32_t(options.number("verify_depth", 9));
     if (data->is_client && options.is_true("SNI_enabled", true)) {
         const string_ref given = options.text("peer_name");
-        if (const char* name = given ? given.c_str() : data->url_host) SSL_set_tlsext_host_name(data->ssl, name);
+        const char* name = given ? given.c_str() : data->url_host;
+        if (name && !strchr(name, ':')) SSL_set_tlsext_host_name(data->ssl, name); // an address is no name
     }
     if (!std::exchange(data->has_begun, true)) (data->is_client ? SSL_set_connect_state : SSL_set_accept_state)(data->ssl);
 
@@ -297,13 +298,15 @@ int close(qel_stream* stream, int close_handle)
 
 int cast(qel_stream* stream, int kind, void** result)
 {
-    const connection* data = connection_of(stream);
+    connection* data = connection_of(stream);
     if (!data->is_active) return qel_stream_socket_cast(stream, kind, result);
     if (kind != QEL_STREAM_AS_FD_FOR_SELECT) return -1; // nobody else can decrypt
     if (!result) return 0;
     // What is decrypted already does not show at the descriptor.
-    if (const int pending = qel_stream_has_buffered(stream) ? 0 : SSL_pending(data->ssl); pending > 0)
+    if (const int pending = qel_stream_has_buffered(stream) ? 0 : SSL_pending(data->ssl); pending > 0) {
+        const socket_mode mode(data, false); // a filter may want more than there is
         _qel_stream_fill_read_buffer(stream, std::min(size_t(pending), stream->chunk_size));
+    }
     *reinterpret_cast<int*>(result) = data->socket.socket;
     return 0;
 }
@@ -443,22 +446,16 @@ int set_option(qel_stream* stream, int option, int value, void* parameter)
     return qel_stream_tcp_socket_set_option(stream, option, value, parameter);
 }
 
-/// The host of "host:port" without dots at its end, or null.
-char* host_of(const char* target, size_t length, bool persistent)
+/// The host of "host:port" or "[address]:port" without dots at its end, or null.
+char* host_of(std::string_view target, bool persistent)
 {
-    qel_url* url = qel_url_parse_ex(target, length);
-    char* host = nullptr;
-    if (url && url->host) {
-        size_t end = url->host->len;
-        while (end && url->host->val[end - 1] == '.') end--;
-        if (end) {
-            host = static_cast<char*>(vorn_pemalloc(end + 1, persistent));
-            memcpy(host, url->host->val, end);
-            host[end] = 0;
-        }
-    }
-    if (url) qel_url_free(url);
-    return host;
+    const bool has_brackets = target.starts_with('[');
+    std::string_view host = target.substr(has_brackets, target.find(has_brackets ? ']' : ':') - has_brackets);
+    while (host.ends_with('.')) host.remove_suffix(1);
+    if (host.empty()) return nullptr;
+    char* copy = static_cast<char*>(vorn_pemalloc(host.size() + 1, persistent));
+    copy[host.copy(copy, host.size())] = 0;
+    return copy;
 }
 
 int method_of(std::string_view scheme, const tls::options& options)
@@ -487,7 +484,7 @@ qel_stream* qel_openssl_ssl_socket_factory(const char* scheme, size_t scheme_len
     const char* persistent_id, int, int, timeval* timeout, qel_stream_context* context)
 {
     const int method = method_of({ scheme, scheme_length }, tls::options(context));
-    char* host = host_of(target, target_length, persistent_id);
+    char* host = host_of({ target, target_length }, persistent_id);
     on_bailout forget([=] {
         if (persistent_id) free(host);
     });

@@ -28,13 +28,11 @@
 #include "main/lifecycle.h"
 #include "main/processes.h"
 #include "main/sapi.h"
-#include "main/streams/stream.h"
 
 namespace {
 
 struct script_handler {
     qval value; // undefined: the script has not touched this signal; int: SIG_DFL or SIG_IGN; else a callable
-    vorn_fcall_info_cache target; // empty: resolve at each call
     struct sigaction before;
 };
 
@@ -65,10 +63,19 @@ bool warn_about_last_error()
 
 // --- Signals
 
+/// In a storm equal signals are merged: the last places are for kinds of which none is waiting.
+bool has_room_for(int signal)
+{
+    if (state.written - state.taken < ring_size - VORN_SIGNAL_COUNT) return true;
+    for (uint32_t place = state.taken; place != state.written; place++)
+        if (state.ring[place % ring_size].si_signo == signal) return false;
+    return true;
+}
+
 void on_signal(int signal, siginfo_t* info, void*)
 {
     if (!(vorn_signal_globals.handlers[signal - 1].flags & int(SA_RESTART))) processes::ends_calls = true;
-    if (state.written - state.taken < ring_size) {
+    if (has_room_for(signal)) {
         state.ring[state.written % ring_size] = *info;
         state.written = state.written + 1;
     }
@@ -102,23 +109,16 @@ void describe_signal(qval* array, const siginfo_t& info)
 /// Runs script code.
 void call_handler(const siginfo_t& info)
 {
-    const script_handler& handler = state.handlers[info.si_signo];
-    if (handler.value.type <= QVAL_TYPE_LONG) return;
-    vorn_fcall_info call = { .size = sizeof call };
-    vorn_fcall_info_cache target = handler.target;
-    qval arguments[2], result;
-    qval_copy(&call.function_name, &handler.value); // the handler may install another one
+    qval handler, arguments[2], result;
+    qval_copy(&handler, &state.handlers[info.si_signo].value); // it may install another one
+    if (handler.type <= QVAL_TYPE_LONG) return;
     qval_set_int(&arguments[0], info.si_signo);
     qval_set_new_array(&arguments[1], 8);
     describe_signal(&arguments[1], info);
-    qval_set_undef(&result);
-    call.retval = &result;
-    call.params = arguments;
-    call.param_count = 2;
-    vorn_call_function(&call, target.function_handler ? &target : nullptr);
+    call_user_function(nullptr, &handler, &result, 2, arguments);
     qval_release(&result);
     qval_release(&arguments[1]);
-    qval_release(&call.function_name);
+    qval_release(&handler);
 }
 
 /// Calls the handlers of the signals that have arrived, also when one of them throws: the exceptions are chained. One may be on its way
@@ -167,13 +167,9 @@ bool set_handler(int64_t signal, qval* handler, bool restart_system_calls)
         }
         action.sa_handler = reinterpret_cast<void (*)(int)>(handler->lval);
     } else {
-        if (!vorn_is_callable_ex(handler, nullptr, VORN_CALLABLE_SILENT, nullptr, &chosen.target, nullptr)) {
+        if (!vorn_is_callable(handler, VORN_CALLABLE_SILENT, nullptr)) {
             vorn_argument_type_error(2, "must be of type callable|int, %s given", vorn_qval_type_name(handler));
             return false;
-        }
-        if (chosen.target.function_handler->common.fn_flags & VORN_FN_CALL_VIA_TRAMPOLINE) { // good for one call only
-            vorn_release_fcall_info_cache(&chosen.target);
-            chosen.target = {};
         }
         action.sa_sigaction = on_signal;
         action.sa_flags = SA_SIGINFO;
@@ -186,12 +182,12 @@ bool set_handler(int64_t signal, qval* handler, bool restart_system_calls)
         qel_error_docref(nullptr, E_WARNING, "Error assigning signal");
         return false;
     }
+    vorn_keep_callable(&chosen.value, handler);
     vorn_sigaction(int(signal), &action, &before);
     script_handler& place = state.handlers[signal];
     qval old;
     qval_copy_value(&old, &place.value);
     chosen.before = old.type == QVAL_TYPE_UNDEF ? before : place.before;
-    qval_copy(&chosen.value, handler);
     place = chosen;
     qval_release(&old);
     return true;
@@ -200,11 +196,11 @@ bool set_handler(int64_t signal, qval* handler, bool restart_system_calls)
 void get_handler(int64_t signal, qval* return_value)
 {
     if (!is_signal_number(signal, 1)) return;
-    const qval& handler = state.handlers[signal].value;
+    qval& handler = state.handlers[signal].value;
     if (handler.type == QVAL_TYPE_UNDEF)
         qval_set_int(return_value, int64_t(SIG_DFL));
     else
-        qval_copy(return_value, &handler);
+        qval_copy(return_value, vorn_callable_as_given(&handler));
 }
 
 bool dispatch_signals()
@@ -296,7 +292,6 @@ int64_t set_alarm(int64_t seconds) { return alarm(unsigned(seconds)); }
 
 int64_t fork_process()
 {
-    qel_streams_before_fork();
     const pid_t process = fork();
     if (failed(process)) warn_about_last_error();
     return process;

@@ -187,10 +187,27 @@ bool can_make_machine_code()
     return succeeded;
 }
 
-/// The library's result; the pattern can be used in any case.
-int compile_to_machine_code(pcre_cache_entry* entry)
+/// Machine code of libraries before 10.43 misses matches of empty alternatives, and mixes up what stands in possessive groups.
+bool is_faulty_as_machine_code(const char* pattern)
 {
-    if (!pcre_globals.jit) return 0;
+    static const bool is_old = [] {
+        char version[64];
+        return pcre2_config(PCRE2_CONFIG_VERSION, version) > 0 && strverscmp(version, "10.43") < 0;
+    }();
+    if (!is_old) return false;
+    if (strstr(pattern, "|)") || strstr(pattern, "||")) return true;
+    while ((pattern = strchr(pattern, ')'))) {
+        pattern++;
+        const char* quantifier = *pattern == '{' ? strchr(pattern, '}') : pattern;
+        if (quantifier && *quantifier && strchr("*+?}", *quantifier) && quantifier[1] == '+') return true;
+    }
+    return false;
+}
+
+/// The library's result; the pattern can be used in any case.
+int compile_to_machine_code(const vorn_string* text, pcre_cache_entry* entry)
+{
+    if (!pcre_globals.jit || is_faulty_as_machine_code(text->val)) return 0;
     const int result = pcre2_jit_compile(entry->re, PCRE2_JIT_COMPLETE);
     // Some patterns can only be interpreted. Newer libraries say so (PCRE2_ERROR_JIT_UNSUPPORTED), older ones call it "no memory", too.
     constexpr int only_interpreted = -68;
@@ -260,7 +277,7 @@ pcre_cache_entry* compile_into_cache(vorn_string* regex, vorn_string* key, vorn_
 {
     pcre_cache_entry compiled = {};
     if (!compile(regex, locale, &compiled)) return nullptr;
-    const int result = compile_to_machine_code(&compiled);
+    const int result = compile_to_machine_code(regex, &compiled);
     pcre_cache_entry* entry = add_to_cache(key, compiled);
     if (result != 0) [[unlikely]] {
         entry->refcount++;

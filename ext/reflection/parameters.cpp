@@ -217,9 +217,11 @@ template <typename Function> void with_default_constant(const reflected_paramete
     qval value;
     if (!reflection_parameter_default(self, &value)) return;
     vorn_ast* tree = value.type == QVAL_TYPE_CONSTANT_AST ? vorn_ast_ref_tree(value.ast) : nullptr;
-    if (tree && tree->kind == VORN_AST_CONSTANT)
-        use(vorn_string_hold(vorn_ast_get_str(tree)));
-    else if (tree && tree->kind == VORN_AST_CONSTANT_CLASS)
+    if (tree && tree->kind == VORN_AST_CONSTANT) {
+        vorn_string* name = vorn_ast_get_str(tree);
+        const bool is_global = tree->attr & VORN_CONSTANT_UNQUALIFIED_IN_NAMESPACE && !vorn_get_constant_ex(name, nullptr, VORN_LOOKUP_SILENT);
+        use(is_global ? vorn_string_from_text(strrchr(name->val, '\\') + 1) : vorn_string_hold(name));
+    } else if (tree && tree->kind == VORN_AST_CONSTANT_CLASS)
         use(vorn_string_from_text("__CLASS__"));
     else if (tree && tree->kind == VORN_AST_CLASS_CONST && tree->child[0]->kind == VORN_AST_QVAL && tree->child[1]->kind == VORN_AST_QVAL) {
         const vorn_string *class_name = vorn_ast_get_str(tree->child[0]), *name = vorn_ast_get_str(tree->child[1]);

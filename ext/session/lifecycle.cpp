@@ -29,6 +29,9 @@ bool is_loading;
 /// A script's handler refuses by itself to write while it is writing, and says so.
 bool handler_refuses() { return ps_globals.in_user_callback && ps_globals.user_handler_open; }
 
+/// The id came with the request.
+bool is_id_sent;
+
 /// Undoes a start that has not come far.
 int give_up(const char* problem)
 {
@@ -234,6 +237,14 @@ bool announce_cache_limiter()
     return true;
 }
 
+/// Whether the session may have the id that there is. One that a visitor sent and "files" cannot use would lock that visitor out.
+bool may_use_id()
+{
+    const ps_module* handler = ps_globals.handler;
+    if (ps_globals.use_strict_mode && handler->validate_sid) return handler->validate_sid(&ps_globals.handler_data, held_id()) == 0;
+    return !is_id_sent || handler != &files_handler || files_can_hold(&ps_globals.handler_data, ps_globals.id);
+}
+
 int open_and_read(bool is_start)
 {
     ps_globals.status = QEL_SESSION_ACTIVE;
@@ -252,8 +263,7 @@ int open_and_read(bool is_start)
             return -1;
         }
         if (ps_globals.use_cookies) ps_globals.cookie_pending = 1;
-    } else if (ps_globals.use_strict_mode && ps_globals.handler->validate_sid
-        && ps_globals.handler->validate_sid(&ps_globals.handler_data, held_id()) != 0) {
+    } else if (!may_use_id()) {
         vorn_string* id = create_sid();
         replace_string(ps_globals.id, id ? id : qel_session_create_id(nullptr));
         if (ps_globals.use_cookies) ps_globals.cookie_pending = 1;
@@ -296,7 +306,8 @@ int qel_session_start()
     ps_globals.status = QEL_SESSION_NONE;
     ps_globals.sid_constant_wanted = !ps_globals.use_only_cookies;
     ps_globals.cookie_pending = ps_globals.use_cookies || ps_globals.use_only_cookies;
-    if (!ps_globals.id) find_id();
+    is_id_sent = !ps_globals.id;
+    if (is_id_sent) find_id();
     if (ps_globals.id && strpbrk(ps_globals.id->val, "\r\n\t <>'\"\\")) replace_string(ps_globals.id, nullptr);
 
     return session_activate(true) == 0 ? 0 : fail_start();

@@ -8,6 +8,7 @@
 #include "ext/session/running_session.h"
 #include "ext/standard/core/info.h"
 #include "main/globals.h"
+#include "main/services.h"
 
 ps_globals_record ps_globals;
 
@@ -75,7 +76,7 @@ int start_request(int, int)
 
 int stop_request(int, int)
 {
-    while (!guarded([] { qel_session_flush(1); })) { } // after an error it does nothing unless trying again may help
+    qel_end_session(); // a stream may have started another while it was closed
     session_globals_release();
     for (qval& callback : ps_globals.user_callbacks) {
         qval_clear(&callback);
@@ -108,6 +109,11 @@ constexpr vorn_module_dep dependencies[]
     = { { "hash", nullptr, nullptr, VORN_MODULE_OPTIONAL }, { "vix", nullptr, nullptr, VORN_MODULE_REQUIRED }, {} };
 
 } // namespace
+
+void qel_end_session()
+{
+    while (!guarded([] { qel_session_flush(1); })) { } // after an error it does nothing unless trying again may help
+}
 
 vorn_module_entry session_module_entry = {
     .size = sizeof(vorn_module_entry),

@@ -81,6 +81,8 @@ void forget_foreign_serializers();
 // --- Save handlers
 
 extern const ps_module files_handler;
+/// Whether there can be a file for the id.
+bool files_can_hold(void** data, const vorn_string* id);
 extern const ps_module user_handler;
 extern const ps_module* ps_module_registry[32];
 extern ps_serializer ps_serializer_registry[33];

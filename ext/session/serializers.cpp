@@ -46,7 +46,6 @@ template <typename Write> vorn_string* written_text(Write write)
 {
     smart_str text = {};
     on_bailout make_room([&] { smart_str_free(&text); }); // a second try needs it
-    on_bailout forget(qel_var_forget_states);
     qel_var_serialize_state* state = qel_var_serialize_init();
     const bool complete = write(&text, &state);
     qel_var_serialize_destroy(state);
@@ -61,6 +60,7 @@ vorn_string* encode_text()
         return write_entries([=](vorn_string* name, qval* value) {
             if (memchr(name->val, '|', name->len)) {
                 encoding_failed = true;
+                qel_error_docref(nullptr, E_WARNING, "The session cannot be stored with the entry \"%s\": its name holds a \"|\"", name->val);
                 return false;
             }
             smart_str_append(text, name);
@@ -75,7 +75,10 @@ vorn_string* encode_binary()
 {
     return written_text([](smart_str* text, qel_var_serialize_state** state) {
         return write_entries([=](vorn_string* name, qval* value) {
-            if (name->len > 127) return true;
+            if (name->len > 127) {
+                qel_error_docref(nullptr, E_WARNING, "Skipping the entry \"%s\": its name is longer than 127 bytes", name->val);
+                return true;
+            }
             smart_str_appendc(text, char(name->len));
             smart_str_append(text, name);
             qel_var_serialize(text, value, state);
@@ -102,7 +105,6 @@ template <typename FindName> int read_entries(const char* bytes, size_t length, 
 {
     const auto* cursor = reinterpret_cast<const unsigned char*>(bytes);
     const unsigned char* end = cursor + length;
-    on_bailout forget(qel_var_forget_states);
     qel_var_unserialize_state* state = qel_var_unserialize_init();
     vorn_array* places = vorn_new_array(0); // by name: where its value waits
     bool complete = true;
@@ -154,7 +156,6 @@ int decode_binary(const char* bytes, size_t length)
 int decode_whole(const char* bytes, size_t length)
 {
     const auto* cursor = reinterpret_cast<const unsigned char*>(bytes);
-    on_bailout forget(qel_var_forget_states);
     qel_var_unserialize_state* state = qel_var_unserialize_init();
     qval* place = var_tmp_var(&state);
     const bool complete = qel_var_unserialize(place, &cursor, cursor + length, &state) != 0;

@@ -4,6 +4,8 @@
    case aside. The functions that return an int give 0, or -1 for failure. Most of this can run script code. */
 #pragma once
 
+#include <sys/types.h>
+
 #include "Vorn/api/module.h"
 
 enum { QEL_SESSION_DISABLED = 0, QEL_SESSION_NONE = 1, QEL_SESSION_ACTIVE = 2 };
@@ -93,6 +95,9 @@ typedef struct ps_globals_record {
     vorn_string* read_data; /* kept with `lazy_write`, to know whether anything changed */
 } ps_globals_record;
 VORN_API ps_globals_record ps_globals;
+
+/* For a server that runs as root: makes the folder where the sessions of a user's scripts will lie, before others take its name. */
+VORN_API void qel_session_make_folder(uid_t user, gid_t group);
 
 /* --- The running session */
 VORN_API int qel_session_start(void);

@@ -72,12 +72,8 @@ int user_open(void**, const char* save_path, const char* session_name)
     qval result, arguments[2];
     qval_set_text(&arguments[0], save_path);
     qval_set_text(&arguments[1], session_name);
-    bool called = false;
-    if (!guarded([&] { called = user_call_callback(PS_USER_OPEN, arguments, 2, &result); })) {
-        ps_globals.status = QEL_SESSION_NONE;
-        vorn_bailout();
-    }
-    if (called) ps_globals.user_handler_open = 1;
+    on_bailout end([] { ps_globals.status = QEL_SESSION_NONE; });
+    if (user_call_callback(PS_USER_OPEN, arguments, 2, &result)) ps_globals.user_handler_open = 1;
     return success_of(&result);
 }
 
@@ -223,7 +219,7 @@ bool install_callbacks(qval* callbacks, uint32_t count)
     switch_to_user_handler();
     for (uint32_t i = 0; i < count; i++) {
         qval callback;
-        qval_copy_deref(&callback, &callbacks[i]);
+        vorn_keep_callable(&callback, &callbacks[i]);
         set_callback(int(i), &callback);
     }
     return true;
@@ -263,12 +259,8 @@ const ps_module* parent_handler(bool must_be_open = true)
 /// Runs an operation; when a fatal error ends it, no session counts as active any more.
 template <typename Operation> bool succeeds(Operation operation)
 {
-    int result = -1;
-    if (!guarded([&] { result = operation(&ps_globals.handler_data); })) {
-        ps_globals.status = QEL_SESSION_NONE;
-        vorn_bailout();
-    }
-    return result == 0;
+    on_bailout end([] { ps_globals.status = QEL_SESSION_NONE; });
+    return operation(&ps_globals.handler_data) == 0;
 }
 
 bool open(vorn_object*, vorn_string* path, vorn_string* name)

@@ -29,13 +29,11 @@ typedef struct basic_globals_record {
     uint8_t strtok_delimiter_table[256];
     size_t strtok_length;
 
-    /* serialize() and unserialize(). The lock is above 0 while script code runs that they have called: what such code
-       serializes has a numbering of its own. */
+    /* serialize() and unserialize(). Script code can run anywhere in them, and what it serializes has a numbering of its own: the lock is
+       above 0. Only methods in which a class writes or reads its own record go on with the numbering of these states. */
     uint32_t serialize_lock;
     qel_var_serialize_state* serialize_state;
-    uint32_t serialize_level;
     qel_var_unserialize_state* unserialize_state;
-    uint32_t unserialize_level;
     int64_t unserialize_max_depth;
 
     /* The last file asked about, with and without following a link at its end; request-heap copies of the paths, or null. The stream

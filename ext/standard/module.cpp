@@ -211,7 +211,7 @@ int forget_earlier_request(int, int)
     memset(basic_globals.strtok_delimiter_table, 0, sizeof basic_globals.strtok_delimiter_table);
     basic_globals.ctype_locale_name = nullptr;
     basic_globals.locale_was_changed = false;
-    qel_var_forget_states();
+    basic_globals.serialize_lock = 0;
     return 0;
 }
 

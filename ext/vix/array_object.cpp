@@ -30,6 +30,13 @@ vorn_array* table_to_read(array_object* owner)
     return object ? vorn_std_get_properties(object) : owner->storage.arr;
 }
 
+/// Whether self is among the objects by way of which `from` finds its table.
+bool leads_to(array_object* from, const array_object* self)
+{
+    while (from != self && from->flags & array_object::STORAGE_IS_OTHER) from = array_object::from(from->storage.obj);
+    return from == self;
+}
+
 // --- Creating
 
 /// The built-in class that an object of `ce` works like.
@@ -364,7 +371,7 @@ constexpr vorn_function_entry common_methods[] = {
     method<"uksort(callable $callback)", sort_by_callback<"uksort">>,
     method<"natsort()", sort_naturally<"natsort">>,
     method<"natcasesort()", sort_naturally<"natcasesort">>,
-    method<"unserialize($data)", unserialize>,
+    method<"unserialize(string $data)", unserialize>,
     method<"serialize()", serialize>,
     method<"__serialize()", to_stored_array>,
     method<"__unserialize(array $data)", from_stored_array>,
@@ -504,7 +511,7 @@ bool vix::set_storage(array_object* self, qval* value, uint32_t flags, bool adop
     } else {
         array_object* other = is_array_object(value->obj) ? array_object::from(value->obj) : nullptr;
         // Links must not go round in a circle.
-        if (other ? owner_of(other) == self : value->obj->handlers->get_properties != vorn_std_get_properties) {
+        if (other ? leads_to(other, self) : value->obj->handlers->get_properties != vorn_std_get_properties) {
             vorn_throw_exception_ex(vix_ce_InvalidArgumentException, 0, "Overloaded object of type %s is not compatible with %s",
                 value->obj->ce->name->val, self->std.ce->name->val);
             return false;

@@ -111,7 +111,7 @@ vorn_object_iterator* iterate_array(vorn_class_entry* ce, qval* object, int by_r
 // --- Stored forms (array_serialize.cpp)
 
 vorn_string* serialize(array_object* self);
-void unserialize(array_object* self, qval* data);
+void unserialize(array_object* self, vorn_string* data);
 vorn_array* to_stored_array(array_object* self);
 void from_stored_array(array_object* self, vorn_array* data);
 

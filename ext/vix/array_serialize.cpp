@@ -59,11 +59,10 @@ vorn_string* vix::serialize(array_object* self)
     return text.finish();
 }
 
-void vix::unserialize(array_object* self, qval* data)
+void vix::unserialize(array_object* self, vorn_string* data)
 {
-    const vorn_string* given = stored_text(data);
-    if (!given || !given->len || !may_change(owner_of(self))) return;
-    stored_text_reader text(given);
+    if (!data->len || !may_change(owner_of(self))) return;
+    stored_text_reader text(data);
     if (!read(self, text)) text.refuse();
 }
 

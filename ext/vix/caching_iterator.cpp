@@ -13,7 +13,6 @@ enum {
     TOSTRING_USE_CURRENT = 4,
     TOSTRING_USE_INNER = 8,
     TEXT_FLAGS = 15,
-    CATCH_GET_CHILD = 16,
     FULL_CACHE = 256,
     SCRIPT_FLAGS = 0xFFFF,
     IS_VALID = 0x10000, // in getFlags(): an element is shown
@@ -52,13 +51,6 @@ void construct_recursive(dual_iterator* self, qval* iterator, std::optional<int6
 }
 
 // --- Going on
-
-/// Whether to go on: an exception ends the step, unless those of children are to be passed over.
-bool survives_exception(const dual_iterator* self)
-{
-    if (executor_globals.exception && self->flags & CATCH_GET_CHILD) vorn_clear_exception();
-    return !executor_globals.exception;
-}
 
 /// Wraps the children of the element, if it has any; false when the step ends here.
 bool cache_children(dual_iterator* self)

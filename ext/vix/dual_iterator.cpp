@@ -149,7 +149,10 @@ void construct_limited(dual_iterator* self, vorn_object* iterator, int64_t offse
 }
 
 /// Whether a position is not behind the last one that is shown. Counts can be as large as integers go.
-bool is_within_limit(const dual_iterator* self, int64_t position) { return self->limit == -1 || position - self->offset < self->limit; }
+bool is_within_limit(const dual_iterator* self, int64_t position)
+{
+    return self->limit == -1 || (self->limit && position - self->offset < self->limit);
+}
 
 void seek_to(dual_iterator* self, int64_t position)
 {
@@ -177,7 +180,7 @@ void seek_to(dual_iterator* self, int64_t position)
 void rewind_limited(dual_iterator* self)
 {
     inner_rewind(self);
-    if (!executor_globals.exception) seek_to(self, self->offset);
+    if (self->limit && !executor_globals.exception) seek_to(self, self->offset);
 }
 
 bool valid_limited(dual_iterator* self) { return is_within_limit(self, self->position) && valid(self); }

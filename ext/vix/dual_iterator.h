@@ -68,6 +68,15 @@ inline bool is_ready(const dual_iterator* self)
     return self->is_constructed;
 }
 
+constexpr int64_t CATCH_GET_CHILD = 16; // a flag of wrappers that go down into children
+/// Whether such a wrapper goes on after a call: exceptions of children can be passed over, but not exit.
+template <typename Wrapper> bool survives_exception(const Wrapper* self)
+{
+    const vorn_object* thrown = executor_globals.exception;
+    if (thrown && self->flags & CATCH_GET_CHILD && !vorn_is_unwind_exit(thrown)) vorn_clear_exception();
+    return !executor_globals.exception;
+}
+
 /// A method that refuses to work before the constructor has run. Iterators wrap each other as deep as a script likes, and even themselves.
 template <auto Function, typename = decltype(Function)> struct guarded_method;
 template <auto Function, typename Result, typename... Arguments> struct guarded_method<Function, Result (*)(dual_iterator*, Arguments...)> {

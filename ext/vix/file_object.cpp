@@ -3,7 +3,6 @@
    The object keeps one element, the current one, with the number of its line. Whatever reads or moves drops it first. Reading can run
    script code, which may open, close or read the same object: so nothing of its state is kept across a read. */
 #include <string.h>
-#include <time.h>
 
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/print.h"
@@ -175,13 +174,12 @@ bool read_any(file_object* self)
 
 bool is_empty(const file_object* self)
 {
-    if (self->file.line) return !self->file.line->len;
-    const qval& value = self->file.value;
-    if (value.type == QVAL_TYPE_STRING) return !value.str->len;
-    if (value.type != QVAL_TYPE_ARRAY) return value.type == QVAL_TYPE_NULL;
-    if (!(self->flags & READ_CSV) || value.arr->element_count != 1) return !value.arr->element_count;
-    const qval& field = (*elements(value.arr).begin()).val;
-    return field.type == QVAL_TYPE_STRING && !field.str->len;
+    const bool is_row = self->flags & READ_CSV;
+    if (self->file.line && !is_row) return !self->file.line->len;
+    const qval* value = &self->file.value;
+    if (is_row && value->type == QVAL_TYPE_ARRAY && value->arr->element_count == 1) value = &(*elements(value->arr).begin()).val;
+    if (value->type == QVAL_TYPE_STRING) return !value->str->len;
+    return value->type == QVAL_TYPE_ARRAY ? !value->arr->element_count : value->type == QVAL_TYPE_NULL;
 }
 
 /// The next element that counts becomes the current one; false at the end.
@@ -197,20 +195,18 @@ bool read_element(file_object* self)
 
 // --- Iteration
 
-void go_to(file_object* self, int64_t line, int64_t position)
+void rewind(file_object* self)
 {
     qel_stream* stream = open_stream(self);
     if (!stream) return;
-    if (_qel_stream_seek(stream, position, SEEK_SET) == -1) {
+    if (_qel_stream_seek(stream, 0, SEEK_SET) == -1) {
         vorn_throw_exception_ex(vix_ce_RuntimeException, 0, "Cannot rewind file %s", name_of(self));
     } else {
         drop_element(self);
-        self->file.line_number = line;
+        self->file.line_number = 0;
     }
     if (self->flags & READ_AHEAD) read_element(self);
 }
-
-void rewind(file_object* self) { go_to(self, 0, 0); }
 
 bool valid(file_object* self)
 {
@@ -241,48 +237,13 @@ void next(file_object* self)
     self->file.line_number++;
 }
 
-/// Only of a file can one know that nobody has changed what lies before a line.
-bool file_status(const file_object* self, qel_stream_statbuf* status)
-{
-    qel_stream* stream = stream_of(self);
-    return stream && stream->wrapper == &qel_plain_files_wrapper && !qel_stream_is_filtered(stream) && !self->file.get_current_line
-        && _qel_stream_stat(stream, status) == 0;
-}
-
-bool can_go_on(const file_object* self, int64_t line)
-{
-    const auto& sought = self->file.sought;
-    qel_stream_statbuf status;
-    return sought.line && sought.line < line && file_status(self, &status) && status.st_size == sought.size
-        && status.st_ctim.tv_sec == sought.changed.tv_sec && status.st_ctim.tv_nsec == sought.changed.tv_nsec;
-}
-
-/// Files keep time in steps, on some systems of two seconds: another change soon after the last can leave no mark.
-bool would_show_change(const qel_stream_statbuf& status) { return time(nullptr) - status.st_ctim.tv_sec > 2; }
-
-void forget_sought(file_object* self) { self->file.sought.line = 0; }
-
 void seek(file_object* self, int64_t line)
 {
     if (!open_stream(self)) return;
     if (line < 0) return vorn_argument_value_error(1, "must be greater than or equal to 0");
-    int64_t passed = 0, position = 0;
-    if (can_go_on(self, line)) {
-        passed = self->file.sought.line;
-        position = self->file.sought.position;
-    }
-    go_to(self, passed, position);
-    while (passed < line && !executor_globals.exception) {
-        if (const qel_stream* stream = stream_of(self)) position = stream->position;
-        if (!read_element(self)) break;
-        passed++;
-    }
-    const bool reads_ahead = self->flags & READ_AHEAD;
-    // Where records were skipped, lines and elements are numbered differently.
-    qel_stream_statbuf status;
-    if (line > 0 && passed == line && self->file.line_number == line - !reads_ahead && file_status(self, &status) && would_show_change(status))
-        self->file.sought = { self->file.line_number, position, status.st_size, status.st_ctim };
-    if (line == 0 || reads_ahead) return;
+    rewind(self);
+    for (int64_t passed = 0; passed < line && !executor_globals.exception && read_element(self);) passed++;
+    if (line == 0 || self->flags & READ_AHEAD) return;
     self->file.line_number++;
     drop_element(self);
 }
@@ -309,7 +270,6 @@ void fwrite(vorn_execute_data* frame, file_object* self, vorn_string* data, int6
 {
     qel_stream* stream = open_stream(self);
     if (!stream) return;
-    forget_sought(self);
     size_t count = data->len;
     if (vorn_frame_num_args(frame) > 1 && length < int64_t(count)) count = length > 0 ? size_t(length) : 0;
     set_number(return_value, count ? _qel_stream_write(stream, data->val, count) : 0);
@@ -359,7 +319,6 @@ bool ftruncate(file_object* self, int64_t size)
 {
     qel_stream* stream = open_stream(self);
     if (!stream) return false;
-    forget_sought(self);
     if (_qel_stream_set_option(stream, QEL_STREAM_OPTION_TRUNCATE, QEL_STREAM_TRUNCATE_SUPPORTED, nullptr) == QEL_STREAM_OPTION_RETURN_OK)
         return size >= 0 && _qel_stream_truncate_set_size(stream, size_t(size)) == 0;
     vorn_throw_exception_ex(vix_ce_LogicException, 0, "Can't truncate file %s", name_of(self));
@@ -397,7 +356,6 @@ void set_format(file_object* self, std::string_view separator, std::string_view 
 {
     csv::format format;
     if (!read_format(&format, 1, 3, separator, enclosure, escape)) return;
-    forget_sought(self);
     self->file.delimiter = format.delimiter;
     self->file.enclosure = format.enclosure;
     self->file.escape = format.escape;
@@ -428,23 +386,17 @@ void fputcsv(vorn_execute_data* frame, file_object* self, qval* fields, std::str
     csv::format format = own_format(self);
     qel_stream* stream = open_stream(self);
     if (!stream || !read_format(&format, 2, vorn_frame_num_args(frame) - 1, separator, enclosure, escape)) return;
-    forget_sought(self);
     set_number(return_value, qel_fputcsv(stream, fields, format.delimiter, format.enclosure, format.escape));
 }
 
 // --- Settings
 
-void set_flags(file_object* self, int64_t flags)
-{
-    forget_sought(self);
-    self->flags = flags;
-}
+void set_flags(file_object* self, int64_t flags) { self->flags = flags; }
 int64_t get_flags(file_object* self) { return self->flags & SCRIPT_FLAGS; }
 
 void set_maximum_line_length(file_object* self, int64_t length)
 {
     if (length < 0) return vorn_argument_value_error(1, "must be greater than or equal to 0");
-    forget_sought(self);
     self->file.maximum_line_length = length;
 }
 int64_t get_maximum_line_length(file_object* self) { return self->file.maximum_line_length; }
@@ -539,7 +491,6 @@ bool vix::open_file(file_object* object, vorn_string* name, std::string_view mod
     put(&object->file_name, ends_with_slash ? vorn_string_init_fast(name->val, name->len - 1) : vorn_string_hold(name));
     put(&object->file.mode, mode_text.give_away());
     object->file.line_number = 0;
-    object->file.sought.line = 0;
     object->file.delimiter = ',';
     object->file.enclosure = '"';
     object->file.escape = '\\';

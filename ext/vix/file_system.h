@@ -39,11 +39,6 @@ struct vix_filesystem_object {
             qval value;
             int64_t line_number;
             int64_t maximum_line_length; /* 0: any */
-            struct {
-                int64_t line, position; /* where it begins */
-                int64_t size; /* of the file then, and its last change */
-                struct timespec changed;
-            } sought; /* the last element that seek() has read; line 0: none to go on from */
             vorn_function* get_current_line; /* of a class that overrides it */
             int32_t escape; /* -1: none */
             char delimiter, enclosure;

@@ -3,6 +3,7 @@
    Debugging output, casts and serialization see the elements as properties, which are brought up to date when somebody asks for them.
    Destructors of elements run script code that can resize the array: so values leave it before they are released. */
 #include "Vorn/api/argument_errors.h"
+#include "Vorn/vm/variables.h"
 #include "ext/vix/objects.h"
 
 using namespace vix;
@@ -86,8 +87,8 @@ qval* element(fixed_array* self, qval* offset)
 
 bool is_set(fixed_array* self, qval* offset)
 {
-    const qval* found = find(self, offset);
-    return found && found->type != QVAL_TYPE_NULL;
+    qval* found = find(self, offset);
+    return found && qval_deref(found)->type != QVAL_TYPE_NULL;
 }
 
 void set_element(fixed_array* self, qval* offset, qval* value)
@@ -133,7 +134,7 @@ int has_dimension(vorn_object* object, qval* offset, int check_empty)
     }
     if (!check_empty) return is_set(self, offset);
     qval* found = find(self, offset);
-    return found && qval_is_true(found);
+    return found && qval_is_true(qval_deref(found));
 }
 
 qval* read_dimension(vorn_object* object, qval* offset, int mode, qval* buffer)
@@ -147,8 +148,12 @@ qval* read_dimension(vorn_object* object, qval* offset, int mode, qval* buffer)
         qval_release(&index);
         return buffer->type == QVAL_TYPE_UNDEF ? &executor_globals.null_qval : buffer;
     }
-    if (mode != VORN_ACCESS_ISSET && mode != VORN_ACCESS_READ) self->properties_are_stale = true;
-    return element(self, offset);
+    qval* found = element(self, offset);
+    if (found && mode != VORN_ACCESS_ISSET && mode != VORN_ACCESS_READ) {
+        self->properties_are_stale = true;
+        make_reference(found);
+    }
+    return found;
 }
 
 void write_dimension(vorn_object* object, qval* offset, qval* value)
@@ -187,7 +192,8 @@ vorn_array* get_properties(vorn_object* object)
     const int64_t present = object->properties->element_count;
     for (int64_t index = 0; index < self->size; index++) {
         qval copy;
-        qval_copy(&copy, self->elements + index);
+        qval_copy_deref(&copy, self->elements + index);
+        self->properties_are_stale |= self->elements[index].type == QVAL_TYPE_REFERENCE;
         vorn_hash_index_update(object->properties, uint64_t(index), &copy);
     }
     for (int64_t index = present - 1; index >= self->size; index--) vorn_hash_index_del(object->properties, uint64_t(index));
@@ -227,7 +233,7 @@ vorn_object* clone(vorn_object* object)
 {
     fixed_array *source = fixed_array::from(object), *copy = fixed_array::from(create(object->ce));
     allocate(copy, source->size);
-    for (int64_t index = 0; index < source->size; index++) qval_copy(copy->elements + index, source->elements + index);
+    for (int64_t index = 0; index < source->size; index++) qval_copy_deref(copy->elements + index, source->elements + index);
     vorn_objects_clone_members(&copy->std, object);
     return &copy->std;
 }
@@ -325,7 +331,7 @@ vorn_array* to_array(fixed_array* self)
 {
     if (!self->size) return VORN_EMPTY_ARRAY;
     vorn_array* array = vorn_new_packed_array(uint32_t(self->size));
-    for (int64_t index = 0; index < self->size; index++) qval_copy(vorn_packed_next(array), self->elements + index);
+    for (int64_t index = 0; index < self->size; index++) qval_copy_deref(vorn_packed_next(array), self->elements + index);
     return array;
 }
 

@@ -274,12 +274,11 @@ vorn_string* serialize(linked_list* self)
     return text.finish();
 }
 
-void unserialize(linked_list* self, qval* data)
+void unserialize(linked_list* self, vorn_string* data)
 {
-    const vorn_string* given = stored_text(data);
-    if (!given || !given->len) return;
+    if (!data->len) return;
     while (self->count) drop(self, self->count - 1);
-    stored_text_reader text(given);
+    stored_text_reader text(data);
     const qval* flags = text.read();
     if (!flags || flags->type != QVAL_TYPE_LONG) return text.refuse();
     self->flags = flags->lval;
@@ -471,7 +470,7 @@ constexpr vorn_function_entry list_methods[] = {
     method<"prev()", previous>,
     method<"next()", next>,
     method<"valid()", valid>,
-    method<"unserialize($data)", unserialize>,
+    method<"unserialize(string $data)", unserialize>,
     method<"serialize()", serialize>,
     method<"__serialize()", to_stored_array>,
     method<"__unserialize(array $data)", from_stored_array>,

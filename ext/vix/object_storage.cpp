@@ -4,6 +4,7 @@
    storage: so an element's values are held while they are in use. */
 #include "ext/vix/object_storage.h"
 
+#include "Vorn/api/argument_errors.h"
 #include "Vorn/base/owned.h"
 #include "ext/vix/stored_text.h"
 
@@ -226,11 +227,10 @@ bool read(object_storage* self, stored_text_reader& text)
     return text.skip(";") && text.read_properties(&self->std);
 }
 
-void unserialize(object_storage* self, qval* data)
+void unserialize(object_storage* self, vorn_string* data)
 {
-    const vorn_string* given = stored_text(data);
-    if (!given || !given->len) return;
-    stored_text_reader text(given);
+    if (!data->len) return;
+    stored_text_reader text(data);
     if (!read(self, text)) text.refuse();
 }
 
@@ -340,7 +340,7 @@ constexpr vorn_function_entry storage_methods[] = {
     method<"key()", key>,
     method<"current()", current>,
     method<"next()", next>,
-    method<"unserialize($data)", unserialize>,
+    method<"unserialize(string $data)", unserialize>,
     method<"serialize()", serialize>,
     method<"offsetExists($object)", offset_exists>,
     method<"offsetGet($object)", offset_get>,

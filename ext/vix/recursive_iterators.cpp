@@ -12,7 +12,7 @@ using namespace vix;
 namespace {
 
 enum walk_mode { LEAVES_ONLY = 0, SELF_FIRST = 1, CHILD_FIRST = 2 };
-enum { BYPASS_CURRENT = 4, BYPASS_KEY = 8, CATCH_GET_CHILD = 16 };
+enum { BYPASS_CURRENT = 4, BYPASS_KEY = 8 };
 enum { PREFIX_LEFT, PREFIX_MID_HAS_NEXT, PREFIX_MID_LAST, PREFIX_END_HAS_NEXT, PREFIX_END_LAST, PREFIX_RIGHT, PREFIX_PARTS };
 
 enum class step {
@@ -123,13 +123,6 @@ qval ask(tree_walk* self, vorn_function* hook, const char* method)
     const qval answer = call(method, object.obj);
     qval_release(&object);
     return answer;
-}
-
-/// Whether to go on after a call; exceptions of children can be passed over.
-bool survives_exception(const tree_walk* self)
-{
-    if (executor_globals.exception && self->flags & CATCH_GET_CHILD) vorn_clear_exception();
-    return !executor_globals.exception;
 }
 
 // --- The walk. Each part says whether to go on looking for an element.

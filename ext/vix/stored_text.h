@@ -2,7 +2,6 @@
    one state, so later ones can refer to earlier ones. Reading and writing run script code. */
 #pragma once
 
-#include "Vorn/api/argument_errors.h"
 #include "Vorn/base/smart_str.h"
 #include "Vorn/objects/properties.h"
 #include "ext/standard/variables/variables.h"
@@ -96,14 +95,6 @@ private:
     const unsigned char *const start, *cursor, *const end;
     qel_var_unserialize_state* state = qel_var_unserialize_init();
 };
-
-/// The text given to unserialize(), whose parameter has no type in the Serializable interface; null after throwing.
-inline vorn_string* stored_text(qval* data)
-{
-    vorn_string* text = data->type == QVAL_TYPE_STRING ? data->str : nullptr;
-    if (!text && !vorn_parse_arg_str_slow(data, &text)) vorn_wrong_parameter_type_error(1, VORN_EXPECTED_STRING, data);
-    return text;
-}
 
 /// The first entries of a stored array, held while this lives: restoring an object runs script code, which references lead to them.
 class stored_parts {

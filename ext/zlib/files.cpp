@@ -8,7 +8,6 @@
 #include <strings.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <string>
 #include <tuple>
 
@@ -27,9 +26,6 @@ struct qel_gz_stream_data {
     gzFile gz_file;
     qel_stream* stream;
     int descriptor; // the library's
-    int64_t position; // how far scripts have read
-    vorn_string* rest; // in front of damage that has been found; or null
-    int64_t rest_start;
     bool is_loss_told; // by flushing, which closing does, too
 };
 qel_gz_stream_data* data_of(const qel_stream* stream) { return static_cast<qel_gz_stream_data*>(stream->abstract); }
@@ -57,52 +53,14 @@ ssize_t write(qel_stream* stream, const char* buffer, size_t count)
     return -1;
 }
 
-/// What scripts have not yet read of the text in front of the damage: the library drops the whole piece in which it comes upon it.
-vorn_string* text_before_damage(const qel_gz_stream_data* data)
-{
-    uint8_t packed[8192];
-    char text[8192];
-    smart_str rest = {};
-    z_stream library = new_stream();
-    int64_t unpacked = 0, offset = 0;
-    for (int status = inflateInit2(&library, gzip_format); can_go_on(status);) {
-        if (!library.avail_in) {
-            const ssize_t length = pread(data->descriptor, packed, sizeof packed, offset);
-            if (length <= 0) break;
-            offset += length;
-            library.next_in = packed;
-            library.avail_in = unsigned(length);
-        }
-        library.next_out = reinterpret_cast<Bytef*>(text);
-        library.avail_out = sizeof text;
-        status = inflate(&library, Z_SYNC_FLUSH);
-        const int64_t length = sizeof text - library.avail_out, known = std::max(data->position - unpacked, int64_t(0));
-        if (length > known) smart_str_appendl(&rest, text + known, size_t(length - known));
-        unpacked += length;
-        if (status == Z_STREAM_END) status = inflateReset(&library); // another one may follow
-    }
-    inflateEnd(&library);
-    return smart_str_extract(&rest);
-}
-
 ssize_t read(qel_stream* stream, char* buffer, size_t count)
 {
-    qel_gz_stream_data* data = data_of(stream);
-    ssize_t got = data->rest ? 0 : gzread(data->gz_file, buffer, one_piece(count));
+    gzFile file = data_of(stream)->gz_file;
+    const int got = gzread(file, buffer, one_piece(count));
     int status;
-    const char* message = gzerror(data->gz_file, &status);
-    if (got < 0 && status == Z_DATA_ERROR) {
-        data->rest = text_before_damage(data);
-        data->rest_start = data->position;
-    }
-    if (data->rest) {
-        const auto start = size_t(data->position - data->rest_start);
-        got = ssize_t(std::min(count, data->rest->len - start));
-        memcpy(buffer, data->rest->val + start, size_t(got));
-    }
-    if (got > 0) data->position += got;
+    const char* message = gzerror(file, &status);
     const bool has_failed = got < 0 || (got == 0 && status < 0);
-    stream->eof = has_failed || (status >= 0 && gzeof(data->gz_file));
+    stream->eof = has_failed || (status >= 0 && gzeof(file));
     if (!has_failed) return got;
     // Behind the file's name, which is only a number here. A file that is open for writing has no words.
     if (const char* words = strstr(message, ": ")) report_damage(stream, words + 2);
@@ -124,9 +82,7 @@ int seek(qel_stream* stream, int64_t offset, int whence, int64_t* new_offset)
         return -1;
     }
     *new_offset = gzseek(data_of(stream)->gz_file, offset, whence);
-    if (*new_offset < 0) return -1;
-    data_of(stream)->position = *new_offset;
-    return 0;
+    return *new_offset < 0 ? -1 : 0;
 }
 
 /// The library ends each file with a compressed text, even an empty one. In the mode "c" that would overwrite what is there.
@@ -149,7 +105,6 @@ int close(qel_stream* stream, int)
     const auto length = size_t(gztell(data.gz_file));
     const bool is_reported = !is_written && qel_stream_read_failed(stream), is_incomplete = gzclose(data.gz_file) != Z_OK;
     const int error = errno;
-    vorn_string_release_if_any(data.rest);
     _efree(data_of(stream));
     const bool is_lost = _qel_stream_free_enclosed(data.stream, QEL_STREAM_FREE_CLOSE) < 0;
     // Only now: the script's handler can end the request.

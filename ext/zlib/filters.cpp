@@ -13,14 +13,16 @@ namespace {
 
 struct qel_zlib_filter_data {
     z_stream strm;
+    int window; // inflate: the format
+    bool has_ended; // inflate: the first of its texts. Others may follow in a gzip file
     bool finished; // inflate: the compressed data has ended; deflate: everything has been flushed
     bool is_damaged; // inflate: nothing can follow what has been given out
 };
 qel_zlib_filter_data* data_of(const qel_stream_filter* filter) { return static_cast<qel_zlib_filter_data*>(filter->abstract.ptr); }
 
-/// Runs the library over `input` and puts what comes out into a bucket. The library's status.
+/// Runs the library over `input`, which keeps what it did not use, and puts what comes out into a bucket. The library's status.
 int pass_through(
-    qel_stream* stream, z_stream* library, int (*step)(z_stream*, int), std::string_view input, int flush, qel_stream_bucket_brigade* out)
+    qel_stream* stream, z_stream* library, int (*step)(z_stream*, int), std::string_view& input, int flush, qel_stream_bucket_brigade* out)
 {
     smart_str output = {};
     smart_str_erealloc(&output, input.size() + 64);
@@ -53,25 +55,29 @@ int inflate_buckets(
 {
     qel_zlib_filter_data* data = data_of(filter);
     if (flags == PSFS_FLAG_START_AGAIN) {
-        inflateReset(&data->strm);
-        data->finished = data->is_damaged = false;
+        inflateReset2(&data->strm, data->window);
+        data->has_ended = data->finished = data->is_damaged = false;
     }
     if (data->is_damaged) return PSFS_ERR_FATAL;
     const bool done = for_each_bucket(in, bytes_consumed, [=](std::string_view input) {
         if (data->finished) return true; // what stands behind the compressed data goes
-        const int status = pass_through(stream, &data->strm, inflate, input, Z_SYNC_FLUSH, out);
-        if (can_go_on(status)) return true;
-        if (status != Z_STREAM_END) {
-            qel_error_docref(nullptr, E_NOTICE, "zlib: %s", zError(status));
-            return false;
-        }
-        data->finished = true;
-        return true;
+        int status;
+        do {
+            status = pass_through(stream, &data->strm, inflate, input, Z_SYNC_FLUSH, out);
+            if (can_go_on(status)) return true;
+            if (status != Z_STREAM_END) break;
+            data->has_ended = true;
+        } while (data->window > zlib_format && inflateReset2(&data->strm, gzip_format) == Z_OK);
+        constexpr int begin_of_header = 4;
+        data->finished = data->has_ended && (status == Z_STREAM_END || data->strm.total_in <= begin_of_header);
+        if (!data->finished) qel_error_docref(nullptr, E_NOTICE, "zlib: %s", zError(status));
+        return data->finished;
     });
     // Readers still get the text in front of the damage; writers must hear of it at once.
     data->is_damaged = !done && out->head && filter->chain == &stream->readfilters;
     if (!done) return data->is_damaged ? PSFS_PASS_ON : PSFS_ERR_FATAL;
-    const bool is_cut = flags & PSFS_FLAG_FLUSH_CLOSE && !data->finished && data->strm.total_in;
+    const unsigned ignored = data->has_ended ? 1 : 0; // a line break behind it, say
+    const bool is_cut = flags & PSFS_FLAG_FLUSH_CLOSE && !data->finished && data->strm.total_in > ignored;
     if (is_cut) qel_error_docref(nullptr, E_NOTICE, "zlib: unexpected end of the data");
     return out->head ? PSFS_PASS_ON : is_cut ? PSFS_ERR_FATAL : PSFS_FEED_ME;
 }
@@ -93,7 +99,8 @@ int deflate_buckets(
     if (!done) return PSFS_ERR_FATAL;
     if (closes || (flushes && !data->finished)) {
         data->finished = true;
-        pass_through(stream, &data->strm, deflate, {}, closes ? Z_FINISH : Z_SYNC_FLUSH, out);
+        std::string_view nothing;
+        pass_through(stream, &data->strm, deflate, nothing, closes ? Z_FINISH : Z_SYNC_FLUSH, out);
     }
     return out->head ? PSFS_PASS_ON : PSFS_FEED_ME;
 }
@@ -128,10 +135,11 @@ vorn_array* options_in(const qval* parameters)
     return parameters->type == QVAL_TYPE_OBJECT ? parameters->obj->handlers->get_properties(parameters->obj) : nullptr;
 }
 
-int start_inflating(z_stream* stream, const qval* parameters)
+int start_inflating(qel_zlib_filter_data* data, const qval* parameters)
 {
     const vorn_array* options = options_in(parameters);
-    return start_inflate(stream, options ? read_option(options, "window", "window size", -15, 47, raw_deflate) : raw_deflate);
+    data->window = options ? read_option(options, "window", "window size", -15, 47, raw_deflate) : raw_deflate;
+    return start_inflate(&data->strm, data->window);
 }
 
 int start_deflating(z_stream* stream, qval* parameters)
@@ -164,7 +172,7 @@ qel_stream_filter* create(const char* name, qval* parameters, uint8_t persistent
     auto* data = static_cast<qel_zlib_filter_data*>(vorn_pecalloc(1, sizeof(qel_zlib_filter_data), persistent));
     data->strm = new_stream(persistent);
     data->finished = !inflates;
-    const int status = inflates ? start_inflating(&data->strm, parameters) : start_deflating(&data->strm, parameters);
+    const int status = inflates ? start_inflating(data, parameters) : start_deflating(&data->strm, parameters);
     if (status == Z_OK) return _qel_stream_filter_alloc(inflates ? &inflate_ops : &deflate_ops, data, persistent);
     vorn_pefree(data, persistent);
     return nullptr;

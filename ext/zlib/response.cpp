@@ -24,6 +24,16 @@ constexpr std::string_view handler_name = "zlib output compression", script_name
 constexpr char manual_page[] = "ref.outcontrol";
 constexpr int64_t usual_chunk_size = 16384;
 
+/// Whether the client names the coding, and not to refuse it with "q=0".
+bool accepts(std::string_view codings, std::string_view coding)
+{
+    const size_t start = codings.find(coding);
+    if (start == codings.npos) return false;
+    const std::string_view rest = codings.substr(start), parameters = rest.substr(0, rest.find(','));
+    const size_t quality = parameters.find("q=");
+    return quality == parameters.npos || parameters.find_first_of("123456789", quality) != parameters.npos;
+}
+
 int negotiate_encoding()
 {
     int& coding = zlib_globals.compression_coding;
@@ -34,9 +44,9 @@ int negotiate_encoding()
     if (!value) return 0;
     vorn_string* text = qval_get_string(qval_deref(value));
     const std::string_view accepted(text->val, text->len);
-    if (accepted.find("gzip") != accepted.npos)
+    if (accepts(accepted, "gzip"))
         coding = gzip_format;
-    else if (accepted.find("deflate") != accepted.npos)
+    else if (accepts(accepted, "deflate"))
         coding = zlib_format;
     vorn_string_release(text);
     return coding;

@@ -40,14 +40,19 @@ template <encoding Usual> vorn_string* encode_as(std::string_view data, int64_t 
     return encode(data, level, 2, encoding.value_or(Usual), 3);
 }
 
-/// The status is Z_STREAM_END when all went well. What follows the compressed data does not matter.
+bool starts_gzip(std::string_view data) { return data.starts_with("\x1f\x8b\b"); }
+
+/// The status is Z_STREAM_END when all went well. What follows the compressed data does not matter, unless both are gzip.
 int decode(std::string_view data, int encoding, size_t limit, smart_str* output)
 {
     z_stream stream = new_stream();
     int status = start_inflate(&stream, encoding);
     if (status != Z_OK) return status;
     smart_str_erealloc(output, data.size() < limit ? data.size() : limit);
-    status = run(&stream, inflate, data, Z_NO_FLUSH, output, limit);
+    const bool is_gzip = encoding >= gzip_format && starts_gzip(data);
+    do {
+        status = run(&stream, inflate, data, Z_NO_FLUSH, output, limit);
+    } while (status == Z_STREAM_END && is_gzip && starts_gzip(data) && inflateReset(&stream) == Z_OK);
     inflateEnd(&stream);
     return can_go_on(status) ? Z_DATA_ERROR : status; // the end is missing
 }

@@ -69,7 +69,7 @@ bool cast_to_file(qel_stream* stream, void** result)
 
 bool cast_to_descriptor(qel_stream* stream, int kind, void** result, bool show_errors)
 {
-    if (qel_stream_is_filtered(stream)) {
+    if (kind != QEL_STREAM_AS_FD_FOR_SELECT && qel_stream_is_filtered(stream)) {
         if (show_errors) qel_error_docref(nullptr, E_WARNING, "Cannot cast a filtered stream on this system");
         return false;
     }

@@ -38,9 +38,6 @@ bool write_all(qel_stream* stream, const char* bytes, size_t length, size_t* wri
     return true;
 }
 
-/// A temporary stream may find out only then that its file is full.
-bool has_arrived(qel_stream* destination) { return destination->ops != &qel_stream_temp_ops || _qel_stream_flush(destination, 0) >= 0; }
-
 } // namespace
 
 /// A stream that says that this was all is not asked again.
@@ -108,7 +105,7 @@ int _qel_stream_copy_to_stream_ex(qel_stream* source, qel_stream* destination, s
         vorn_string* bytes = _qel_stream_copy_to_mem(source, maximum, 0);
         const bool written = !bytes || write_all(destination, bytes->val, bytes->len, copied);
         if (bytes) vorn_string_release(bytes);
-        return written && (*copied == maximum || !qel_stream_read_failed(source)) && has_arrived(destination) ? 0 : -1;
+        return written && (*copied == maximum || !qel_stream_read_failed(source)) ? 0 : -1;
     }
     const size_t piece_size = destination->ops == &qel_stream_stdio_ops && streams::fills_requests(source) ? big_piece : small_piece;
     auto* piece = static_cast<char*>((_emalloc)(piece_size));
@@ -121,7 +118,7 @@ int _qel_stream_copy_to_stream_ex(qel_stream* source, qel_stream* destination, s
         if (got <= 0) break;
     }
     _efree(piece);
-    return status == 0 && has_arrived(destination) ? 0 : -1;
+    return status;
 }
 
 size_t _qel_stream_copy_to_stream(qel_stream* source, qel_stream* destination, size_t maximum)

@@ -14,6 +14,7 @@
 #include "Vorn/api/print.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/base/owned.h"
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/paths.h"
@@ -23,8 +24,6 @@
 #include "main/url.h"
 
 namespace {
-
-constexpr int any_tls_client = 57; // the cryptography module's code for every version it knows
 
 bool is_success(int code) { return code >= 200 && code <= 299; }
 bool wants_more(int code) { return code >= 300 && code <= 399; }
@@ -39,6 +38,21 @@ int read_reply_of(qel_stream* control, char (&line)[512])
     }
     line[strcspn(line, "\r\n")] = 0;
     return atoi(line);
+}
+
+/// Null for what is no URL. In the name of a file "?" and "#" are characters like any other.
+qel_url* parse(const char* address)
+{
+    qel_url* url = qel_url_parse(address);
+    if (!url || !url->path) return url;
+    const auto append = [url](const char* sign, const vorn_string* part) {
+        if (!part) return;
+        const string_ref path(url->path);
+        url->path = vorn_string_concat3(path->val, path->len, sign, 1, part->val, part->len);
+    };
+    append("?", url->query);
+    append("#", url->fragment);
+    return url;
 }
 
 /// The conversation with a server, logged in. Ends with this record unless somebody takes the connection.
@@ -67,7 +81,7 @@ struct session {
 
     const char* path() const { return url->path->len ? url->path->val : "/"; }
     bool encrypt(qel_stream* stream) const;
-    qel_stream* connect_data(vorn_string** error_text);
+    qel_stream* connect_data();
     void log_failure();
 
     qel_stream_wrapper* wrapper;
@@ -75,12 +89,10 @@ struct session {
     qel_stream_context* context;
     qel_url* url;
     qel_stream* control = nullptr; // null: there is no conversation
-    qel_stream* tls_session = nullptr; // whose session the data connections take up
     bool protects_data = false;
     int error = 0; // for errno
     int code = 0;
     char line[512] = ""; // the last one of the last reply
-    char data_host[16] = ""; // "": the server itself
     uint16_t data_port = 0;
 
 private:
@@ -89,9 +101,10 @@ private:
     bool send_decoded(const char* command, const vorn_string* encoded, const char* message);
 };
 
+/// A data connection takes up the TLS session of the control connection: servers want to know that both are the same client's.
 bool session::encrypt(qel_stream* stream) const
 {
-    if (qel_stream_xport_crypto_setup(stream, any_tls_client, stream == control ? nullptr : tls_session) >= 0
+    if (qel_stream_xport_crypto_setup(stream, streams::any_tls_client, stream == control ? nullptr : control) >= 0
         && qel_stream_xport_crypto_enable(stream, 1) >= 0)
         return true;
     qel_stream_wrapper_log_error(wrapper, options, "Unable to activate SSL mode");
@@ -100,16 +113,14 @@ bool session::encrypt(qel_stream* stream) const
 
 bool session::start_tls()
 {
-    if (ask("AUTH TLS") != 234) {
-        if (ask("AUTH SSL") != 334) {
-            qel_stream_wrapper_log_error(wrapper, options, "Server doesn't support FTPS.");
-            return false;
-        }
-        tls_session = control;
+    const bool is_old = ask("AUTH TLS") != 234;
+    if (is_old && ask("AUTH SSL") != 334) {
+        qel_stream_wrapper_log_error(wrapper, options, "Server doesn't support FTPS.");
+        return false;
     }
     if (!encrypt(control)) return false;
     ask("PBSZ 0");
-    protects_data = is_success(ask("PROT P")) || tls_session;
+    protects_data = is_success(ask("PROT P")) || is_old;
     return true;
 }
 
@@ -155,7 +166,7 @@ session::session(qel_stream_wrapper* wrapper, const char* address, int options, 
     : wrapper(wrapper)
     , options(options)
     , context(context)
-    , url(qel_url_parse(address))
+    , url(parse(address))
 {
     if (!url || !url->path || !url->scheme || !url->host) return;
     char* target;
@@ -169,7 +180,7 @@ session::session(qel_stream_wrapper* wrapper, const char* address, int options, 
     error = EACCES;
     _qel_stream_free(control, QEL_STREAM_FREE_CLOSE);
     control = nullptr;
-    *line = 0;
+    if (code < 400) *line = 0; // that was no refusal
 }
 
 // --- Data connections
@@ -187,36 +198,38 @@ uint16_t port_of_epsv(const char* line)
 }
 
 /// "227 Entering Passive Mode (A,B,C,D,HIGH,LOW)"
-uint16_t place_of_pasv(const char* line, char (&host)[16])
+uint16_t port_of_pasv(const char* line)
 {
-    int numbers[6];
+    int high, low;
     const char* at = strlen(line) > 4 ? line + 4 + strcspn(line + 4, "0123456789") : "";
-    if (sscanf(at, "%3d,%3d,%3d,%3d,%3d,%3d", &numbers[0], &numbers[1], &numbers[2], &numbers[3], &numbers[4], &numbers[5]) != 6) return 0;
-    ap_qel_snprintf(host, sizeof host, "%d.%d.%d.%d", numbers[0], numbers[1], numbers[2], numbers[3]);
-    return uint16_t(numbers[4] * 256 + numbers[5]);
+    return sscanf(at, "%*3d,%*3d,%*3d,%*3d,%3d,%3d", &high, &low) == 2 ? uint16_t(high * 256 + low) : 0;
 }
 
 /// Asks the server to wait for a connection. False when it does not want to.
 bool enter_passive_mode(session& s)
 {
-    *s.data_host = 0;
-    if (s.ask("EPSV") == 229)
-        s.data_port = port_of_epsv(s.line);
-    else
-        s.data_port = s.ask("PASV") == 227 ? place_of_pasv(s.line, s.data_host) : 0;
+    s.data_port = s.ask("EPSV") == 229 ? port_of_epsv(s.line) : s.ask("PASV") == 227 ? port_of_pasv(s.line) : 0;
     if (!s.data_port) return false;
     *s.line = 0;
     return true;
 }
 
-/// To the place that the server named. Its reply to the command that wants the connection follows.
-qel_stream* session::connect_data(vorn_string** error_text)
+/// To the port that the server named, at the address where it is: another one would be an order to connect to somebody else. Its reply to the
+/// command that wants the connection follows.
+qel_stream* session::connect_data()
 {
-    char* target;
-    const size_t length = vorn_spprintf(&target, 0, "tcp://%s:%d", *data_host ? data_host : url->host->val, data_port);
-    qel_stream* data
-        = _qel_stream_xport_create(target, length, QEL_OPEN_REPORT_ERRORS, STREAM_XPORT_CONNECT, nullptr, nullptr, context, error_text, nullptr);
-    _efree(target);
+    vorn_string *server = nullptr, *reason = nullptr;
+    if (qel_stream_xport_get_name(control, 1, &server, nullptr, nullptr) != 0) return nullptr;
+    char* place;
+    vorn_spprintf(&place, 0, "%.*s:%d", int(strrchr(server->val, ':') - server->val), server->val, data_port);
+    vorn_string_release(server);
+    timeval timeout = { file_globals.default_socket_timeout, 0 };
+    qel_stream* data = streams::connect_for(url->host, place, &timeout, context, &reason, &error);
+    _efree(place);
+    if (reason) {
+        qel_stream_wrapper_log_error(wrapper, options, "Failed to set up data channel: %s", reason->val);
+        vorn_string_release(reason);
+    }
     if (data && (read_reply() == 150 || code == 125)) {
         if (!protects_data || encrypt(data)) return data;
         *line = 0;
@@ -293,15 +306,10 @@ qel_stream* start_transfer(session& s, transfer kind)
     if (kind == transfer::read && !skip_what_is_there(s, &left)) return nullptr;
     s.send(kind == transfer::read ? "RETR" : kind == transfer::write ? "STOR" : "APPE", s.path());
     *s.line = 0;
-    vorn_string* error = nullptr;
-    qel_stream* data = s.connect_data(&error);
-    if (error) {
-        qel_stream_wrapper_log_error(s.wrapper, s.options, "Failed to set up data channel: %s", error->val);
-        vorn_string_release(error);
-    }
+    qel_stream* data = s.connect_data();
     if (!data) return nullptr;
     streams::start_progress(data, size);
-    if (kind == transfer::read) streams::expect_end(data, left ? streams::content_end::length : streams::content_end::connection, left);
+    if (kind == transfer::read) streams::expect_end(data, streams::content_end::connection, left); // it can have grown
     return data;
 }
 
@@ -400,8 +408,8 @@ qel_stream* open_directory(qel_stream_wrapper* wrapper, const char* path, const 
     qel_stream* names = nullptr;
     if (s.control && is_success(s.ask("TYPE A")) && enter_passive_mode(s)) {
         s.send("NLST", s.path());
-        names = s.connect_data(nullptr);
-        if (!names) s.error = s.code >= 400 ? ENOENT : errno;
+        names = s.connect_data();
+        if (!names && s.code >= 400) s.error = ENOENT;
     }
     if (!names) {
         s.log_failure();
@@ -456,6 +464,7 @@ template <typename... Arguments> void warn(int options, const char* format, Argu
 bool is_ready(const session& s, const char* address, int options)
 {
     if (s.control) return true;
+    if (*s.line) return warn(options, "FTP server reports %s", s.line), false;
     char* shown = qel_strip_url_passwd(_estrdup(address));
     warn(options, s.url && !s.url->path ? "Invalid path provided in %s" : "Unable to connect to %s", shown);
     _efree(shown);
@@ -523,15 +532,13 @@ bool same_server(const qel_url* a, const qel_url* b)
 
 int rename_file(qel_stream_wrapper* wrapper, const char* from, const char* to, int options, qel_stream_context* context)
 {
-    qel_url *source = qel_url_parse(from), *target = qel_url_parse(to);
+    qel_url *source = parse(from), *target = parse(to);
     int done = 0;
     if (same_server(source, target)) {
         session s(wrapper, from, 0, context);
-        done = s.control && wants_more(s.ask("RNFR", s.path())) && is_success(s.ask("RNTO", target->path->val));
-        if (!s.control)
-            warn(options, "Unable to connect to %s", source->host->val);
-        else if (!done)
-            warn(options, "Error Renaming file: %s", s.line);
+        const bool ready = is_ready(s, source->host->val, options);
+        done = ready && wants_more(s.ask("RNFR", s.path())) && is_success(s.ask("RNTO", target->path->val));
+        if (ready && !done) warn(options, "Error Renaming file: %s", s.line);
     }
     for (qel_url* url : { source, target })
         if (url) qel_url_free(url);

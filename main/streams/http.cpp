@@ -26,7 +26,6 @@ namespace {
 
 constexpr size_t longest_head = 0x100000;
 constexpr size_t longest_location = 8192;
-constexpr int any_tls_client = 57; // the cryptography module's code for every version it knows
 
 struct request {
     qel_stream_wrapper* wrapper;
@@ -34,16 +33,18 @@ struct request {
     qel_stream_context* context;
     const char* mode;
     int redirects_left;
-    bool is_redirected; // not the one that the script asked for
+    bool asks_anew; // after a redirect: only for what is there, without the script's content
     vorn_array* headers; // of all answers so far; null until a request has been sent
-    const qel_url* first_url; // null: this is it
+    const qel_url* first_url; // which the script asked for
 
     const char* path;
+    string_ref target = string_ref(); // that path, after a redirect
     qel_url* url;
     bool use_tls;
     bool use_proxy;
     bool full_path; // for the proxy
 
+    bool is_redirected() const { return url != first_url; }
     bool wants_only_headers() const { return options & QEL_OPEN_ONLY_GET_HEADERS; }
 };
 
@@ -53,7 +54,7 @@ struct answer {
     bool is_good;
     bool follows;
     vorn_string* location;
-    std::optional<int64_t> length;
+    std::optional<uint64_t> length;
     bool is_chunked;
     qel_stream_filter* decoder; // of a chunked body
     size_t head; // bytes read so far
@@ -107,13 +108,13 @@ const char* next_line(const char* line, const char* end)
     return feed ? feed + 1 : end;
 }
 
-/// `name` ends with its colon.
-bool has_header(const vorn_string* headers, const char* name)
+/// The line, or null. `name` ends with its colon.
+const char* find_header(const vorn_string* headers, const char* name)
 {
     const char* end = headers->val + headers->len;
     for (const char* line = headers->val; line < end; line = next_line(line, end))
-        if (begins_with(line, end, name)) return true;
-    return false;
+        if (begins_with(line, end, name)) return line;
+    return nullptr;
 }
 
 /// Takes out all lines of that name, with those that continue them. The string is the caller's alone.
@@ -146,59 +147,79 @@ vorn_string* own_headers(const request& r)
     const qval* given = option(r, "header");
     if (given && given->type == QVAL_TYPE_STRING) smart_str_append(&lines, given->str);
     if (given && given->type == QVAL_TYPE_ARRAY)
-        for (auto [h, key, line] : followed_elements(given->arr)) {
-            if (qval_deref(line)->type != QVAL_TYPE_STRING) continue;
-            smart_str_append(&lines, qval_deref(line)->str);
+        for (auto [h, key, element] : followed_elements(given->arr)) {
+            if (qval_deref(element)->type != QVAL_TYPE_STRING) continue;
+            const string_ref line(qel_trim(qval_deref(element)->str, nullptr, 0, 2)); // an empty line would end the head
+            if (!line->len) continue;
+            smart_str_append(&lines, line);
             smart_str_appends(&lines, "\r\n");
         }
-    vorn_string* all = smart_str_extract(&lines);
-    vorn_string* trimmed = qel_trim(all, nullptr, 0, 3);
+    const string_ref all(smart_str_extract(&lines)), trimmed(qel_trim(all, nullptr, 0, 3));
     vorn_string* headers = vorn_string_init(trimmed->val, trimmed->len, false);
-    vorn_string_release(trimmed);
-    vorn_string_release(all);
-    if (r.is_redirected) { // there is no body
-        remove_header(headers, "content-length:");
-        remove_header(headers, "content-type:");
-    }
-    if (r.first_url && !same_origin(r.first_url, r.url)) // these were meant for somebody else
+    if (r.asks_anew)
+        for (const char* name : { "content-length:", "content-type:" }) remove_header(headers, name);
+    if (!same_origin(r.first_url, r.url)) // these were meant for somebody else
         for (const char* name : { "host:", "authorization:", "cookie:" }) remove_header(headers, name);
-    if (r.use_proxy && r.use_tls) remove_header(headers, "proxy-authorization:");
     return headers;
 }
 
 // --- The request
 
+void append_host(const request& r, smart_str* text)
+{
+    smart_str_append(text, r.url->host);
+    if (r.url->port != default_port(r)) smart_str_append_printf(text, ":%d", r.url->port);
+}
+
+/// With its blanks encoded: one would end the address.
+void append_part(std::string_view part, smart_str* text)
+{
+    for (const char character : part) {
+        if (character == ' ')
+            smart_str_appends(text, "%20");
+        else
+            smart_str_appendc(text, character);
+    }
+}
+
+void append_path(const request& r, smart_str* text)
+{
+    append_part(r.url->path && r.url->path->len ? view(r.url->path) : "/", text);
+    if (!r.url->query) return;
+    smart_str_appendc(text, '?');
+    append_part(view(r.url->query), text);
+}
+
 void append_request_line(const request& r, smart_str* text)
 {
     const string_ref method = text_option(r, "method");
-    const bool may_choose = !r.is_redirected || (method && (vorn_string_equals_literal(method, "GET") || vorn_string_equals_literal(method, "HEAD")));
+    const bool may_choose = !r.asks_anew || (method && vorn_string_equals_literal(method, "HEAD"));
     smart_str_appends(text, method && may_choose ? method.c_str() : "GET");
     smart_str_appendc(text, ' ');
-    if (r.full_path || flag(r, "request_fulluri", false)) {
+    if (r.full_path) { // with user and password: it is the proxy that logs in
         char* path = qel_replace_controlchars(_estrdup(r.path)); // a line end would begin a header
-        smart_str_appends(text, path);
+        append_part(path, text);
         _efree(path);
     } else {
-        const vorn_string *path = r.url->path, *query = r.url->query;
-        smart_str_appends(text, path && path->len ? path->val : "/");
-        if (query) {
-            smart_str_appendc(text, '?');
-            smart_str_append(text, query);
+        if (flag(r, "request_fulluri", false)) {
+            smart_str_append_printf(text, "%s://", r.url->scheme->val);
+            append_host(r, text);
         }
+        append_path(r, text);
     }
     qval* version = option(r, "protocol_version");
     smart_str_append_printf(text, " HTTP/%.1F\r\n", version ? qval_get_double(version) : 1.1);
 }
 
 /// For the user that the URL names.
-void append_authorization(const request& r, smart_str* text)
+void append_authorization(const qel_url* url, smart_str* text)
 {
     smart_str pair = {};
-    smart_str_append(&pair, r.url->user);
+    smart_str_append(&pair, url->user);
     smart_str_0(&pair);
     pair.s->len = qel_url_decode(pair.s->val, pair.s->len);
     smart_str_appendc(&pair, ':');
-    if (const vorn_string* password = r.url->pass) {
+    if (const vorn_string* password = url->pass) {
         const size_t start = pair.s->len;
         smart_str_append(&pair, password);
         smart_str_0(&pair);
@@ -214,35 +235,37 @@ void append_authorization(const request& r, smart_str* text)
 
 void append_headers(const request& r, const vorn_string* own, smart_str* text)
 {
-    if (r.url->user && !has_header(own, "authorization:")) {
-        append_authorization(r, text);
+    // A site that redirects within itself does not repeat the user.
+    const qel_url* login = !r.url->user && same_origin(r.first_url, r.url) ? r.first_url : r.url;
+    if (login->user && !find_header(own, "authorization:")) {
+        append_authorization(login, text);
         qel_stream_notification_notify(r.context, STREAM_NOTIFY_AUTH_REQUIRED, STREAM_NOTIFY_SEVERITY_INFO, nullptr, 0, 0, 0, nullptr);
     }
-    if (file_globals.from_address && !has_header(own, "from:")) smart_str_append_printf(text, "From: %s\r\n", file_globals.from_address);
-    if (!has_header(own, "host:")) {
-        smart_str_append_printf(text, "Host: %s", r.url->host->val);
-        if (r.url->port != default_port(r)) smart_str_append_printf(text, ":%d", r.url->port);
+    if (file_globals.from_address && !find_header(own, "from:")) smart_str_append_printf(text, "From: %s\r\n", file_globals.from_address);
+    if (!find_header(own, "host:")) {
+        smart_str_appends(text, "Host: ");
+        append_host(r, text);
         smart_str_appends(text, "\r\n");
     }
-    if (!has_header(own, "connection:")) smart_str_appends(text, "Connection: close\r\n");
+    if (!find_header(own, "connection:")) smart_str_appends(text, "Connection: close\r\n");
     const qval* chosen = option(r, "user_agent");
     const char* agent = chosen && chosen->type == QVAL_TYPE_STRING ? chosen->str->val : file_globals.user_agent;
-    if (agent && *agent && !has_header(own, "user-agent:")) smart_str_append_printf(text, "User-Agent: %s\r\n", agent);
+    if (agent && *agent && !find_header(own, "user-agent:")) smart_str_append_printf(text, "User-Agent: %s\r\n", agent);
 }
 
 void send_request(request& r, qel_stream* stream)
 {
     smart_str text = {};
-    vorn_string* own = own_headers(r);
-    const string_ref content = r.is_redirected ? string_ref() : text_option(r, "content");
+    const string_ref own(own_headers(r)), content = r.asks_anew ? string_ref() : text_option(r, "content");
+    if (r.use_proxy && r.use_tls) remove_header(own, "proxy-authorization:"); // the proxy has had it
     append_request_line(r, &text);
     append_headers(r, own, &text);
-    if (content && !has_header(own, "content-length:")) smart_str_append_printf(&text, "Content-Length: %zu\r\n", content->len);
+    if (content && !find_header(own, "content-length:")) smart_str_append_printf(&text, "Content-Length: %zu\r\n", content->len);
     if (own->len) {
         smart_str_append(&text, own);
         smart_str_appends(&text, "\r\n");
     }
-    if (content && !has_header(own, "content-type:")) {
+    if (content && !find_header(own, "content-type:")) {
         smart_str_appends(&text, "Content-Type: application/x-www-form-urlencoded\r\n");
         qel_error_docref(nullptr, E_NOTICE, "Content-type not specified assuming application/x-www-form-urlencoded");
     }
@@ -250,50 +273,34 @@ void send_request(request& r, qel_stream* stream)
     if (content) smart_str_append(&text, content);
     (void)_qel_stream_write(stream, text.s->val, text.s->len); // the answer tells: some servers refuse before they have read all
     smart_str_free(&text);
-    vorn_string_release(own);
     if (!r.headers) r.headers = vorn_new_array(0);
 }
 
 // --- Connecting
 
+int code_of(const char* status_line) { return strlen(status_line) > 9 ? atoi(status_line + 9) : 0; }
+
 /// Asks the proxy for a way through, and starts the encryption behind it.
 bool open_tunnel(const request& r, qel_stream* stream)
 {
-    qel_stream_context* context = qel_stream_get_context(stream);
-    if (!context) {
-        context = qel_stream_context_alloc();
-        qel_stream_context_set(stream, context);
-        vorn_list_delete(context->res);
-    }
-    const bool names_peer = !qel_stream_context_get_option(context, "ssl", "peer_name");
-    if (names_peer) {
-        qval host;
-        qval_set_string(&host, r.url->host);
-        qel_stream_context_set_option(context, "ssl", "peer_name", &host);
-    }
     smart_str text = {};
     smart_str_append_printf(&text, "CONNECT %s:%d HTTP/1.0\r\n", r.url->host->val, r.url->port);
-    request plain = r;
-    plain.use_tls = false; // the proxy's own header is still there
-    vorn_string* own = own_headers(plain);
-    const char *end = own->val + own->len, *line = own->val;
-    while (line < end && !begins_with(line, end, "proxy-authorization:")) line = next_line(line, end);
-    if (line < end) {
+    const string_ref own(own_headers(r));
+    if (const char* line = find_header(own, "proxy-authorization:")) {
         smart_str_appendl(&text, line, strcspn(line, "\r\n"));
         smart_str_appends(&text, "\r\n");
     }
-    vorn_string_release(own);
     smart_str_appends(&text, "\r\n");
-    bool is_open = _qel_stream_write(stream, text.s->val, text.s->len) == ssize_t(text.s->len);
+    (void)_qel_stream_write(stream, text.s->val, text.s->len); // the answer tells
     smart_str_free(&text);
 
-    char answer[1024];
-    while (is_open && _qel_stream_get_line(stream, answer, sizeof answer, nullptr) && *answer && *answer != '\r' && *answer != '\n') { }
-    is_open = is_open && qel_stream_xport_crypto_setup(stream, any_tls_client, nullptr) >= 0 && qel_stream_xport_crypto_enable(stream, 1) >= 0;
-    qval* tls_options = vorn_hash_str_find(vorn_array_separate(&context->options), VORN_LITERAL("ssl"));
-    if (names_peer && tls_options) // the next request through this context may be for another host
-        vorn_hash_str_del(vorn_array_separate(qval_deref(tls_options)), "peer_name", 9);
-    return is_open;
+    char status[1024] = "", header[1024];
+    for (char* line = status; _qel_stream_get_line(stream, line, sizeof status, nullptr) && !strchr("\r\n", *line); line = header) { }
+    if (const int code = code_of(status); code >= 200 && code <= 299)
+        return qel_stream_xport_crypto_setup(stream, streams::any_tls_client, nullptr) >= 0 && qel_stream_xport_crypto_enable(stream, 1) >= 0;
+    status[strcspn(status, "\r\n")] = 0;
+    if (*status) qel_stream_wrapper_log_error(r.wrapper, r.options, "Proxy reports %s", status);
+    return false;
 }
 
 /// Null after logging the reason.
@@ -302,21 +309,22 @@ qel_stream* connect(request& r)
     const string_ref proxy = text_option(r, "proxy");
     r.use_proxy = proxy;
     if (!r.url->port) r.url->port = uint16_t(default_port(r));
-    char* target;
-    if (proxy)
-        target = _estrndup(proxy->val, proxy->len);
-    else
-        vorn_spprintf(&target, 0, "%s://%s:%d", r.use_tls ? "ssl" : "tcp", r.url->host->val, r.url->port);
     timeval timeout = time_limit(r);
     vorn_string* error = nullptr;
-    qel_stream* stream
-        = _qel_stream_xport_create(target, strlen(target), r.options, STREAM_XPORT_CONNECT, nullptr, &timeout, r.context, &error, nullptr);
+    qel_stream* stream;
+    if (proxy && r.use_tls) {
+        const char* place = proxy->val + (strncmp(proxy->val, VORN_LITERAL("tcp://")) == 0 ? 6 : 0);
+        stream = streams::connect_for(r.url->host, place, &timeout, r.context, &error, nullptr);
+    } else {
+        const string_ref target(
+            proxy ? vorn_string_hold(proxy) : vorn_strpprintf(0, "%s://%s:%d", r.use_tls ? "ssl" : "tcp", r.url->host->val, r.url->port));
+        stream = _qel_stream_xport_create(target->val, target->len, r.options, STREAM_XPORT_CONNECT, nullptr, &timeout, r.context, &error, nullptr);
+    }
     if (stream) _qel_stream_set_option(stream, QEL_STREAM_OPTION_READ_TIMEOUT, 0, &timeout);
     if (error) {
         qel_stream_wrapper_log_error(r.wrapper, r.options, "%s", error->val);
         vorn_string_release(error);
     }
-    _efree(target);
     if (!stream || !r.use_proxy || !r.use_tls || open_tunnel(r, stream)) return stream;
     qel_stream_wrapper_log_error(r.wrapper, r.options, "Cannot connect to HTTPS server through proxy");
     _qel_stream_free(stream, QEL_STREAM_FREE_CLOSE);
@@ -363,7 +371,7 @@ bool read_status(const request& r, qel_stream* stream, answer* a)
         }
         if (a->status_line) vorn_string_release(a->status_line);
         a->status_line = line;
-        a->code = line->len > 9 ? atoi(line->val + 9) : 0;
+        a->code = code_of(line->val);
         if (a->code < 100 || a->code > 199 || a->code == 101) break;
     }
     cut(a->status_line, "\n");
@@ -390,9 +398,9 @@ void take_header(const request& r, qel_stream* stream, answer* a, vorn_string* l
     } else if (begins_with(line->val, end, "Content-Type:")) {
         qel_stream_notification_notify(r.context, STREAM_NOTIFY_MIME_TYPE_IS, STREAM_NOTIFY_SEVERITY_INFO, value, 0, 0, 0, nullptr);
     } else if (begins_with(line->val, end, "Content-Length:")) {
-        a->length = atoll(value);
-        qel_stream_notification_notify(
-            r.context, STREAM_NOTIFY_FILE_SIZE_IS, STREAM_NOTIFY_SEVERITY_INFO, line->val, 0, 0, size_t(*a->length), nullptr);
+        const auto length = uint64_t(atoll(value));
+        if (*value >= '0' && *value <= '9') a->length = length; // some say -1 when they don't know
+        qel_stream_notification_notify(r.context, STREAM_NOTIFY_FILE_SIZE_IS, STREAM_NOTIFY_SEVERITY_INFO, line->val, 0, 0, length, nullptr);
     } else if (begins_with(line->val, end, "Transfer-Encoding:") && begins_with(value, end, "chunked")) {
         a->is_chunked = true;
         const bool decodes = !r.wants_only_headers() && !a->decoder && flag(r, "auto_decode", true);
@@ -439,22 +447,41 @@ bool is_absolute(const char* location)
 }
 
 /// Where the location leads from the request's own address.
-char* resolve(const request& r, const char* location)
+vorn_string* resolve(const request& r, const vorn_string* location)
 {
-    char* target;
-    if (is_absolute(location)) return _estrdup(location);
-    if (location[0] == '/' && location[1] == '/') {
-        vorn_spprintf(&target, 0, "%s:%s", r.url->scheme->val, location);
-        return target;
+    const char* given = location->val;
+    smart_str target = {};
+    if (!is_absolute(given)) smart_str_append_printf(&target, "%s:", r.url->scheme->val);
+    if (!is_absolute(given) && strncmp(given, "//", 2) != 0) {
+        smart_str_appends(&target, "//");
+        append_host(r, &target);
+        const size_t start = target.s->len;
+        append_path(r, &target);
+        const std::string_view own = view(target.s).substr(start);
+        const size_t query = std::min(own.find('?'), own.size());
+        target.s->len = start + (*given == '#' ? own.size() : *given == '?' ? query : *given == '/' ? 0 : own.rfind('/', query) + 1);
     }
-    const char* path = r.url->path ? r.url->path->val : "/";
-    const char* slash = strrchr(path, '/');
-    const size_t kept = *location == '/' ? 0 : *location == '?' ? strlen(path) : slash ? size_t(slash - path) + 1 : 0;
-    const char* start = kept || *location == '/' ? "" : "/";
-    char port[8] = "";
-    if (r.url->port != default_port(r)) ap_qel_snprintf(port, sizeof port, ":%d", r.url->port);
-    vorn_spprintf(&target, 0, "%s://%s%s%s%.*s%s", r.url->scheme->val, r.url->host->val, port, start, int(kept), path, location);
-    return target;
+    smart_str_append(&target, location);
+    return smart_str_extract(&target);
+}
+
+/// Takes the steps "." and ".." out of a path that begins with a slash.
+void remove_steps(vorn_string* path)
+{
+    char *kept = path->val, *const end = kept + path->len;
+    for (char *part = kept, *next; part < end; part = next) {
+        next = std::find(part + 1, end, '/');
+        const std::string_view name(part + 1, size_t(next - part - 1));
+        const bool is_step = name == "." || name == "..";
+        if (name == "..")
+            while (kept > path->val && *--kept != '/') { }
+        if (!is_step)
+            kept = std::copy(part, next, kept);
+        else if (next == end)
+            *kept++ = '/';
+    }
+    *kept = 0;
+    path->len = size_t(kept - path->val);
 }
 
 bool is_clean(const vorn_string* part)
@@ -468,24 +495,22 @@ bool is_clean(const vorn_string* part)
     return clean;
 }
 
-/// Turns to the new address, which it takes over. False after logging that it is none.
-bool redirect(request& r, char* target)
+/// Turns to where the answer leads. False after logging that this is no address.
+bool redirect(request& r, const answer& a)
 {
-    qel_url* url = strlen(target) <= longest_location ? qel_url_parse(target) : nullptr;
+    string_ref target(resolve(r, a.location));
+    qel_url* url = target->len <= longest_location ? qel_url_parse(target->val) : nullptr;
     if (!url || !url->host || !is_clean(url->user) || !is_clean(url->pass) || !is_clean(url->path)) {
-        qel_stream_wrapper_log_error(r.wrapper, r.options, "Invalid redirect URL! %s", target);
+        qel_stream_wrapper_log_error(r.wrapper, r.options, "Invalid redirect URL! %s", target->val);
         if (url) qel_url_free(url);
-        _efree(target);
         return false;
     }
-    if (r.first_url)
-        qel_url_free(r.url);
-    else
-        r.first_url = r.url;
-    if (r.is_redirected) _efree(const_cast<char*>(r.path));
+    if (url->path) remove_steps(url->path);
+    if (r.is_redirected()) qel_url_free(r.url);
     r.url = url;
-    r.path = target;
-    r.is_redirected = true;
+    r.target = std::move(target);
+    r.path = r.target->val;
+    if (a.code != 307 && a.code != 308) r.asks_anew = true; // those two want the same request
     r.redirects_left--;
     return true;
 }
@@ -494,22 +519,24 @@ bool redirect(request& r, char* target)
 
 enum class outcome { failed, redirected, opened };
 
-streams::content_end end_of_body(const request& r, const answer* a)
+bool has_body(const request& r, const answer* a)
 {
-    using enum streams::content_end;
     const string_ref method = text_option(r, "method");
-    const bool has_body = a->code != 204 && a->code != 304 && !(method && vorn_string_equals_literal(method, "HEAD"));
-    if (!has_body) return reached;
-    if (a->is_chunked) return a->decoder ? last_chunk : connection;
-    return a->length ? length : r.use_tls ? goodbye : connection;
+    return a->code != 204 && a->code != 304 && !(method && vorn_string_equals_literal(method, "HEAD"));
 }
 
 /// Makes a stream of the connection that stands behind the head.
 void prepare_body(const request& r, qel_stream* stream, answer* a)
 {
-    const auto length = uint64_t(std::max(a->length.value_or(0), int64_t(0)));
-    streams::start_progress(stream, length);
-    streams::expect_end(stream, end_of_body(r, a), length);
+    using enum streams::content_end;
+    const uint64_t announced = a->length.value_or(0);
+    if (!has_body(r, a))
+        streams::expect_end(stream, length, 0);
+    else if (a->is_chunked)
+        streams::expect_end(stream, a->decoder ? last_chunk : connection);
+    else
+        streams::expect_end(stream, a->length ? length : connection, announced);
+    streams::start_progress(stream, announced);
     stream->position = 0;
     qel_strlcpy(stream->mode, r.mode, sizeof stream->mode);
     if (!a->decoder) return;
@@ -551,7 +578,7 @@ outcome perform(request& r, qel_stream** result)
     int saved_chunk_size = 0;
     if (r.options & QEL_OPEN_WILL_CAST) saved_chunk_size = _qel_stream_set_option(stream, QEL_STREAM_OPTION_CHUNK_SIZE, 1, nullptr);
     qel_stream_notification_notify(r.context, STREAM_NOTIFY_CONNECT, STREAM_NOTIFY_SEVERITY_INFO, nullptr, 0, 0, 0, nullptr);
-    if (qval* limit = r.is_redirected ? nullptr : option(r, "max_redirects")) r.redirects_left = int(qval_get_long(limit));
+    if (qval* limit = r.is_redirected() ? nullptr : option(r, "max_redirects")) r.redirects_left = int(qval_get_long(limit));
 
     answer a = {};
     outcome done = exchange(r, stream, &a);
@@ -562,7 +589,7 @@ outcome perform(request& r, qel_stream** result)
         *result = stream;
     } else
         _qel_stream_free(stream, QEL_STREAM_FREE_CLOSE);
-    if (done == outcome::redirected && !redirect(r, resolve(r, a.location->val))) done = outcome::failed;
+    if (done == outcome::redirected && !redirect(r, a)) done = outcome::failed;
     if (a.decoder) qel_stream_filter_free(a.decoder);
     for (vorn_string* text : { a.location, a.status_line })
         if (text) vorn_string_release(text);
@@ -607,14 +634,14 @@ qel_stream_wrapper qel_stream_http_wrapper = { .wops = &operations, .is_url = 1 
 qel_stream* qel_stream_http_open(
     qel_stream_wrapper* wrapper, const char* path, const char* mode, int options, vorn_string**, qel_stream_context* context)
 {
-    request r = { .wrapper = wrapper, .options = options, .context = context, .mode = mode, .redirects_left = 20, .path = path };
-    r.url = qel_url_parse(path);
-    if (!r.url) return nullptr;
-    qel_stream* stream = r.url->host ? open(r) : nullptr;
-    if (r.first_url) qel_url_free(const_cast<qel_url*>(r.first_url));
-    qel_url_free(r.url);
-    if (r.is_redirected) _efree(const_cast<char*>(r.path));
-
+    qel_url* url = qel_url_parse(path);
+    if (!url) return nullptr;
+    request r = {
+        .wrapper = wrapper, .options = options, .context = context, .mode = mode, .redirects_left = 20, .first_url = url, .path = path, .url = url
+    };
+    qel_stream* stream = url->host ? open(r) : nullptr;
+    if (r.is_redirected()) qel_url_free(r.url);
+    qel_url_free(url);
     if (!r.headers) return stream;
     qval headers;
     qval_set_array(&headers, r.headers);

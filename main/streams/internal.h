@@ -70,12 +70,20 @@ const struct stat* status_at_opening(const qel_stream* stream);
 /// How much is still to come, if the stream can tell; else 0.
 size_t expected(qel_stream* stream);
 
+/// Connects to "host:port", from where it goes on to `server`, or to another port of it: that is whom an encryption that starts later wants to meet.
+qel_stream* connect_for(
+    const vorn_string* server, const char* place, timeval* timeout, qel_stream_context* context, vorn_string** error_text, int* error_code);
+/// The cryptography module's code for a client who takes every version it knows.
+constexpr int any_tls_client = 121;
+
 /// What the content that a server sends ends with. When it ends in another way, reading fails, after a warning.
-enum class content_end { unknown, connection, goodbye, length, last_chunk, reached };
-/// `length`: of the whole content. What has come of it is in the read buffer.
+enum class content_end { unknown, connection, length, last_chunk, reached };
+/// `length`: of the whole content, the least for one that ends with the connection. What has come of it is in the read buffer.
 void expect_end(qel_stream* stream, content_end end, uint64_t length = 0);
-/// The content is complete: what becomes of the connection does not matter any more.
+/// The content is complete, and with it the stream: what becomes of the connection does not matter any more.
 void end_content(qel_stream* stream);
+/// Whether reading gives some bytes, or the end, without a look at the connection.
+bool can_read_at_once(qel_stream* stream);
 /// The connection has broken, which has been reported.
 void break_off(qel_stream* stream);
 /// Fails in the same way when the server has fallen silent in the middle: for those who want all and do not come back later.

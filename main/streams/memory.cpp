@@ -4,11 +4,8 @@
 #include <string.h>
 #include <strings.h>
 
-#include <utility>
-
 #include "Vorn/api/builders.h"
 #include "Vorn/base/errors.h"
-#include "Vorn/base/executor_globals.h"
 #include "Vorn/base/heap.h"
 #include "main/errors.h"
 #include "main/format.h"
@@ -131,10 +128,6 @@ struct qel_stream_temp_data {
     int mode;
     qval meta; // what a "data:" URL says about itself
     char* tmpdir;
-    char* gathered; // small writes on their way to the file, which nobody else sees; null until there are some
-    size_t gathered_length;
-    bool is_shared; // somebody else has the file: each write goes there at once
-    bool has_lost; // bytes that had been taken already; until the next flush has said so
 };
 
 qel_stream_temp_data* temp_of(const qel_stream* stream) { return static_cast<qel_stream_temp_data*>(stream->abstract); }
@@ -144,35 +137,6 @@ void enclose(qel_stream* stream, qel_stream* inner)
 {
     temp_of(stream)->innerstream = inner;
     qel_stream_encloses(stream, inner);
-}
-
-constexpr size_t gathered_room = 0x2000;
-
-/// Writes what has been gathered. What the file does not take is lost, as it would be in any later write.
-bool settle(qel_stream* stream)
-{
-    qel_stream_temp_data* temp = temp_of(stream);
-    const size_t length = temp->gathered_length;
-    if (!length) return true;
-    char* bytes = temp->gathered; // a script that hears of an error can write here
-    temp->gathered = nullptr;
-    temp->gathered_length = 0;
-    const bool done = _qel_stream_write(temp->innerstream, bytes, length) == ssize_t(length);
-    if (temp->gathered)
-        _efree(bytes);
-    else
-        temp->gathered = bytes;
-    if (done) return true;
-    temp->has_lost = true;
-    stream->position = temp->innerstream->position + int64_t(temp->gathered_length);
-    return false;
-}
-
-/// The inner stream with all that has been written; null when it is gone.
-qel_stream* settled(qel_stream* stream)
-{
-    settle(stream);
-    return temp_of(stream)->innerstream;
 }
 
 /// Puts a file with the same content and position in place of the memory; false when there is none to be had.
@@ -199,7 +163,7 @@ ssize_t temp_write(qel_stream* stream, const char* buffer, size_t count)
 {
     qel_stream_temp_data* temp = temp_of(stream);
     if (!temp->innerstream || temp->mode & TEMP_STREAM_READONLY) return -1;
-    if (temp->mode & TEMP_STREAM_APPEND && !temp->gathered_length) {
+    if (temp->mode & TEMP_STREAM_APPEND) {
         _qel_stream_seek(temp->innerstream, 0, SEEK_END);
         stream->position = temp->innerstream->position;
     }
@@ -207,19 +171,11 @@ ssize_t temp_write(qel_stream* stream, const char* buffer, size_t count)
         qel_error_docref(nullptr, E_WARNING, "Unable to create temporary file, Check permissions in temporary files directory.");
         return 0;
     }
-    while (temp->gathered_length && count > gathered_room - temp->gathered_length)
-        if (!settle(stream)) return -1;
-    if (temp->innerstream->ops == &qel_stream_memory_ops || temp->is_shared || count > gathered_room - temp->gathered_length)
-        return _qel_stream_write(temp->innerstream, buffer, count);
-    if (!temp->gathered) temp->gathered = static_cast<char*>((_emalloc)(gathered_room));
-    memcpy(temp->gathered + temp->gathered_length, buffer, count);
-    temp->gathered_length += count;
-    return ssize_t(count);
+    return _qel_stream_write(temp->innerstream, buffer, count);
 }
 
 ssize_t temp_read(qel_stream* stream, char* buffer, size_t count)
 {
-    if (!settle(stream)) return -1;
     qel_stream* inner = temp_of(stream)->innerstream;
     if (!inner) return -1;
     const ssize_t got = _qel_stream_read(inner, buffer, count);
@@ -235,21 +191,18 @@ int temp_close(qel_stream* stream, int close_handle)
         : 0;
     qval_release(&temp->meta);
     if (temp->tmpdir) _efree(temp->tmpdir);
-    if (temp->gathered) _efree(temp->gathered);
     _efree(temp);
     return result;
 }
 
 int temp_flush(qel_stream* stream)
 {
-    qel_stream* inner = settled(stream);
-    const bool has_lost = std::exchange(temp_of(stream)->has_lost, false);
-    return inner && !has_lost ? _qel_stream_flush(inner, 0) : -1;
+    qel_stream* inner = temp_of(stream)->innerstream;
+    return inner ? _qel_stream_flush(inner, 0) : -1;
 }
 
 int temp_seek(qel_stream* stream, int64_t offset, int whence, int64_t* new_offset)
 {
-    if (!settle(stream)) return -1;
     qel_stream* inner = temp_of(stream)->innerstream;
     if (!inner) return -1;
     const int status = _qel_stream_seek(inner, offset, whence);
@@ -260,8 +213,8 @@ int temp_seek(qel_stream* stream, int64_t offset, int whence, int64_t* new_offse
 
 int temp_cast(qel_stream* stream, int kind, void** result)
 {
-    qel_stream_temp_data* temp = temp_of(stream);
-    if (!settled(stream)) return -1;
+    const qel_stream_temp_data* temp = temp_of(stream);
+    if (!temp->innerstream) return -1;
     if (temp->innerstream->ops == &qel_stream_memory_ops) {
         if (!result && kind == QEL_STREAM_AS_STDIO) return 0;
         if (!result) return -1;
@@ -270,14 +223,12 @@ int temp_cast(qel_stream* stream, int kind, void** result)
             return -1;
         }
     }
-    if (result) temp->is_shared = true;
     return _qel_stream_cast(temp->innerstream, kind, result, 0);
 }
 
 int temp_stat(qel_stream* stream, qel_stream_statbuf* buffer)
 {
-    stream_hold hold(stream);
-    qel_stream* inner = settled(stream);
+    qel_stream* inner = temp_of(stream)->innerstream;
     return inner ? _qel_stream_stat(inner, buffer) : -1;
 }
 
@@ -289,10 +240,8 @@ int temp_set_option(qel_stream* stream, int option, int value, void* parameter)
         return QEL_STREAM_OPTION_RETURN_OK;
     }
     if (!temp->innerstream) return QEL_STREAM_OPTION_RETURN_NOTIMPL;
-    const bool truncates = option == QEL_STREAM_OPTION_TRUNCATE && value == QEL_STREAM_TRUNCATE_SET_SIZE;
-    if (truncates || option == QEL_STREAM_OPTION_MEMORY_MAP) settle(stream); // mere questions run no script
     const int answer = _qel_stream_set_option(temp->innerstream, option, value, parameter);
-    if (truncates) stream->position = temp->innerstream->position;
+    if (option == QEL_STREAM_OPTION_TRUNCATE && value == QEL_STREAM_TRUNCATE_SET_SIZE) stream->position = temp->innerstream->position;
     return answer;
 }
 
@@ -332,10 +281,12 @@ const char* read_media_type(const char* text, size_t length, qval* meta, bool* b
 
 vorn_string* decode(const char* bytes, size_t length, bool base64)
 {
-    if (base64) return qel_base64_decode_ex(reinterpret_cast<const unsigned char*>(bytes), length, true);
     vorn_string* text = vorn_string_init(bytes, length, false);
-    text->len = qel_url_decode(text->val, text->len);
-    return text;
+    text->len = (base64 ? qel_raw_url_decode : qel_url_decode)(text->val, text->len); // "+" is a digit of base64
+    if (!base64) return text;
+    vorn_string* decoded = qel_base64_decode_ex(reinterpret_cast<const unsigned char*>(text->val), text->len, true);
+    vorn_string_release(text);
+    return decoded;
 }
 
 qel_stream* open_data_url(qel_stream_wrapper* wrapper, const char* path, const char* mode, int options, vorn_string**, qel_stream_context*)
@@ -473,15 +424,4 @@ qel_stream* _qel_stream_temp_open(int mode, size_t max_memory, char* buffer, siz
     }
     temp_of(stream)->mode = mode;
     return stream;
-}
-
-void qel_streams_before_fork()
-{
-    vorn_hash_apply(&executor_globals.regular_list, [](qval* entry) -> int {
-        auto* stream = static_cast<qel_stream*>(entry->res->ptr);
-        if (entry->res->type != qel_file_le_stream() || stream->ops != &qel_stream_temp_ops) return VORN_HASH_APPLY_KEEP;
-        stream_hold hold(stream);
-        if (const qel_stream* inner = settled(stream); inner && inner->ops != &qel_stream_memory_ops) temp_of(stream)->is_shared = true;
-        return VORN_HASH_APPLY_KEEP;
-    });
 }

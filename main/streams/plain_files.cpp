@@ -4,7 +4,6 @@
    descriptor all the same. errno is that of the failed call when a function returns. */
 #include <errno.h>
 #include <fcntl.h>
-#include <limits.h>
 #include <poll.h>
 #include <string.h>
 #include <sys/file.h>
@@ -44,7 +43,6 @@ struct qel_stdio_stream_data {
     bool is_seekable : 1;
     bool is_given_up : 1; // a signal's handler has thrown while the script was waiting for the process
     int lock_flag;
-    int64_t appended_to; // where the last write to the end of the file has ended
     vorn_string* temp_name; // to be deleted with the stream, …
     pid_t temp_owner; // … by the process that made it
     char* mapped_address;
@@ -124,14 +122,10 @@ ssize_t stdio_write(qel_stream* stream, const char* buffer, size_t count)
 {
     qel_stdio_stream_data* data = data_of(stream);
     if (data->fd < 0) return data->file ? ssize_t(fwrite(buffer, 1, count, data->file)) : -1;
-    const bool gives_way = stream->flags & QEL_STREAM_FLAG_IS_PIPE && vorn_signals_end_waits; // what is larger waits within the system
-    const size_t piece = gives_way && count > PIPE_BUF ? PIPE_BUF : count;
-    const ssize_t written = despite_signals(stream, POLLOUT, [=] { return write(data->fd, buffer, piece); });
+    const ssize_t written = despite_signals(stream, POLLOUT, [=] { return write(data->fd, buffer, count); });
     if (written >= 0) {
-        if (*stream->mode == 'a' && data->is_seekable) { // the file's end, wherever the stream was
-            if (stream->position != data->appended_to) stream->position = std::max(lseek(data->fd, 0, SEEK_CUR) - written, int64_t(0));
-            data->appended_to = stream->position + written;
-        }
+        if (*stream->mode == 'a' && data->is_seekable) // the file's end, wherever the stream was
+            stream->position = std::max(lseek(data->fd, 0, SEEK_CUR) - written, int64_t(0));
         return written;
     }
     if (errno == EAGAIN) return 0;
@@ -155,7 +149,9 @@ int close_process(const qel_stdio_stream_data* data)
 /// Disks of other machines, and quotas, may report only now that they are full.
 int close_file(const qel_stream* stream, const qel_stdio_stream_data* data)
 {
-    if ((data->file ? fclose(data->file) : close(data->fd)) == 0) return 0;
+    // What ends after the script still reports to the standard descriptors. Closing a copy tells of the same losses.
+    const bool stays = !data->file && data->fd <= STDERR_FILENO && executor_globals.flags & VORN_EXECUTOR_IN_RESOURCE_SHUTDOWN;
+    if ((data->file ? fclose(data->file) : close(stays ? dup(data->fd) : data->fd)) == 0) return 0;
     const bool is_written = strpbrk(stream->mode, "wacx+") && !data->temp_name; // temporary files go anyway
     return is_written && errno != EBADF ? -1 : 0;
 }
@@ -336,7 +332,6 @@ qel_stream* stream_over(FILE* file, int descriptor, const char* mode, const char
     data->fd = descriptor;
     data->is_seekable = true;
     data->lock_flag = LOCK_UN;
-    data->appended_to = -1;
     return streams::over_block(&qel_stream_stdio_ops, data, persistent_id, mode);
 }
 
@@ -377,41 +372,14 @@ vorn_string* absolute_path(const char* path, int options)
     return vorn_string_from_text(options & QEL_OPEN_ASSUME_REALPATH || !expand_filepath(path, absolute) ? path : absolute);
 }
 
-/// Opens the pipe that `place` stands for as soon as somebody has opened its other end. A script's signal handlers run meanwhile.
-int open_pipe_at(int place, int flags)
-{
-    char name[32];
-    snprintf(name, sizeof name, "/proc/self/fd/%d", place);
-    for (;;) {
-        const int next = fcntl(place, F_DUPFD_CLOEXEC, 0); // the number that the pipe will get
-        close(next);
-        const int descriptor = processes::until_signal([&] { return open(name, flags & ~(O_CREAT | O_TRUNC)); });
-        if (descriptor >= 0 || errno != EINTR) return descriptor;
-        if (fcntl(next, F_GETFD) != -1) return next; // opened just before the signal
-        if (processes::may_call_again()) continue;
-        errno = EINTR;
-        return -1;
-    }
-}
-
 /// By the name as it is: the system knows names that have no other form, such as /dev/stdin for a pipe.
 int open_by_name(const char* path, int flags, bool anywhere)
 {
-    const auto open_with = [=](int flags) { return anywhere ? open(path, flags, 0666) : basedir::open(path, flags, 0666); };
+    if (!anywhere && basedir::is_set()) return basedir::open(path, flags, 0666);
+    const auto open_it = [=] { return open(path, flags, 0666); };
     struct stat status;
-    const int place = vorn_signals_end_waits && !(flags & (O_EXCL | O_RDWR)) && stat(path, &status) == 0 && S_ISFIFO(status.st_mode)
-        ? open_with(O_PATH | O_CLOEXEC)
-        : -1;
-    if (place < 0) return open_with(flags);
-    int descriptor;
-    {
-        on_bailout close_it([=] { close(place); });
-        descriptor = open_pipe_at(place, flags);
-    }
-    const int error = errno;
-    close(place);
-    errno = error;
-    return descriptor >= 0 || error != ENOENT ? descriptor : open_with(flags);
+    const bool is_pipe = vorn_signals_end_waits && stat(path, &status) == 0 && S_ISFIFO(status.st_mode);
+    return is_pipe ? processes::wait_within(open_it, processes::may_call_again) : open_it(); // until somebody has opened its other end
 }
 
 bool names_a_place(const char* filename)

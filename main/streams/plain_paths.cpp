@@ -19,7 +19,11 @@
 
 namespace {
 
-const char* without_scheme(const char* path) { return strncasecmp(path, VORN_LITERAL("file://")) == 0 ? path + 7 : path; }
+const char* without_scheme(const char* path)
+{
+    if (strncasecmp(path, VORN_LITERAL("file://")) == 0) qel_stream_locate_url_wrapper(path, &path, 0);
+    return path;
+}
 
 void forget(bool real_paths) { qel_clear_stat_cache(real_paths, nullptr, 0); }
 
@@ -48,12 +52,25 @@ int delete_file(qel_stream_wrapper*, const char* url, int options, qel_stream_co
     return 1;
 }
 
-/// A copy with the owner, group and rights of the original.
+/// A copy with the owner, group, rights and times of the original; of a link, the link.
 bool copy_with_rights(const char* from, const char* place, const char* to)
 {
     struct stat status;
     const auto warn = [&] { qel_error_docref2(nullptr, from, to, E_WARNING, "%s", strerror(errno)); };
-    if (basedir::stat(from, &status) != 0) {
+    const bool is_there = basedir::lstat(from, &status) == 0;
+    if (!is_there || S_ISDIR(status.st_mode)) {
+        if (is_there) errno = EXDEV; // which is why rename() has failed
+        warn();
+        return false;
+    }
+    if (S_ISLNK(status.st_mode)) {
+        char target[VORN_MAX_PATH];
+        const ssize_t length = basedir::readlink(from, target, sizeof target - 1);
+        if (length >= 0) {
+            target[length] = 0;
+            basedir::unlink(place);
+            if (basedir::symlink(target, place) == 0) return true;
+        }
         warn();
         return false;
     }
@@ -72,6 +89,8 @@ bool copy_with_rights(const char* from, const char* place, const char* to)
         warn();
         if (!forbidden) return false;
     }
+    const utimbuf times = { status.st_atime, status.st_mtime };
+    basedir::utime(place, &times);
     return true;
 }
 

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include "Vorn/api/argument_errors.h"
+#include "Vorn/api/resources.h"
 #include "Vorn/base/errors.h"
 #include "main/errors.h"
 #include "main/globals.h"
@@ -17,8 +18,6 @@
 #include "main/url.h"
 
 namespace {
-
-constexpr size_t body_memory = 16384; // beyond that the request's body goes into a file
 
 /// What `text` continues with behind `prefix`, or null; letter case does not count.
 const char* behind(const char* text, const char* prefix)
@@ -66,11 +65,7 @@ request_input* input_of(qel_stream* stream) { return static_cast<request_input*>
 ssize_t read_input(qel_stream* stream, char* buffer, size_t count)
 {
     request_input* input = input_of(stream);
-    if (!sapi_globals.post_read && !sapi_globals.post_lost && sapi_globals.read_post_bytes < input->position + int64_t(count)) {
-        const size_t received = sapi_read_post_block(buffer, count);
-        _qel_stream_seek(input->body, 0, SEEK_END);
-        sapi_store_post_block(buffer, received);
-    }
+    sapi_receive_post_data(input->position + int64_t(count));
     if (!input->body->readfilters.head) _qel_stream_seek(input->body, input->position, SEEK_SET);
     const ssize_t got = sapi_globals.post_lost ? -1 : _qel_stream_read(input->body, buffer, count);
     if (got > 0)
@@ -83,6 +78,7 @@ ssize_t read_input(qel_stream* stream, char* buffer, size_t count)
 int seek_input(qel_stream* stream, int64_t offset, int whence, int64_t* new_offset)
 {
     request_input* input = input_of(stream);
+    sapi_receive_post_data(whence == SEEK_END ? INT64_MAX : offset);
     const int status = _qel_stream_seek(input->body, offset, whence);
     *new_offset = input->position = input->body->position;
     return status;
@@ -103,13 +99,10 @@ constexpr qel_stream_ops input_ops = {
 
 qel_stream* open_input()
 {
-    qel_stream*& body = sapi_globals.request.request_body;
-    if (body)
-        _qel_stream_seek(body, 0, SEEK_SET);
-    else
-        body = _qel_stream_temp_create_ex(TEMP_STREAM_DEFAULT, body_memory, core_globals.upload_tmp_dir);
+    sapi_receive_post_data(0); // makes the body
     auto* input = static_cast<request_input*>(_ecalloc(1, sizeof(request_input)));
-    input->body = body;
+    input->body = sapi_globals.request.request_body;
+    _qel_stream_seek(input->body, 0, SEEK_SET);
     return _qel_stream_alloc(&input_ops, input, nullptr, "rb");
 }
 
@@ -247,3 +240,14 @@ constexpr qel_stream_wrapper_ops qel_wrapper_ops = { .stream_opener = open_url, 
 } // namespace
 
 qel_stream_wrapper qel_stream_qel_wrapper = { &qel_wrapper_ops, nullptr, 0 };
+
+void qel_streams_finish_page()
+{
+    const vorn_array* resources = &executor_globals.regular_list;
+    for (uint32_t position = 0; position < resources->used; position++) {
+        const qval* cell = vorn_hash_value_at(resources, position);
+        if (cell->type == QVAL_TYPE_UNDEF || cell->res->type != qel_file_le_stream()) continue;
+        const auto* stream = static_cast<qel_stream*>(cell->res->ptr);
+        if (stream->ops == &output_ops && stream->writefilters.head) vorn_list_close(cell->res);
+    }
+}

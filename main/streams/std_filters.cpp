@@ -180,8 +180,8 @@ int dechunk(
         else
             qel_stream_bucket_delref(bucket);
     }
-    const bool is_plain = decoder->state == chunk_state::garbage && !decoder->has_chunks; // it ends with the connection
-    if (is_plain || decoder->state == chunk_state::trailer) streams::end_content(stream);
+    if (decoder->state == chunk_state::trailer) streams::end_content(stream);
+    if (decoder->state == chunk_state::garbage && !decoder->has_chunks) streams::expect_end(stream, streams::content_end::unknown);
     if (bytes_consumed) *bytes_consumed = consumed;
     return PSFS_PASS_ON;
 }

@@ -198,28 +198,23 @@ void report_cut(qel_stream* stream, const char* what)
 
 void look_at_end(qel_stream* stream)
 {
-    const streams::content_end end = record_of(stream)->end;
-    const bool is_cut = end == streams::content_end::length || end == streams::content_end::last_chunk
-        || (end == streams::content_end::goodbye && !(stream->flags & QEL_STREAM_FLAG_SAID_GOODBYE));
-    if (is_cut) report_cut(stream, "The connection has ended");
+    const stream_record* record = record_of(stream);
+    if (record->missing || record->end == streams::content_end::last_chunk) report_cut(stream, "The connection has ended");
 }
 
 /// Remembers an error for those who have already got what came before it.
 ssize_t note_outcome(qel_stream* stream, ssize_t got)
 {
     if (got < 0) {
-        if (record_of(stream)->end == streams::content_end::reached) {
-            stream->eof = 1;
-            return 0;
-        }
         if (stream->eof)
             streams::break_off(stream);
         else
             stream->flags |= QEL_STREAM_FLAG_READ_FAILED;
     } else if (got > 0) {
         stream->flags &= ~uint32_t(QEL_STREAM_FLAG_READ_FAILED);
-        uint64_t& missing = record_of(stream)->missing;
-        if (missing && (missing -= std::min(missing, uint64_t(got))) == 0) streams::end_content(stream);
+        stream_record* record = record_of(stream);
+        record->missing -= std::min(record->missing, uint64_t(got));
+        if (!record->missing && record->end == streams::content_end::length) streams::end_content(stream);
     } else if (stream->eof) {
         look_at_end(stream);
     }
@@ -229,6 +224,13 @@ ssize_t note_outcome(qel_stream* stream, ssize_t got)
 ssize_t read_underneath(qel_stream* stream, char* buffer, size_t count)
 {
     if (stream->flags & QEL_STREAM_FLAG_IS_DIR) memset(buffer, 0, count); // an entry ends long before its end, and scripts see all of it
+    // The server may keep the connection, and what follows there is no part of the content.
+    const stream_record* record = record_of(stream);
+    if (record->end == streams::content_end::reached) {
+        stream->eof = 1;
+        return 0;
+    }
+    if (record->end == streams::content_end::length) count = std::min(count, size_t(record->missing));
     return note_outcome(stream, stream->ops->read(stream, buffer, count));
 }
 
@@ -331,7 +333,8 @@ char* collect_line(qel_stream* stream, char* fixed, size_t limit, size_t head, s
     for (bool complete = false; !complete;) {
         const size_t available = buffered(stream);
         if (!available) {
-            if (streams::is_exhausted(stream)) break;
+            const bool may_have_grown = !used && stream->ops == &qel_stream_stdio_ops && !(stream->flags & QEL_STREAM_FLAG_IS_PIPE);
+            if (streams::is_exhausted(stream) && !may_have_grown) break;
             _qel_stream_fill_read_buffer(stream, fixed && limit < stream->chunk_size ? limit : stream->chunk_size);
             if (!buffered(stream)) break;
             continue;
@@ -452,12 +455,13 @@ bool streams::undo_read_ahead(qel_stream* stream)
 
 void streams::expect_end(qel_stream* stream, content_end end, uint64_t length)
 {
-    stream->flags |= QEL_STREAM_FLAG_ALL_WANTED;
-    record_of(stream)->end = end;
-    if (end == content_end::length && length > buffered(stream))
-        record_of(stream)->missing = length - buffered(stream);
-    else if (end == content_end::length || end == content_end::reached)
-        end_content(stream);
+    stream_record* record = record_of(stream);
+    record->end = end;
+    record->missing = length - std::min(length, uint64_t(buffered(stream)));
+    if (end != content_end::unknown) stream->flags |= QEL_STREAM_FLAG_ALL_WANTED;
+    if (end != content_end::length || record->missing) return;
+    stream->writepos = stream->readpos + int64_t(length);
+    end_content(stream);
 }
 
 void streams::end_content(qel_stream* stream)
@@ -465,20 +469,24 @@ void streams::end_content(qel_stream* stream)
     if (record_of(stream)->end == content_end::unknown) return;
     record_of(stream)->end = content_end::reached;
     record_of(stream)->missing = 0;
+    stream->eof = 1;
     stream->flags |= QEL_STREAM_FLAG_SUPPRESS_ERRORS;
 }
 
+bool streams::can_read_at_once(qel_stream* stream) { return buffered(stream) || record_of(stream)->end == content_end::reached; }
+
 void streams::break_off(qel_stream* stream)
 {
-    if (record_of(stream)->end == content_end::reached) return;
+    const content_end end = record_of(stream)->end;
+    if (end == content_end::reached) return;
     stream->flags |= QEL_STREAM_FLAG_READ_FAILED;
-    end_content(stream); // nobody needs to hear of it twice
+    if (end != content_end::unknown) stream->flags |= QEL_STREAM_FLAG_SUPPRESS_ERRORS; // nobody needs to hear of it twice
+    expect_end(stream, content_end::unknown);
 }
 
 void streams::check_silence(qel_stream* stream)
 {
-    const content_end end = record_of(stream)->end;
-    if (stream->eof || end == content_end::unknown || end == content_end::reached) return;
+    if (stream->eof || record_of(stream)->end == content_end::unknown) return;
     qval state;
     qval_set_new_array(&state, 0);
     _qel_stream_set_option(stream, QEL_STREAM_OPTION_META_DATA, 0, &state);

@@ -64,7 +64,6 @@ enum {
     QEL_STREAM_FLAG_PROGRESS = 0x8000, /* it carries the content that a notifier follows */
     QEL_STREAM_FLAG_READ_FAILED = 0x10000, /* reading has ended with an error: what has come is not the whole */
     QEL_STREAM_FLAG_ALL_WANTED = 0x20000, /* a connection that breaks is reported: the rest would be missed */
-    QEL_STREAM_FLAG_SAID_GOODBYE = 0x40000, /* the peer itself has ended the encryption, not somebody on the way */
 };
 #define QEL_STREAM_FLAG_WAS_WRITTEN 0x80000000u /* since the last flush */
 
@@ -636,10 +635,10 @@ VORN_API qel_stream* qel_stream_http_open(
 /* --- Life of the layer; 0 or -1 */
 VORN_API int qel_init_stream_wrappers(int module_number);
 VORN_API int qel_shutdown_stream_wrappers(int module_number);
+VORN_API void qel_streams_finish_page(void); /* closes "qel://output" where filters may still hold a part of the page */
 VORN_API void qel_shutdown_stream_hashes(void); /* at the request's end */
 /* Hooks of the "standard" module. */
 VORN_API void qel_streams_forget_users(void); /* after a fatal error: what held a stream (stream_hold) is gone */
-VORN_API void qel_streams_before_fork(void); /* both processes will write to the files of temp streams */
 VORN_API int qel_streams_request_shutdown(int type, int module_number); /* persistent streams forget the request */
 VORN_API int qel_std_filters_module_startup(int type, int module_number);
 VORN_API int qel_std_filters_module_shutdown(int type, int module_number);

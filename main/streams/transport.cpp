@@ -156,6 +156,18 @@ qel_stream* _qel_stream_xport_create(const char* name, size_t length, int option
     return nullptr;
 }
 
+qel_stream* streams::connect_for(
+    const vorn_string* server, const char* place, timeval* timeout, qel_stream_context* context, vorn_string** error_text, int* error_code)
+{
+    char* name;
+    const size_t length = vorn_spprintf(&name, 0, "tcp://%s:0", server->val);
+    qel_stream* stream = _qel_stream_xport_create(name, length, 0, 0, nullptr, timeout, context, error_text, error_code);
+    _efree(name);
+    if (!stream || qel_stream_xport_connect(stream, place, strlen(place), false, timeout, error_text, error_code) == 0) return stream;
+    _qel_stream_free(stream, QEL_STREAM_FREE_CLOSE);
+    return nullptr;
+}
+
 // --- Operations
 
 int qel_stream_xport_bind(qel_stream* stream, const char* name, size_t length, vorn_string** error_text)

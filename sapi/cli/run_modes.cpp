@@ -2,7 +2,6 @@
 
    There is one request in the whole process. Its output goes to standard output by write(), past the C library's buffer. */
 #include <errno.h>
-#include <limits.h>
 #include <poll.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -10,7 +9,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <initializer_list>
 
 #include "Vorn/api/builders.h"
@@ -33,7 +31,6 @@
 #include "main/errors.h"
 #include "main/globals.h"
 #include "main/lifecycle.h"
-#include "main/network.h"
 #include "main/options.h"
 #include "main/output.h"
 #include "main/request_variables.h"
@@ -62,21 +59,6 @@ int end_request()
     return 0;
 }
 
-/// A script's signal handlers run while nobody takes its output. When one has thrown, to end the script perhaps, the reader gets another second
-/// for the rest, until the script goes on. False when that is over.
-bool wait_for_reader()
-{
-    static bool has_stopped;
-    const bool hurries = executor_globals.exception || (has_stopped && !executor_globals.current_execute_data);
-    if (!hurries) {
-        has_stopped = false;
-        if (network::time_limit(nullptr).wait(STDOUT_FILENO, POLLOUT) >= 0 || errno != EINTR) return true;
-    }
-    const timeval patience = { has_stopped ? 0 : 1, 0 };
-    has_stopped = network::time_limit(&patience).wait(STDOUT_FILENO, POLLOUT) <= 0;
-    return !has_stopped;
-}
-
 /// A reader that has gone away knows what it has got; a file would just be shorter.
 void report_lost_output()
 {
@@ -94,10 +76,7 @@ size_t write_output(const char* bytes, size_t length)
     }
     size_t written = 0;
     while (written < length) {
-        if (vorn_signals_end_waits && !wait_for_reader()) break;
-        // What is larger than this waits within the system.
-        const size_t piece = vorn_signals_end_waits ? std::min(length - written, size_t(PIPE_BUF)) : length - written;
-        const ptrdiff_t result = sapi_cli_single_write(bytes + written, piece);
+        const ptrdiff_t result = sapi_cli_single_write(bytes + written, length - written);
         if (result < 0) {
             report_lost_output();
             executor_globals.exit_status = 255;
@@ -578,7 +557,7 @@ void execute(command& command, int count, char** words)
         return;
     }
 
-    compiler_globals.skip_shebang = true;
+    compiler_globals.skip_shebang = !runs_code(command);
     vorn_register_bool_constant(VORN_LITERAL("QEL_CLI_PROCESS_TITLE"), proc_title_is_available() == PROC_TITLE_OK, 0, 0);
     if (command.hide_arguments) hide_arguments(count, words);
     vorn_is_auto_global_str(VORN_LITERAL("_SERVER"));

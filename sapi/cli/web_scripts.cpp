@@ -267,7 +267,10 @@ bool web::run_request(client* c, bool is_script)
             // Nothing can be done about an answer that is on its way already.
             wants_file = !is_answered && c->what_scripts_write == answer::held;
         }
-        if (is_script) run_script(c);
+        if (is_script)
+            run_script(c);
+        else if (!wants_file)
+            log_request(c, sapi_globals.headers.http_response_code);
     }
     if (wants_file) {
         c->what_scripts_write = answer::dropped;

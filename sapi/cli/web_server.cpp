@@ -22,6 +22,7 @@
 #include <string_view>
 #include <vector>
 
+#include "Vorn/api/engine.h"
 #include "Vorn/api/paths.h"
 #include "Vorn/api/print.h"
 #include "Vorn/api/signals.h"
@@ -477,6 +478,7 @@ int cli_server_run(int count, char** words)
     server.start_folder = open(".", O_PATH | O_DIRECTORY | O_CLOEXEC);
     running = true;
     sapi_module.info_as_text = 0;
+    vorn_uv.html_errors = 1;
     const bool is_ipv6 = server.host.find(':') != std::string::npos;
     cli_server_logf(1, "QEL %s Development Server (http://%s%s%s:%d) started", QEL_VERSION, is_ipv6 ? "[" : "", server.host.c_str(),
         is_ipv6 ? "]" : "", server.port);

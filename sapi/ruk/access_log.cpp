@@ -71,9 +71,8 @@ const char* header_value(const char* name)
     const size_t length = strlen(name);
     for (vorn_llist_element* element = sapi_globals.headers.headers.head; element; element = element->next) {
         const sapi_header& header = *reinterpret_cast<const sapi_header*>(element->data);
-        if (header.header_len > length + 2 && !strncmp(header.header, name, length) && header.header[length] == ':'
-            && header.header[length + 1] == ' ')
-            return header.header + length + 2;
+        if (header.header_len > length && !strncasecmp(header.header, name, length) && header.header[length] == ':')
+            return header.header + length + 1 + strspn(header.header + length + 1, " \t");
     }
     return nullptr;
 }
@@ -162,7 +161,12 @@ void put_token(request_line& line, char letter, const char* modifier, const requ
     case 'Q': put_text(line, *slot.query_string ? "?" : "", ""); break;
     case 'r': put_text(line, slot.request_uri, ""); break;
     case 'R': put_text(line, fastcgi_last_client_address()); break;
-    case 's': put(line, "%d", sapi_globals.headers.http_response_code); break;
+    case 's': {
+        const int code = sapi_globals.headers.http_response_code;
+        const char* status = code == 200 ? header_value("Status") : nullptr; // what the web server goes by then
+        put(line, "%d", status ? atoi(status) : code);
+        break;
+    }
     case 't': put_time(line, slot.accepted_epoch, modifier); break;
     case 'T': put_time(line, facts.now, modifier); break;
     case 'u': put_text(line, slot.auth_user, ""); break;

@@ -8,14 +8,12 @@
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
-#include <sys/socket.h>
 #include <sys/wait.h>
 #include <time.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <initializer_list>
-#include <string>
 #include <utility>
 
 #include "sapi/ruk/ruk.h"
@@ -59,7 +57,6 @@ void ruk_child_init(ruk_pool* pool)
 {
     ruk_globals.max_requests = pool->config->pm_max_requests;
     ruk_globals.listening_socket = fcntl(pool->listening_socket, F_DUPFD_CLOEXEC, 0);
-    for (int i : { 0, 1 }) ruk_globals.successors[i] = std::exchange(pool->successors[i], -1);
     for (auto step : { ruk_stdio_setup_child, ruk_log_setup_child, ruk_status_init_child, ruk_unix_init_child }) {
         if (step(pool) >= 0) continue;
         ruk_error_log(RUK_ERROR, "[pool %s] child failed to initialize", pool->config->name);
@@ -217,55 +214,13 @@ void free_pool(ruk_pool* pool)
     free(pool->home);
     free(pool->groups);
     free(pool->ondemand_event);
-    for (const int end : pool->successors)
-        if (end >= 0) close(end);
     ruk_string_list_free(pool->limit_extensions);
     ruk_unix_free_socket_permissions(pool);
     free(pool);
 }
 
-constexpr char left_connections[] = "RUK_LEFT_CONNECTIONS";
-
-/// Connections that no worker has taken over yet are for those that follow the reload.
-void export_left_connections()
-{
-    std::string lines;
-    for (ruk_pool* pool = ruk_pools; pool; pool = pool->next) {
-        if (!ruk_is_readable(pool->successors[0])) continue;
-        for (int& end : pool->successors) {
-            fcntl(end, F_SETFD, 0);
-            lines += std::to_string(std::exchange(end, -1)) + " ";
-        }
-        lines += pool->config->name + std::string("\n");
-    }
-    if (!lines.empty()) setenv(left_connections, lines.c_str(), 1);
-}
-
-void import_left_connections()
-{
-    const char* value = getenv(left_connections);
-    const std::string lines = value ? value : "";
-    unsetenv(left_connections);
-    for (size_t start = 0, end; (end = lines.find('\n', start)) != std::string::npos; start = end + 1) {
-        int pair[2], name = 0;
-        const std::string line = lines.substr(start, end - start);
-        if (sscanf(line.c_str(), "%d %d %n", &pair[0], &pair[1], &name) != 2) continue;
-        ruk_pool* pool = ruk_pools;
-        while (pool && line.substr(name) != pool->config->name) pool = pool->next;
-        for (int i : { 0, 1 }) {
-            if (!pool) {
-                close(pair[i]);
-                continue;
-            }
-            fcntl(pair[i], F_SETFD, FD_CLOEXEC);
-            pool->successors[i] = pair[i];
-        }
-    }
-}
-
 void ruk_pools_cleanup(int kind, void*)
 {
-    if (kind == RUK_END_REEXEC) export_left_connections();
     bool owns_scoreboards = kind != RUK_END_CHILD && getpid() == ruk_globals.master_pid;
     while (ruk_pool* pool = ruk_pools) {
         ruk_pools = pool->next;
@@ -280,8 +235,6 @@ void ruk_pools_cleanup(int kind, void*)
 int ruk_children_create_initial(ruk_pool* pool)
 {
     if (pool->listening_socket < 0) return 1;
-    if (pool->config->pm_max_requests > 0 && pool->successors[0] < 0 && socketpair(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0, pool->successors))
-        ruk_error_log(RUK_WARNING | RUK_SYSTEM_ERROR, "[pool %s] kept connections end with their workers", pool->config->name);
     if (pool->config->pm != RUK_PM_ONDEMAND) return ruk_children_make(pool, false, 0, true);
     pool->ondemand_event = static_cast<ruk_event*>(malloc(sizeof(ruk_event)));
     if (!pool->ondemand_event) {
@@ -338,18 +291,14 @@ int ruk_children_setup_main()
     return ruk_cleanup_register(RUK_END_ALL, ruk_children_release, nullptr);
 }
 
-int ruk_pools_setup_main()
-{
-    import_left_connections();
-    return ruk_cleanup_register(RUK_END_ALL, ruk_pools_cleanup, nullptr);
-}
+int ruk_pools_setup_main() { return ruk_cleanup_register(RUK_END_ALL, ruk_pools_cleanup, nullptr); }
 
 ruk_pool* ruk_pool_new()
 {
     auto pool = static_cast<ruk_pool*>(calloc(1, sizeof(ruk_pool)));
     if (!pool) return nullptr;
     pool->idle_spawn_rate = 1;
-    pool->log_fd = pool->listening_socket = pool->successors[0] = pool->successors[1] = -1;
+    pool->log_fd = pool->listening_socket = -1;
     return pool;
 }
 

@@ -358,11 +358,10 @@ bool ruk_conf_ini_parser_include(const char* pattern)
     glob_t matches = {};
     int status = glob(pattern, GLOB_ERR | GLOB_MARK, nullptr, &matches);
     bool done = true;
-    if (status == GLOB_NOMATCH) {
+    if (status == GLOB_NOMATCH || (status == GLOB_ABORTED && errno == ENOENT)) {
         ruk_error_log(RUK_WARNING, "Nothing matches the include pattern '%s' from %s at line %d.", pattern, reading.file, reading.line);
     } else if (status) {
-        ruk_error_log(
-            RUK_ERROR, "Unable to globalize '%s' (ret=%zd) from %s at line %d.", pattern, static_cast<ssize_t>(status), reading.file, reading.line);
+        ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to globalize '%s' from %s at line %d.", pattern, reading.file, reading.line);
         done = false;
     }
     for (size_t i = 0; done && !status && i < matches.gl_pathc; i++) {

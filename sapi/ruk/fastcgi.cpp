@@ -242,27 +242,6 @@ bool has_come_whole(const fastcgi_request* request)
     return head.type == STDIN && !head.content() && unread == size_t(header_size + head.padding);
 }
 
-/// A message with a time and room for one descriptor: how connections get from a worker to the next.
-struct connection_message {
-    int64_t accepted = 0; // its turn goes on
-    iovec part = { &accepted, sizeof accepted };
-    alignas(cmsghdr) char control[CMSG_SPACE(sizeof(int))] = {};
-    msghdr message = { .msg_iov = &part, .msg_iovlen = 1, .msg_control = control, .msg_controllen = sizeof control };
-};
-
-/// Whether the next worker will go on with the connection. The web server does not notice.
-bool leave_to_next_worker(fastcgi_request* request)
-{
-    connection_message parcel;
-    parcel.accepted = request->accepted;
-    cmsghdr* rights = CMSG_FIRSTHDR(&parcel.message);
-    rights->cmsg_level = SOL_SOCKET;
-    rights->cmsg_type = SCM_RIGHTS;
-    rights->cmsg_len = CMSG_LEN(sizeof(int));
-    memcpy(CMSG_DATA(rights), &request->connection, sizeof(int));
-    return sendmsg(request->next_worker, &parcel.message, MSG_DONTWAIT | MSG_NOSIGNAL) == sizeof parcel.accepted;
-}
-
 bool drop_connection(fastcgi_request* request)
 {
     request->keep = false;
@@ -585,7 +564,7 @@ fastcgi_request* fastcgi_request_new(int listening_socket, void (*before_accept)
 {
     auto* request = static_cast<fastcgi_request*>(__vorn_calloc(1, sizeof(fastcgi_request)));
     request->listening_socket = listening_socket;
-    request->connection = request->id = request->open_record = request->next_worker = -1;
+    request->connection = request->id = request->open_record = -1;
     request->ended = true;
     request->before_accept = before_accept ? before_accept : no_hook;
     request->before_read = before_read ? before_read : no_hook;
@@ -696,32 +675,15 @@ int fastcgi_end(fastcgi_request* request, bool is_last)
     return result;
 }
 
-bool fastcgi_take_over(fastcgi_request* request, int last_worker)
-{
-    connection_message parcel;
-    if (recvmsg(last_worker, &parcel.message, MSG_DONTWAIT | MSG_CMSG_CLOEXEC) != sizeof parcel.accepted) return false;
-    const cmsghdr* rights = CMSG_FIRSTHDR(&parcel.message);
-    if (!rights || rights->cmsg_type != SCM_RIGHTS) return false;
-    memcpy(&request->connection, CMSG_DATA(rights), sizeof(int));
-    socklen_t length = sizeof layer.peer;
-    getpeername(request->connection, &layer.peer.any, &length);
-    request->accepted = parcel.accepted;
-    request->body_ended = true;
-    return true;
-}
-
 int fastcgi_finish(fastcgi_request* request, bool force)
 {
     if (request->connection < 0) return 1;
     const bool is_whole = has_come_whole(request);
-    const bool gives_way = !request->keep || shutdown_asked || (is_whole && has_had_its_turn(request, false));
-    const bool is_left = request->is_last && request->next_worker >= 0 && is_whole && !gives_way;
+    const bool ends = !request->keep || shutdown_asked || (is_whole && has_had_its_turn(request, false));
     // The answer and the connection's end go out together, so that the web server sends nothing more. Where it has been faster, its next request is
     // answered, too.
-    const bool ends = gives_way || (request->is_last && !is_left);
     const int result = fastcgi_end(request, ends);
-    if (is_left ? result && leave_to_next_worker(request) : ends && !(request->keep && is_whole && wait_for_input(request->connection, 0)))
-        request->keep = false;
+    if (ends && !(is_whole && wait_for_input(request->connection, 0))) request->keep = false;
     fastcgi_close(request, force, true);
     return result;
 }

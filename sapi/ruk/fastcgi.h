@@ -46,8 +46,6 @@ struct fastcgi_request {
     int64_t accepted; // when it was, in milliseconds
     int id;
     bool keep; // the connection, for the next request
-    bool is_last; // of this process: the connection is left to the next worker, through the socket `next_worker` (-1: there is none)
-    int next_worker;
     bool ended; // the web server waits for nothing more: what is written is dropped
     bool body_ended;
     int body_left; // of the body record being read
@@ -78,7 +76,6 @@ const char* fastcgi_last_client_address(); // static; null when it has no text
 fastcgi_request* fastcgi_request_new(int listening_socket, void (*before_accept)(), void (*before_read)(), void (*after_close)());
 void fastcgi_request_free(fastcgi_request* request);
 int fastcgi_accept(fastcgi_request* request); // the connection; -1: the worker is to stop
-bool fastcgi_take_over(fastcgi_request* request, int last_worker); // whether there is a connection that a worker before has left
 ptrdiff_t fastcgi_read_stdin(fastcgi_request* request, char* buffer, size_t length); // 0: the end; negative: a read error
 int fastcgi_write(fastcgi_request* request, int type, const char* bytes, int length); // the length, or -1
 /// The next three: 1, or 0 when writing failed. What is last may wait for the end of the connection, which has to follow.

@@ -24,6 +24,7 @@
 #include <string>
 
 #include "ext/date/date.h"
+#include "ext/session/session.h"
 #include "sapi/ruk/ruk.h"
 
 namespace {
@@ -216,14 +217,19 @@ int ruk_unix_init_main()
         else if (setpriority(PRIO_PROCESS, 0, conf.process_priority))
             return failed(as_system_error, "Unable to set priority for the master process");
     }
+    // Root's workers change their user, which closes their memory. Where all have one user, scripts could write code into it, and into the master's.
+    if (geteuid()) prctl(PR_SET_DUMPABLE, 0, 0, 0, 0);
     ruk_globals.master_pid = getpid();
-    for (ruk_pool* pool = ruk_pools; pool; pool = pool->next)
+    for (ruk_pool* pool = ruk_pools; pool; pool = pool->next) {
         if (ruk_unix_conf_wp(pool)) return -1;
+        if (pool->set_uid) qel_session_make_folder(pool->set_uid, pool->set_gid);
+    }
     return 0;
 }
 
 int ruk_unix_init_child(ruk_pool* pool)
 {
+    setsid(); // away from the terminal that the master may have been started in
     const ruk_pool_conf* conf = pool->config;
     bool is_root = !geteuid();
     char message[sizeof files_failed + 16];
@@ -244,12 +250,15 @@ int ruk_unix_init_child(ruk_pool* pool)
         if (folder < 0 || fchdir(folder) || chroot(".")) return failed(as_system_error, "[pool %s] failed to chroot(%s)", conf->name, conf->chroot);
         close(folder);
     }
+    if (is_root && change_user(pool)) return -1;
+    // As the user: a folder that is closed to him is closed to his scripts.
+    char current[PATH_MAX];
     if (filled(conf->chdir)) {
         if (chdir(conf->chdir)) return failed(as_system_error, "[pool %s] failed to chdir(%s)", conf->name, conf->chdir);
-    } else if (jailed && chdir("/"))
+    } else if ((jailed || !getcwd(current, sizeof current) || chdir(current)) && chdir("/"))
         ruk_error_log(RUK_WARNING | RUK_SYSTEM_ERROR, "[pool %s] failed to chdir(/)", conf->name);
-    if (is_root && change_user(pool)) return -1;
-    if (conf->process_dumpable && prctl(PR_SET_DUMPABLE, 1, 0, 0, 0) < 0)
+    const bool is_looked_into = !is_root && conf->request_slowlog_timeout;
+    if ((conf->process_dumpable || is_looked_into) && prctl(PR_SET_DUMPABLE, 1, 0, 0, 0) < 0)
         ruk_error_log(as_system_error, "[pool %s] failed to prctl(PR_SET_DUMPABLE)", conf->name);
     // Not before the change of user, which would end it. The master may have gone just now.
     prctl(PR_SET_PDEATHSIG, SIGQUIT, 0, 0, 0);

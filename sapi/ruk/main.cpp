@@ -192,6 +192,7 @@ int run(int count, char** words, command_line& command)
 
 int main(int count, char** words)
 {
+    if (!ruk_sockets_are_inherited()) close_range(STDERR_FILENO + 1, ~0u, 0); // no business of the sites' programs
     open_standard_streams();
     for (int number : processes::signals_of_writes) signal(number, SIG_IGN);
     if (ruk_signals_init_mask() < 0 || ruk_signals_block() < 0) ruk_error_log(RUK_WARNING, "Could die in the case of too early reload signal");

@@ -74,10 +74,10 @@ void ruk_pctl_timeout_handler(ruk_event*, short, void*)
 void ruk_pctl_next_action()
 {
     if (!ruk_globals.running_children) ruk_pctl_last_action();
-    int signal, seconds = 1;
+    int signal, seconds = 1; // at least, for what workers do at SIGTERM
     if (!last_signal) {
         signal = state == RUK_PCTL_TERMINATING ? SIGTERM : SIGQUIT;
-        seconds = ruk_global_conf.process_control_timeout;
+        if (signal == SIGQUIT || ruk_global_conf.process_control_timeout) seconds = ruk_global_conf.process_control_timeout;
     } else
         signal = last_signal == SIGQUIT ? SIGTERM : SIGKILL;
     ruk_pctl_kill_all(signal);
@@ -157,6 +157,12 @@ census count_workers(ruk_pool* pool)
     return result;
 }
 
+bool is_readable(int descriptor)
+{
+    pollfd input = { descriptor, POLLIN, 0 };
+    return poll(&input, 1, 0) > 0;
+}
+
 void look_again(ruk_event*, short, void* pool);
 
 /// Whether the worker takes a connection without being told.
@@ -176,8 +182,11 @@ void serve_waiting(ruk_pool* pool, bool has_just_come)
         is_taken = is_taken || is_free(child, !has_just_come);
         somebody_leaves = somebody_leaves || child->idle_kill;
     }
-    if (is_full && !somebody_leaves) return reached_max_children(pool, "max_children");
-    if (!ruk_is_readable(pool->listening_socket)) return; // somebody has taken it meanwhile
+    if (is_full && !somebody_leaves && !has_just_come) {
+        if (!is_taken) reached_max_children(pool, "max_children");
+        return;
+    }
+    if (!is_readable(pool->listening_socket)) return; // somebody has taken it meanwhile
     if (!is_full && !is_taken) {
         pool->warned_max_children = 0;
         if (!ruk_children_make(pool, true, 1, true)) return;
@@ -190,7 +199,7 @@ void serve_waiting(ruk_pool* pool, bool has_just_come)
 void look_again(ruk_event*, short, void* argument)
 {
     auto pool = static_cast<ruk_pool*>(argument);
-    if (is_master() && ruk_pctl_is_normal() && !pool->failed_start && ruk_is_readable(pool->listening_socket)) serve_waiting(pool, false);
+    if (is_master() && ruk_pctl_is_normal() && !pool->failed_start && is_readable(pool->listening_socket)) serve_waiting(pool, false);
 }
 
 void maintain_ondemand(ruk_pool* pool, const census& workers)
@@ -306,12 +315,6 @@ void ruk_pctl_after_child_exit()
     if (state != RUK_PCTL_NORMAL && !ruk_globals.running_children) ruk_pctl_last_action();
 }
 
-bool ruk_is_readable(int descriptor)
-{
-    pollfd input = { descriptor, POLLIN, 0 };
-    return poll(&input, 1, 0) > 0;
-}
-
 void ruk_pctl_kill_all(int signal)
 {
     int alive = 0;
@@ -377,7 +380,6 @@ void ruk_pctl_perform_idle_server_maintenance(ruk_event*, short kind, void*)
         ruk_scoreboard_free_locks(pool);
         log_refused_settings(pool);
         census workers = count_workers(pool);
-        if (ruk_is_readable(pool->successors[0]) && !ruk_children_make(pool, true, 1, true)) return; // a connection that has no worker any more
         const bool is_trial = std::exchange(pool->failed_start, 0); // whether the next one fails, too
         if (pool->config->pm == RUK_PM_STATIC && !maintain_static(pool, is_trial)) return;
         if (pool->config->pm == RUK_PM_ONDEMAND) {

@@ -33,25 +33,26 @@ class path_walk {
         folder = next;
     }
 
-    /// What a link in /proc leads to may have no path: a pipe, for example.
     bool is_in_proc() const
     {
         struct statfs system;
         return !fstatfs(folder, &system) && system.f_type == PROC_SUPER_MAGIC;
     }
 
-    bool may_use(int item) const
+    /// What a user has in /proc leads on to whatever he has open.
+    bool may_use_folder() const
     {
         struct stat status;
-        if (!guide || (!fstat(item, &status) && status.st_uid == guide)) return true;
+        if (!guide || (!fstat(folder, &status) && status.st_uid == guide && !is_in_proc())) return true;
         errno = EACCES;
         return false;
     }
 
     int open_file(const char* name) const
     {
-        if (!may_use(folder)) return -1;
+        if (!may_use_folder()) return -1;
         const int file = openat(folder, name, flags | O_NOFOLLOW, mode);
+        // What a link in /proc leads to may have no path: a pipe, for example.
         return file < 0 && errno == ELOOP && is_in_proc() ? openat(folder, name, flags, mode) : file;
     }
 
@@ -89,7 +90,7 @@ public:
     {
         for (;;) {
             rest.erase(0, rest.find_first_not_of('/'));
-            if (!as_log && rest.empty()) return may_use(folder) ? fcntl(folder, F_DUPFD_CLOEXEC, 0) : -1;
+            if (!as_log && rest.empty()) return may_use_folder() ? fcntl(folder, F_DUPFD_CLOEXEC, 0) : -1;
             const std::string name = rest.substr(0, rest.find('/'));
             rest.erase(0, name.size());
             if (as_log && rest.empty())

@@ -29,7 +29,6 @@ struct ruk_globals_record {
     char* pid_path;
     int running_children; // of all pools
     int listening_socket; // this and the next: of this worker
-    int successors[2]; // also of this worker: its pool's
     int max_requests;
     int is_child;
     int test_successful;
@@ -56,7 +55,6 @@ enum { RUK_CHILD_TERMINATE = 0, RUK_CHILD_STOP = 1, RUK_CHILD_CONTINUE = 2, RUK_
 void ruk_pctl(int state, int action);
 bool ruk_pctl_is_normal();
 void ruk_pctl_after_child_exit();
-bool ruk_is_readable(int descriptor);
 void ruk_pctl_kill_all(int signal);
 int ruk_pctl_signal_child(pid_t pid, int action);
 int ruk_pctl_setup_main();
@@ -94,7 +92,6 @@ struct ruk_pool {
     char* home;
     int listen_domain; // RUK_UNIX or RUK_INET
     int listening_socket; // -1: somebody has spoilt its path, and the pool has no workers
-    int successors[2]; // a worker that has reached its limit writes into the second what the next one reads from the first: its connection
     uid_t set_uid;
     gid_t set_gid;
     gid_t* groups; // of the user, group_count of them

@@ -422,12 +422,6 @@ void ruk_request_finished()
     if (!is_idle) enter_stage(RUK_STAGE_FINISHED, nothing_more); // else the connection has brought no request
 }
 
-void ruk_request_taken_over()
-{
-    enter_stage(
-        RUK_STAGE_FINISHED, [](ruk_scoreboard_slot& slot, const timeval&) { slot.over = 1; }, true);
-}
-
 void ruk_request_refused_settings()
 {
     if (own_scoreboard && own_slot >= 0) own_scoreboard->slots[own_slot].refused_settings = 1;

@@ -106,7 +106,6 @@ void ruk_request_executing();
 void ruk_request_end();
 void ruk_request_finished();
 void ruk_request_over();
-void ruk_request_taken_over(); // nothing yet but a connection
 void ruk_request_refused_settings();
 const char* ruk_request_stage_name(ruk_request_stage stage);
 void ruk_request_check_timed_out(ruk_child* child, const timeval* now, int terminate_timeout, int slowlog_timeout, int track_finished);

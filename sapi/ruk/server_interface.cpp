@@ -129,10 +129,19 @@ char* read_cookies() { return current_request() ? get_parameter(current_request(
 /// A visitor who leaves in the middle of an upload takes the web server's connection along.
 bool is_cut(const fastcgi_request* request, ptrdiff_t last_result) { return last_result < 0 || (body_file_fd < 0 && !request->body_ended); }
 
+/// A client can send its body in chunks. Then the web server may not know the length either, and each says so in its own way.
+bool has_known_length()
+{
+    const char* length = get_parameter(current_request(), "CONTENT_LENGTH");
+    return length && *length ? *length != '-' : !get_parameter(current_request(), "HTTP_TRANSFER_ENCODING");
+}
+
 size_t read_body(char* buffer, size_t count)
 {
-    const int64_t left = sapi_globals.request.content_length - sapi_globals.read_post_bytes;
-    count = left > 0 ? std::min(count, size_t(left)) : 0;
+    if (sapi_globals.request.content_length || has_known_length()) {
+        const int64_t left = sapi_globals.request.content_length - sapi_globals.read_post_bytes;
+        count = left > 0 ? std::min(count, size_t(left)) : 0;
+    }
     size_t done = 0;
     while (done < count) {
         if (body_file_fd == -1)
@@ -279,6 +288,7 @@ bool finish_request()
 {
     fastcgi_request* request = current_request();
     if (!request || request->ended || fastcgi_is_closed(request)) return false;
+    sapi_receive_post_data(sapi_globals.post_max_size > 0 ? sapi_globals.post_max_size : INT64_MAX); // the script may read it afterwards
     qel_output_end_all();
     qel_header();
     fastcgi_end(request);

@@ -11,6 +11,7 @@
 #include <initializer_list>
 
 #include "Vorn/api/signals.h"
+#include "main/request_variables.h"
 #include "sapi/ruk/ruk.h"
 
 const char* const ruk_signal_names[32] = { nullptr, "SIGHUP", "SIGINT", "SIGQUIT", "SIGILL", "SIGTRAP", "SIGABRT", "SIGBUS", "SIGFPE", "SIGKILL",
@@ -53,6 +54,13 @@ void sig_soft_quit(int)
     if (socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0) < 0) ruk_error_log(RUK_WARNING | RUK_SYSTEM_ERROR, "failed to create a new socket");
     ruk_qel_soft_quit();
     errno = error;
+}
+
+void end_at_once(int signal)
+{
+    qel_remove_uploads();
+    ::signal(signal, SIG_DFL);
+    raise(signal);
 }
 
 void bury_children(ruk_event*, short, void*) { ruk_children_bury(); }
@@ -161,7 +169,7 @@ int ruk_signals_init_child()
     }
     for (const auto& row : handled) {
         struct sigaction action = {};
-        action.sa_handler = row.signal == SIGQUIT ? sig_soft_quit : SIG_DFL;
+        action.sa_handler = row.signal == SIGQUIT ? sig_soft_quit : row.signal == SIGTERM ? end_at_once : SIG_DFL;
         action.sa_flags = row.signal == SIGQUIT ? SA_RESTART : 0;
         if (check(!sigaction(row.signal, &action, nullptr), "failed to init child signals: sigaction()")) return -1;
     }

@@ -244,7 +244,8 @@ int unix_socket(ruk_pool* pool, purpose purpose)
     strcpy(address.sun_path, path);
     if (purpose != TO_TEST) {
         const int descriptor = get_socket(pool, path, reinterpret_cast<sockaddr*>(&address), sizeof address, purpose);
-        return descriptor < 0 && purpose == TO_LISTEN && ruk_starts_without(path) ? spoilt : descriptor;
+        const std::string folder(path, strrchr(path, '/') + 1); // whoever owns the socket has no hand in who listens there
+        return descriptor < 0 && purpose == TO_LISTEN && ruk_starts_without(folder.c_str()) ? spoilt : descriptor;
     }
     struct stat status;
     if (!lstat(path, &status) && !S_ISSOCK(status.st_mode)) {

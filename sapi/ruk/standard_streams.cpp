@@ -46,7 +46,12 @@ struct relay {
     int& withheld; // bytes of a marker at the end of the last chunk
 };
 
-void say(relay& to, std::string_view text) { ruk_msg_stream_append(to.stream, text.data(), text.size()); }
+void say(relay& to, std::string_view text)
+{
+    std::string copy(text);
+    ruk_msg_make_printable(copy.data(), copy.size(), '\t');
+    ruk_msg_stream_append(to.stream, copy.data(), copy.size());
+}
 void end_line(relay& to) { ruk_msg_stream_finish(to.stream); }
 
 void relay_chunk(relay& to, std::string_view chunk)

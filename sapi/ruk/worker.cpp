@@ -9,6 +9,7 @@
 #include "Vorn/base/errors.h"
 #include "Vorn/language/ini.h"
 #include "Vorn/language/source.h"
+#include "main/globals.h"
 #include "main/lifecycle.h"
 #include "main/output.h"
 #include "main/paths.h"
@@ -93,7 +94,7 @@ void end_request()
     if (body_file_fd >= 0) close(body_file_fd);
     body_file_fd = -2;
     const char* header = ruk_cgi_globals.error_header;
-    if (executor_globals.exit_status == 255 && header && *header && !sapi_globals.headers_sent) {
+    if (core_globals.last_error_type & VORN_FATAL_ERRORS && header && *header && !sapi_globals.headers_sent) {
         sapi_header_line line = { header, strlen(header), 0 };
         sapi_header_op(SAPI_HEADER_REPLACE, &line);
     }
@@ -118,10 +119,9 @@ int serve(fastcgi_request* request, int max_requests)
         apply_settings(get_parameter(request, "QEL_ADMIN_VALUE"), RUK_SETTING_SYSTEM);
         ruk_request_info();
         const bool is_ready = qel_request_startup() == 0; // else its input took too much memory, which the client has been told
-        if (count == max_requests) request->is_last = true;
+        if (count == max_requests) fastcgi_stop_accepting();
         if (is_ready) guarded(answer);
         end_request();
-        if (request->is_last) fastcgi_stop_accepting();
     }
     return 0;
 }
@@ -135,8 +135,6 @@ int ruk_serve(int listening_socket, int max_requests)
     ruk_import_process_environment = qel_import_environment_variables;
     qel_import_environment_variables = ruk_import_request_params;
     fastcgi_request* request = fastcgi_request_new(listening_socket, ruk_request_accepting, ruk_request_reading_headers, ruk_request_finished);
-    request->next_worker = ruk_globals.successors[1];
-    if (fastcgi_take_over(request, ruk_globals.successors[0])) ruk_request_taken_over();
     int status = 70;
     guarded([&] { status = serve(request, max_requests); });
     ruk_msg_set_external_logger(nullptr);

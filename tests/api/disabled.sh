@@ -1,4 +1,5 @@
 # Functions and classes that the configuration takes away: function names count as written, class names in any case.
+export ASAN_OPTIONS=detect_leaks=0 # the methods that are kept aside are found by pointers that it does not follow
 run() { "$QEL" -n "$@" 2>&1; echo; }
 run -d 'disable_functions=strrev, ucfirst,StrLen' -r '
 function strrev($text) { return "my own"; }
@@ -27,4 +28,5 @@ class Day extends DateTime { function __construct($a, $b) { } }
 function all(...$values) { }
 for ($i = 0; $i < 20; $i++) try { all(str_repeat("x", $i), [$i], new Day(str_repeat("y", $i), $i)); } catch (ErrorException $e) { $kept[] = "z$i"; }
 echo implode($kept);'
+run -d disable_classes=Countable -r 'class Pair implements Countable { function count() { return 2; } } echo count(new Pair);'
 run -d disable_functions=asort,uksort -r '$list = new ArrayObject(["b" => 2, "a" => 1]); var_dump($list->asort(), $list->uksort("strcmp")); echo json_encode($list);'

@@ -8,6 +8,7 @@ try "$QEL" -n -f script.qel -- -x
 try "$QEL" -n -r "$show" one two
 try "$QEL" -n -r 'throw new Exception("out");'
 try "$QEL" -n -r 'set_exception_handler(function ($e) { echo "handled ", $e->getMessage(); }); throw new Exception("out");'
+try "$QEL" -n -r 'set_exception_handler(function ($e) { exit(4); }); throw new Exception("out");'
 echo "<?qel $show" | "$QEL" -n; echo
 echo "<?qel $show" | "$QEL" -n -- -x; echo
 
@@ -15,6 +16,8 @@ lines() { printf 'a\n\nc\r\nlast'; }
 lines | "$QEL" -n -B '$n = 0;' -R '$n++; echo "$argi=$argn ";' -E 'echo "$n lines\n";'
 echo '<?qel echo "[$argn]";' >line.qel
 lines | "$QEL" -n -F line.qel -E 'echo "\n";'
+printf '#!tool\n<?qel echo "$argi\\n";' >tool
+lines | "$QEL" -n -R 'if ($argi < 3) include "tool";'
 lines | "$QEL" -n -R 'echo $argn; if ($argi == 2) exit(5);'; echo "[$?]"
 
 echo '<?qel echo (;' >broken.qel

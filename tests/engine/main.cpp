@@ -76,6 +76,7 @@ int run(const char* file, const char* code)
     });
     if (finished) vorn_call_destructors();
     int status = executor_globals.exit_status;
+    vorn_close_resources();
     vorn_deactivate();
     vorn_interned_strings_deactivate();
     virtual_cwd_deactivate();

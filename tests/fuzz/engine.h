@@ -51,6 +51,7 @@ template <typename Body> int in_request(Body body)
         vorn_symtable_clean(&executor_globals.symbol_table);
         gc_collect_cycles();
     });
+    vorn_close_resources();
     vorn_deactivate_modules();
     vorn_deactivate();
     vorn_interned_strings_deactivate();

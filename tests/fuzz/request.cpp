@@ -1,5 +1,7 @@
 /* Any bytes as a request: the first three lines are its content type, query string and cookies, the rest is the body. That of an upload
    arrives in pieces whose sizes the bytes themselves choose, so that everything gets split somewhere. */
+#include <sanitizer/lsan_interface.h>
+
 #include <algorithm>
 #include <string.h>
 
@@ -32,6 +34,7 @@ sapi_module_record front_end = {
 
 bool start()
 {
+    const __lsan::ScopedDisabler kept_for_good;
     static char settings[] = "display_errors=0\nmax_input_nesting_level=8\nmax_input_vars=50\nmax_file_uploads=3\nupload_max_filesize=1K\n";
     vorn_signal_startup();
     sapi_startup(&front_end);

@@ -44,6 +44,7 @@ serve() { # nobody else uses this address, so that its ports stay free
 serve router.qel
 "$QEL" -n client.qel "$address" "$OLDPWD/web_client.part" | sed 's/ in [^ ]*router.qel:.*//'
 kill -INT $server; wait $server; echo "stopped with $?"
+grep -o '\[[0-9]*\]: .*' log | sed 's/ in [^ ]*router.qel:.*//'
 
 export QEL_CLI_SERVER_WORKERS=3
 serve

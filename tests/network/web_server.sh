@@ -28,11 +28,22 @@ case 'exit': echo 'left'; exit(3);
 case 'callback': header_register_callback(function () { header('X-Late: 1'); exit; }); header('Location: /'); break;
 case 'callback, text': ini_set('display_errors', 0); ob_start(); header_register_callback(function () { header('X-Late: 1'); throw new Exception('late'); }); echo 'text'; break;
 case 'early': flush(); echo 'text'; break;
+case 'colours': ini_set('highlight.string', '"><u>'); ob_start(); qelinfo(INFO_CONFIGURATION); preg_match('/highlight.string.*/', ob_get_clean(), $row); echo $row[0]; break;
+case 'end':
+    class Notes { public $context; function stream_open() { return true; } function stream_close() { echo ' closed in ', basename(getcwd()); } }
+    stream_wrapper_register('notes', 'Notes');
+    register_shutdown_function(function () { echo ' ended in ', basename(getcwd()); });
+    ob_start(fn($page) => "($page)");
+    $open = [fopen('notes://', 'w'), fopen('qel://output', 'w')];
+    stream_filter_append($open[1], 'convert.base64-encode');
+    fwrite($open[1], 'text');
+    break;
 case 'headers': echo implode('|', apache_response_headers()); break;
 }
 END
 cat > site/dirty.qel <<'END'
 <?qel
+declare(ticks=1);
 $kept = pfsockopen('127.0.0.1', $_SERVER['SERVER_PORT']); // with a filter that another request has put on it
 if ($_GET['how'] == 'look') {
     fclose($kept);
@@ -59,6 +70,21 @@ if ($_GET['how'] == 'filter') {
     stream_filter_register('f', 'F');
     foreach ([1, 2] as $i) { $files[] = $f = fopen("../filtered$i", 'w'); stream_filter_append($f, 'f'); fwrite($f, 'x'); }
 }
+if ($_GET['how'] == 'late') {
+    class Late extends SessionHandler {
+        public $context;
+        function open($path, $name): bool { return true; }
+        function read($id): string { return ''; }
+        function write($id, $data): bool { return $this->stream_close(); }
+        function close(): bool { return true; }
+        function stream_open() { return true; }
+        function stream_close() { umask(0); putenv('DIRT=2'); vix_autoload_register(fn() => 1); register_tick_function(fn() => 1); return stream_filter_register(uniqid(), 'Late'); }
+    }
+    stream_wrapper_register('late', 'Late');
+    $late = fopen('late://', 'w');
+    session_set_save_handler(new Late, false);
+    session_start();
+}
 if ($_GET['how'] == 'fork' && !pcntl_fork()) { ob_end_clean(); exit; }
 echo 'dirty';
 END
@@ -79,7 +105,7 @@ echo 'big: ', strlen(talk("GET /big.bin HTTP/1.0\r\n\r\n")) > 3000000 ? 'all of 
 
 echo "--- scripts\n";
 foreach (['/', '/news/today?a', '/index.qel/x/y.z?', '/answer.qel?how=status', '/answer.qel?how=line', '/answer.qel?how=redirect', '/answer.qel?how=unchanged', '/answer.qel?how=exit',
-    '/answer.qel?how=headers', '/answer.qel?how=callback', '/answer.qel?how=callback,+text'] as $path) get($path);
+    '/answer.qel?how=headers', '/answer.qel?how=colours', '/answer.qel?how=callback', '/answer.qel?how=callback,+text', '/answer.qel?how=end'] as $path) get($path);
 get('/', '', 'HEAD');
 get('/answer.qel?how=early', '', 'HEAD');
 
@@ -89,6 +115,8 @@ $head = "POST /post.qel HTTP/1.1\r\n";
 $requests = [
     'form' => $head . "Cookie: c=1\r\nContent-Type: application/x-www-form-urlencoded\r\nContent-Length: 7\r\n\r\na=b&c=d",
     'upload' => $head . "Content-Type: multipart/form-data; boundary=B\r\nContent-Length: " . strlen($upload) . "\r\n\r\n$upload",
+    'long address' => 'POST /post.qel?' . str_repeat('a&', 1001) . " HTTP/1.1\r\nContent-Type: application/x-www-form-urlencoded\r\nContent-Length: 3\r\n\r\na=b",
+    'large form' => "POST / HTTP/1.1\r\nContent-Type: application/x-www-form-urlencoded\r\nContent-Length: 1001\r\n\r\n" . str_repeat('a', 1001),
     'folded header' => $head . "X-Long: one\r\n\ttwo \r\nx-long: second\r\nContent-Length: 5\r\n\r\nhello",
     'chunks' => $head . "Transfer-Encoding: gzip, Chunked\r\nContent-Length: 99\r\n\r\n5\r\nhello\r\n6;x=y\r\n world\r\n0\r\nTrailer: 1\r\n\r\n",
     'underscores' => $head . "X_Long: forged\r\nX.Long: forged\r\nX-Long: real\r\nContent_Length: 3\r\nContent-Length: 2\r\n\r\nhi",
@@ -121,7 +149,7 @@ show('encrypted', talk("\x16\x03\x01\x02\x00\x01"));
 
 echo "--- nothing stays\n";
 $long = str_repeat('a', 20000); // the log line of this request needs room, too
-foreach (['plain', 'fatal', 'memory', 'full', 'filter', 'fork'] as $how) { talk("GET /dirty.qel?how=$how&$long HTTP/1.1\r\n\r\n"); get('/dirty.qel?how=look'); }
+foreach (['plain', 'fatal', 'memory', 'full', 'filter', 'late', 'fork'] as $how) { talk("GET /dirty.qel?how=$how&$long HTTP/1.1\r\n\r\n"); get('/dirty.qel?how=look'); }
 
 echo "--- clients that vanish\n";
 foreach (['', '&alone'] as $alone) {
@@ -142,7 +170,7 @@ talk("GET /style.css HTTP/1.1\r\n\r\n"); // when the next one is answered, the s
 get('/style.css');
 END
 : > log
-"$QEL" -n -S 127.0.0.1:0 -t site > log 2>&1 &
+"$QEL" -n -d post_max_size=1000 -S 127.0.0.1:0 -t site > log 2>&1 &
 until address=$(sed -n 's/.*(http:..\(.*\)) started/\1/p' log); [ "$address" ]; do sleep 0.05; done
 "$QEL" -n client.qel "$address" "$OLDPWD/web_client.part"
 echo '--- log'

@@ -29,3 +29,7 @@ C
 for class in Finder Drawer Renamed Wrong Unknown Fails Oak Leaf Element Document Page; do
     "$QEL" -n "$f" $class 2>&1 | sed -E '/^$/d; s/ in [^ ]+class.qel.*//; /^(Stack trace|#[0-9]|  thrown)/d'
 done
+for class in '{ use Missing; }' 'extends Oak { function up(): Missing { } }'; do
+    "$QEL" -n -r 'vix_autoload_register(function ($name) { echo "$name, "; exit(5); }); register_shutdown_function(fn() => print("ends with "));
+        class Oak { function up(): Oak { } } class Ends '"$class"; echo $?
+done

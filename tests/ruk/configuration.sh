@@ -53,6 +53,7 @@ include = {here}/pools/*.conf
 [GLOBAL]
 process.max = 7
 include = {here}/pools/*.none
+include = {here}/none/*.conf
 ''',
 }
 write('itself.conf', f'include = {os.getcwd()}/itself.conf')

@@ -73,6 +73,7 @@ env[GIVEN] = $GIVEN
 log_limit = 512
 pid = {here}/pid''') as manager:
     first = pid(manager)
+    print('away from the terminal:', os.getsid(first) == first)
     os.kill(first, signal.SIGKILL)
     until(lambda: str(first) not in workers(manager))
     print('replaced:', pid(manager) != first)
@@ -115,10 +116,13 @@ wrapped = [line for line in open('old.log') if re.search(r'\d{50}', line)]
 print('wrapped:', ''.join(re.search('"(.*)"', line)[1] for line in wrapped) == '0123456789' * 100, len(wrapped), max(map(len, wrapped)))
 print(re.sub('0x[0-9a-f]{16}', 'FRAME', re.sub(r'\[\d.*pid \d+', 'TIME', open('slow.log').read())).replace(here, ''))
 
-with Manager(one + 'request_terminate_timeout = 1') as manager:
-    endless = manager.ask('forever.qel')
+os.mkdir('uploads')
+with Manager(one + f'request_terminate_timeout = 1\nqel_admin_value[upload_tmp_dir] = {here}/uploads') as manager:
+    form = b'--x\r\nContent-Disposition: form-data; name="f"; filename="a"\r\n\r\nprivate\r\n--x--\r\n'
+    endless = manager.ask('forever.qel', form, CONTENT_TYPE='multipart/form-data; boundary=x')
+    until(lambda: os.listdir('uploads'))
     until(lambda: log('signal 15'))
-    print(*log('terminating|signal 15'), sep='\n')
+    print(*log('terminating|signal 15'), os.listdir('uploads'), sep='\n')
 
 # Workers that are asked to leave while somebody waits, and one that only waits for its web server.
 with Manager(one + 'access.log = access.log\nprefix = ' + here + '\n[global]\nprocess_control_timeout = 200') as manager:
@@ -164,7 +168,7 @@ with Manager('pm = ondemand\npm.max_children = 2\npm.process_idle_timeout = 1') 
     for connection in together:
         connection.send(begin())
     os.kill(manager.process.pid, signal.SIGCONT)
-    print('two at once:', until(lambda: len(workers(manager)) == 2))
+    print('two at once:', until(lambda: len(workers(manager)) == 2), log('max_children'))
 for mechanism in ['poll', 'select']:
     with Manager(f'''pm = dynamic
 pm.max_children = 3
@@ -181,7 +185,11 @@ events.mechanism = {mechanism}''') as manager:
         print(f'{mechanism}:', more, until(lambda: len(workers(manager)) == 2))
 
 write('daemon.conf', open('ruk.conf').read().replace('daemonize = no', f'pid = {here}/pid').replace('select', 'epoll'))
-done = subprocess.run([os.environ['QEL_RUK'], '-n', '-D', '-R', '-y', 'daemon.conf'], stderr=subprocess.PIPE)
+with open('lock') as lock:
+    fcntl.flock(lock, fcntl.LOCK_EX)
+    done = subprocess.run([os.environ['QEL_RUK'], '-n', '-D', '-R', '-y', 'daemon.conf'], stderr=subprocess.PIPE, pass_fds=[lock.fileno()])
+with open('lock') as lock:
+    fcntl.flock(lock, fcntl.LOCK_EX | fcntl.LOCK_NB)  # which the daemon has not kept
 print('daemon:', done.returncode, pid(manager) > 0)
 os.kill(int(open('pid').read()), signal.SIGKILL)
 until(lambda: not manager.listens())

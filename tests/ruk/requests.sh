@@ -13,12 +13,22 @@ foreach (['SCRIPT_FILENAME', 'SCRIPT_NAME', 'PATH_INFO', 'PATH_TRANSLATED', 'QEL
 ''')
 write('body.qel', '<?qel $b = file_get_contents("qel://input"); echo strlen($b), " ", md5($b), " ", $_SERVER["HTTP_X_A"] ?? "", implode(getallheaders());')
 write('stored.qel', '<?qel file_put_contents("result", json_encode([copy("qel://input", "stored"), strlen(file_get_contents("qel://input")), error_get_last()["message"]]));')
+write('variables.qel', '<?qel putenv("A=1"); putenv("abc"); echo json_encode(array_intersect_key(getenv(), ["A" => 0, "abc" => 0, "argv" => 0])); isset($_SERVER["A"]);')
+write('memory.qel', '<?qel echo @fopen("/proc/self/mem", "r+") ? "open" : "closed";')
+write('late.qel', '''<?qel
+if ($_SERVER['QUERY_STRING'] == 'answers first') fastcgi_finish_request();
+$body = fopen('qel://input', 'r');
+$result = [fseek($body, 19990), fread($body, 4), fseek($body, 0, SEEK_END), ftell($body)];
+file_put_contents('result', json_encode($result));
+''')
+write('form.qel', '<?qel echo json_encode([$_POST, array_map(fn($file) => [$file["size"], $file["error"]], $_FILES), error_get_last()["message"] ?? null]);')
 write('big.qel', '<?qel echo str_repeat("x", 100003); echo "end";')
 write('answer.qel', '''<?qel
 switch ($_GET['how']) {
 case 'code': http_response_code((int)$_GET['code']); break;
 case 'status': header('Status: 201 Created'); break;
 case 'line': header('HTTP/1.1 418 Short and Stout'); break;
+case 'handled': set_exception_handler(function () { http_response_code(404); }); throw new Exception;
 case 'fatal': undefined();
 case 'log': error_log('to the log'); break;
 }
@@ -63,6 +73,18 @@ with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel
 
     show('shorter than told', manager.request('body.qel', b'0123456789', REQUEST_METHOD='PUT', CONTENT_LENGTH=50)[0])
     show('beyond all numbers', manager.request('body.qel', b'0123456789', REQUEST_METHOD='PUT', CONTENT_LENGTH='9' * 30)[0])
+    for query in ['', 'answers first']:
+        manager.request('late.qel', b'0123456789' * 2000, REQUEST_METHOD='PUT', QUERY_STRING=query)
+        manager.request('pid.qel')  # the worker has come to the script's end
+        show(f'read in any order {query}', open('result').read())
+    form = ''.join(f'--x\r\nContent-Disposition: form-data; name="{name}"\r\n\r\n{text}\r\n' for name, text in [
+        ('a', 'field'), ('f"; filename="f', 'file' * 5000), ('b', 'the last')]).encode() + b'--x--'
+    for label, parameters in {
+        'chunks': dict(CONTENT_LENGTH=-1),
+        'chunks, another way': dict(CONTENT_LENGTH='', HTTP_TRANSFER_ENCODING='chunked'),
+        'too many chunks': dict(CONTENT_LENGTH=-1, QEL_ADMIN_VALUE='post_max_size=9000'),
+    }.items():
+        show(label, manager.request('form.qel', form, CONTENT_TYPE='multipart/form-data; boundary=x', **parameters)[0].split('||')[-1])
     visitor = Connection(manager.address)
     visitor.send(begin(), record(PARAMS, pairs(dict(REQUEST_METHOD='PUT', SCRIPT_FILENAME=f'{here}/stored.qel', CONTENT_LENGTH=50000))), record(PARAMS),
                  record(STDIN, b'the beginning'))
@@ -84,6 +106,9 @@ with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel
     for query in ['how=code&code=404', 'how=code&code=299', 'how=code&code=304', 'how=status', 'how=line', 'how=fatal']:
         show(query, manager.request('answer.qel', QUERY_STRING=query)[0].split('<br')[0])
     print('log:', 'to the log' in manager.request('answer.qel', QUERY_STRING='how=log')[1])
+
+    show('changed variables', manager.request('variables.qel', abc='x')[0])
+    print("the worker's memory is closed:", os.getuid() == 0 or 'closed' in manager.request('memory.qel')[0])  # nothing is closed to root
 
     print('--- settings')
     for name in ['QEL_VALUE', 'QEL_ADMIN_VALUE']:
@@ -161,13 +186,10 @@ options = ['-c', 'qel.ini', '-d', 'fastcgi.error_header=HTTP/1.1 550 Broken', '-
 with Manager('pm = static\npm.max_children = 1\npm.max_requests = 2\nqel_admin_value[disable_functions] = strrev', options=options) as manager:
     print('--- failures')
     show('fatal', manager.request('answer.qel', QUERY_STRING='how=fatal')[0])
-    show('the next', manager.request('answer.qel', QUERY_STRING='how=none')[0])
+    show('the next, handled', manager.request('answer.qel', QUERY_STRING='how=handled')[0])
     show('disabled', manager.request('disabled.qel')[0])
     show('by folder and host', manager.request('site/deep/user.qel', SERVER_NAME='Example')[0])
     pids = [manager.request('pid.qel')[0].split()[-1] for _ in range(5)]
     print('--- two requests for each worker:', [pids.index(pid) for pid in pids])
-    kept, parameters = Connection(manager.address), dict(REQUEST_METHOD='GET', SCRIPT_FILENAME=f'{here}/pid.qel')
-    pids = [kept.request(parameters, keep=True)[0].split()[-1] for _ in range(5)]
-    print('on one connection:', [pids.index(pid) for pid in pids])
 print('all ended well:', ' with code 0 ' in (log := open('error.log').read()) and ' with code 1 ' not in log)
 EOF

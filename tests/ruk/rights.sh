@@ -5,7 +5,6 @@ cd "$SCRATCH" && chmod 755 . && exec timeout 280 python3 - <<'EOF'
 import os
 import re
 import subprocess
-import time
 from fastcgi import *
 
 here, user = os.getcwd(), 12345
@@ -24,6 +23,7 @@ write('jail/etc/group', f'root:x:0:{user}\n')
 write('jail/hello.qel', '<?qel echo "hello";')
 with Manager(pool + f'chroot = {here}/jail') as manager:
     print('jail:', body(manager.request('', SCRIPT_FILENAME='/hello.qel')))
+    print('a second master:', subprocess.run([os.environ['QEL_RUK'], '-n', '-D', '-y', 'ruk.conf'], stderr=subprocess.DEVNULL).returncode)
     print(*re.findall('(?:Uid|Groups):.*', open(f'/proc/{workers(manager)[0]}/status').read()), sep='\n')
 
 write('precious', '')
@@ -31,34 +31,48 @@ write('site/slow\n* * * * *.qel', '<?qel sleep(1000);')
 write('site/logs/slow.log', '')
 os.symlink(f'{here}/precious', 'site/slow.log')
 os.symlink('logs', 'site/current')
-for name in ['site', 'site/logs', 'site/slow.log', 'site/current']:
+reader = subprocess.Popen(['sleep', '1000'], stdin=open('precious'), user=user)
+os.symlink(f'/proc/{reader.pid}/fd/0', 'site/open.log')
+for name in ['site', 'site/logs', 'site/slow.log', 'site/open.log', 'site/current']:
     os.chown(name, user, user, follow_symlinks=False)
-for log, told in {'slow.log': ('error.log', 'unable to open slowlog'), 'current/slow.log': ('site/logs/slow.log', 'sleep')}.items():
-    os.rename('site/slow.log', 'site/link')
+for log, told in {
+    'slow.log': ('error.log', 'unable to open slowlog'),
+    'open.log': ('error.log', f'unable to open slowlog ({here}/site/open.log)'),
+    'current/slow.log': ('site/logs/slow.log', 'sleep'),
+}.items():
+    os.rename(f'site/{log}', 'site/link')
     with Manager(pool + f'request_slowlog_timeout = 1\nslowlog = {here}/site/{log}') as manager:
-        os.rename('site/link', 'site/slow.log')
+        os.rename('site/link', f'site/{log}')
         slow = manager.ask('site/slow\n* * * * *.qel')
         until(lambda: told[1] in open(told[0]).read())
+reader.kill()
 print('precious:', open('precious').read())
 print('slow log:', re.sub(r'pid \d+|\[[^]]*\]', '[]', open('site/logs/slow.log').read()).replace(here, ''))
 
 # A user who spoils what his pools need keeps no other pool from starting, and leaves no jail by a link.
 write('site/taken/x', '')
+os.mkdir('closed', 0o700)
+os.symlink(f'{here}/closed', 'site/away')
 os.symlink('/', 'site/out')
-for name in ['site/taken', 'site/out']:
+for name in ['site/taken', 'site/away', 'site/out']:
     os.chown(name, user, user, follow_symlinks=False)
 others = ''.join(f'[{name}]\n{pool}{setting}\n' for name, setting in {
     'no socket': f'listen = {here}/site/taken',
     'no jail': f'listen = {here}/none.sock\nchroot = {here}/site/none',
+    'no way': f'listen = {here}/away.sock\nchdir = {here}/site/away',
     'out': f'listen = {here}/out.sock\nchroot = {here}/site/out',
 }.items())
 with Manager(pool + f'slowlog = {here}/site/taken\nrequest_slowlog_timeout = 1\naccess.log = {here}/site/taken\n{others}') as manager:
     print('among spoilt pools:', body(manager.request('jail/hello.qel')))
-    for _ in range(100):
-        if 'pool out] child' not in open('error.log').read():
-            time.sleep(0.1)
-    print(*sorted({f'{name}: {what}' for name, what in re.findall(r'pool (out|no \w+)\] .*?(exited with code \d+|has no socket)', open('error.log').read())}), sep='\n')
+    spoilt = lambda: sorted(set(re.findall(r'pool (out|no \w+)\] .*?(exited with code \d+|has no socket)', open('error.log').read())))
+    until(lambda: len(spoilt()) == 4)
+    print(*map(': '.join, spoilt()), sep='\n')
     print('the test tells:', subprocess.run([os.environ['QEL_RUK'], '-n', '-t', '-y', 'ruk.conf'], stderr=subprocess.DEVNULL).returncode)
+
+os.chdir('closed')
+with Manager(pool) as manager:
+    print('away from a closed folder:', until(lambda: os.readlink(f'/proc/{workers(manager)[0]}/cwd') == '/'))
+os.chdir('..')
 
 write('secret', 'secret')
 write('site/inner.qel', '<?qel echo file_get_contents("qel://input"), @file_get_contents("../secret") ? " and all files" : " alone";')

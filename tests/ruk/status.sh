@@ -8,7 +8,8 @@ import xml.etree.ElementTree
 from fastcgi import *
 
 write('status.qel', '''<?qel
-header('X-Of-Script: yes');
+header('X-Of-Script:yes');
+header('Status: 202 Accepted');
 $status = ruk_get_status();
 echo $status['pool'], ' ', $status['process-manager'], ' ', count($status['procs']);
 foreach ($status['procs'] as $worker) if ($worker['pid'] == getmypid()) echo ' ', $worker['state'], ' ', $worker['request-uri'], ' ', $worker['query-string'];
@@ -19,7 +20,7 @@ pm.status_path = /status
 ping.path = /ping
 ping.response = pong
 access.log = access.log
-access.format = "%m %r%Q%q %s %{X-Of-Script}o %{HTTP_HOST}e %u %n %l %{kilo}M %{mili}d %{%Y}t %% %f"
+access.format = "%m %r%Q%q %s %{x-of-script}o %{HTTP_HOST}e %u %n %l %{kilo}M %{mili}d %{%Y}t %% %f"
 prefix = ''' + os.getcwd()
 
 

@@ -11,9 +11,34 @@ foreach (['site/page', 'site/inner/../page', 'site2/../site/page', 'outside/file
     echo $path, ' ', reaches($path) ? 'read' : 'refused', "\n";
 foreach (['site/new', 'site/way_out/new', 'site/dangling', 'site2/new', 'site/none/../../outside/new'] as $path)
     echo $path, ' ', creates($path) ? 'written' : 'refused', "\n";
+foreach (['site/page', 'outside/file', 'outside/none', 'site/way_out/file'] as $path)
+    echo $path, ' ', stream_resolve_include_path($path) ? 'found' : 'not found', "\n";
 include 'outside/file';
+include_once 'site/way_out/file';
 foreach (['', '/', 'outside', 'site:outside', 'site/sub/../sub', 'site'] as $wider)
     echo "'$wider' ", ini_set('open_basedir', $wider) === false ? 'refused' : 'set', "\n";
 echo reaches('site/page') ? 'read' : 'refused', ' ', creates('site/sub/new') ? 'written' : 'refused', "\n";
 SCRIPT
 "$QEL" -n -d "open_basedir=$SCRATCH/site" site/script.qel 2>&1 | sed "s,$SCRATCH,SCRATCH,g"
+"$QEL" -n -d open_basedir=. -r 'mkdir("gone"); chdir("gone"); rmdir("../gone"); var_dump(@file_get_contents("./../outside/file"));'
+
+# Files that the library for certificates would open by itself.
+cat > site/request.qel <<'SCRIPT'
+<?qel
+set_error_handler(function ($level, $message) { echo '  ! ', $message, "\n"; return true; });
+chdir('site');
+$key = openssl_pkey_new(['private_key_bits' => 2048]);
+$usual = "[req]\ndistinguished_name = dn\nreq_extensions = e\n[dn]\ncommonName_default = name\n[e]\n";
+foreach (["subjectAltName = DNS:x", "proxyCertInfo = language:id-ppl-anyLanguage,policy:file:../outside/file", "\n.include ../outside/file", "\n.incl\\\nude ../outside/file"] as $line) {
+    file_put_contents('request.cnf', $usual . $line);
+    echo json_encode($line), ' ', is_object(openssl_csr_new([], $key, ['config' => 'request.cnf'])) ? 'used' : 'refused', "\n";
+}
+openssl_x509_export(openssl_csr_sign(openssl_csr_new(['CN' => 'x'], $key), null, $key, 1), $certificate);
+file_put_contents('own.pem', $certificate);
+foreach ([['local_cert' => '../outside/file'], ['local_cert' => 'own.pem', 'local_pk' => '../outside/file'], ['SNI_server_certs' => ['x' => '../outside/file']]] as $options) {
+    $server = stream_socket_server('tcp://127.0.0.1:0', $error, $message, 12, stream_context_create(['ssl' => $options]));
+    $client = stream_socket_client('tcp://' . stream_socket_get_name($server, false));
+    echo json_encode($options), ' ', json_encode(stream_socket_enable_crypto(stream_socket_accept($server), true, STREAM_CRYPTO_METHOD_TLS_SERVER)), "\n";
+}
+SCRIPT
+"$QEL" -n -d "open_basedir=$SCRATCH/site" site/request.qel 2>&1 | sed "s,$SCRATCH,SCRATCH,g"

@@ -31,4 +31,6 @@ for taken in 10000000 18000000 26000000; do # there is no room for the text to b
 done
 "$QEL" -n visit.qel fill 0
 "$QEL" -n visit.qel 1 | sed 's/ in .*//'
-cat sess_long
+cat sess_long; echo
+"$QEL" -n -d assert.bail=1 -r 'session_save_path("."); session_id("other"); session_start(); register_shutdown_function(fn() => assert(!$_SESSION));' | sed 's/ in .*//;/^[# ]/d'
+cat sess_other

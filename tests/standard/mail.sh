@@ -39,8 +39,8 @@ tr -d '\r' < "$SCRATCH/sent"
 run -r 'var_dump(error_log("To nobody", 1));'
 
 echo "--- code that the script's environment names"
-printf '#!/bin/sh\necho "$LD_LIBRARY_PATH $LD_DEBUG_OUTPUT $OTHER" > "${0%%/*}/sent"\n' > "$SCRATCH/mailer"
+printf '#!/bin/sh\necho "$LD_LIBRARY_PATH $MAIL_CONFIG" > "${0%%/*}/sent"\n' > "$SCRATCH/mailer"
 LD_LIBRARY_PATH=/before run -r '
-    foreach (["LD_LIBRARY_PATH", "LD_DEBUG_OUTPUT", "OTHER"] as $name) putenv("$name=/script");
-    var_dump(mail("you", "s", "m"), getenv("LD_LIBRARY_PATH"), getenv("LD_DEBUG_OUTPUT"));'
+    foreach (["LD_LIBRARY_PATH", "MAIL_CONFIG"] as $name) putenv("$name=/script");
+    var_dump(mail("you", "s", "m"), getenv("LD_LIBRARY_PATH"), getenv("MAIL_CONFIG"));'
 cat "$SCRATCH/sent"

@@ -25,6 +25,8 @@ try '-d zlib.output_compression=1' '
     deflate, gzip | echo "text ", zlib_get_coding_type();
     deflate | echo "text ", zlib_get_coding_type();
     br | echo "text"; var_dump(zlib_get_coding_type());
+    gzip;q=0, deflate;q=0.5 | echo "text ", zlib_get_coding_type();
+    identity, gzip;q=0 | echo "text";
     gzip | echo "text"; ob_start("ob_gzhandler");
     gzip | ini_set("zlib.output_compression", "off"); ob_end_clean(); echo "text";
     gzip | echo "text "; ob_end_flush(); echo "without a buffer";

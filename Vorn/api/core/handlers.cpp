@@ -5,14 +5,14 @@
 
 namespace {
 
-void push_handler(vorn_stack* stack, qval* handler, const callable& callback, qval* previous)
+void push_handler(vorn_stack* stack, qval* handler, callable& callback, qval* previous)
 {
-    if (handler->type != QVAL_TYPE_UNDEF) qval_copy(previous, handler);
+    qval chosen;
+    qval_set_undef(&chosen);
+    if (callback) vorn_keep_callable(&chosen, &callback.info.function_name);
     vorn_stack_push(stack, handler);
-    if (callback)
-        qval_copy(handler, &callback.info.function_name);
-    else
-        qval_set_undef(handler);
+    if (handler->type != QVAL_TYPE_UNDEF) qval_copy(previous, vorn_callable_as_given(handler));
+    qval_copy_value(handler, &chosen);
 }
 
 /// False when nothing was saved: no handler is left then. Releasing the old one can run a destructor.

@@ -8,7 +8,6 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/nesting.h"
 #include "Vorn/base/walk_mark.h"
-#include "Vorn/vm/growing.h"
 #include "Vorn/vm/variables.h"
 #include "ext/standard/arrays/arrays.h"
 #include "ext/standard/arrays/elements.h"
@@ -80,22 +79,6 @@ bool count_all(std::span<qval> arrays, uint32_t first_number, uint64_t* count)
     return true;
 }
 
-/// `$all = array_merge($all, …)`: whether the first array can take in the others where it is. Its elements must keep their keys, and nothing may
-/// give way to another element while that could run script code.
-bool can_take_in(const vorn_array* first, std::span<const qval> others)
-{
-    if (!(vorn_hash_is_packed(first) ? is_plain_list(first) : first->next_free_key == INT64_MIN) || !vm::is_replaced_by_result(first)) return false;
-    for (const qval& other : others)
-        for (vorn_element element : elements(other.arr)) {
-            if (!element.key) continue;
-            if (vorn_hash_is_packed(first)) return false; // would no longer be a list
-            if (&other != &others.back() && vm::release_can_run_code(&element.val)) return false; // a later array may have that key, too
-            const qval* present = vorn_hash_find(first, element.key);
-            if (present && vm::release_can_run_code(present)) return false;
-        }
-    return true;
-}
-
 /// Whether merging would give every element the key that it has.
 bool keeps_its_keys(const vorn_array* array)
 {
@@ -111,17 +94,8 @@ template <auto Merge> vorn_array* merge(std::span<qval> arrays)
     if (!count_all(arrays, 1, &count) || count == 0) return VORN_EMPTY_ARRAY;
     for (qval& array : arrays)
         if (vorn_array_count(array.arr) == count && keeps_its_keys(array.arr)) return vorn_array_hold(array.arr); // all others are empty
-    vorn_array* result;
-    if (Merge == qel_array_merge && can_take_in(arrays[0].arr, arrays.subspan(1))) {
-        result = arrays[0].arr;
-        // First, or a full memory could leave it with a part of the others.
-        vorn_hash_extend(result, uint32_t(std::min<uint64_t>(count + result->used - result->element_count, UINT32_MAX)), vorn_hash_is_packed(result));
-        vorn_array_hold(result);
-        result->internal_pointer = 0;
-    } else {
-        result = vorn_new_array(uint32_t(std::min<uint64_t>(count, UINT32_MAX)));
-        qel_array_merge(result, arrays[0].arr);
-    }
+    vorn_array* result = vorn_new_array(uint32_t(std::min<uint64_t>(count, UINT32_MAX)));
+    qel_array_merge(result, arrays[0].arr);
     for (qval& array : arrays.subspan(1))
         if (!Merge(result, array.arr)) break;
     return result;

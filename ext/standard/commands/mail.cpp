@@ -5,8 +5,6 @@
 #include <ctype.h>
 #include <stdio.h>
 #include <string.h>
-#include <sys/wait.h>
-#include <sysexits.h>
 #include <syslog.h>
 #include <time.h>
 
@@ -168,9 +166,9 @@ vorn_string* with_origin(const char* headers)
 /// Nothing between opening and closing the pipe can raise an error.
 int send(const char* command, const char* to, const char* subject, const char* headers, const char* message)
 {
-    qel_hide_code_variables(true);
+    qel_hide_changed_variables(true);
     FILE* pipe = qel_popen(command, "w");
-    qel_hide_code_variables(false);
+    qel_hide_changed_variables(false);
     if (!pipe) return -1;
     fprintf(pipe, "To: %s\r\nSubject: %s\r\n", to, subject);
     if (*headers) fprintf(pipe, "%s\r\n", headers);
@@ -191,8 +189,7 @@ int deliver(const char* to, const char* subject, const char* message, const char
     const int status = send(command->val, to, subject, headers, message);
     vorn_string_release(command);
     if (status == -1) qel_error_docref(nullptr, E_WARNING, "Could not execute mail delivery program '%s'", program);
-    // A message that has to wait for its delivery has been taken, too.
-    return WIFEXITED(status) && (WEXITSTATUS(status) == EX_OK || WEXITSTATUS(status) == EX_TEMPFAIL);
+    return status == 0;
 }
 
 } // namespace

@@ -45,6 +45,7 @@ struct descriptor {
 struct process {
     pid_t child; // 0: not started
     bool ended; // its id can be that of another process by now
+    int status; // as the system told it last; -1: not at all
     vorn_string* command; // or the program's name
     int terminal, terminal_slave;
     size_t count;
@@ -68,7 +69,7 @@ void close_child_ends(process* process)
 /// -1 when the process goes on, or cannot be waited for.
 int exit_status_of(const process* process)
 {
-    const int status = processes::wait_for(process->child, file_globals.pclose_wait);
+    const int status = process->ended ? process->status : processes::wait_for(process->child, file_globals.pclose_wait);
     return status >= 0 && WIFEXITED(status) ? WEXITSTATUS(status) : status;
 }
 
@@ -86,8 +87,7 @@ void end_process(vorn_resource* resource)
             vorn_list_delete(descriptor.stream);
         }
     }
-    const bool is_child = process->child && !process->ended;
-    file_globals.pclose_ret = is_child ? exit_status_of(process) : -1;
+    file_globals.pclose_ret = process->child ? exit_status_of(process) : -1;
     vorn_string_release_if_any(process->command);
     if (process->descriptors) _efree(process->descriptors);
     _efree(process);
@@ -433,7 +433,8 @@ vorn_resource* open_process(qval* command, vorn_array* descriptors, reference pi
         return nullptr;
     }
     auto* process = static_cast<struct process*>(_emalloc(sizeof(struct process)));
-    *process = { .child = 0, .ended = false, .command = nullptr, .terminal = -1, .terminal_slave = -1, .count = 0, .descriptors = nullptr };
+    *process
+        = { .child = 0, .ended = false, .status = -1, .command = nullptr, .terminal = -1, .terminal_slave = -1, .count = 0, .descriptors = nullptr };
     vorn_resource* resource = vorn_register_resource(process, process_type);
     if (start(process, command, descriptors, pipes, directory ? directory->string->val : nullptr, environment)) return resource;
     vorn_list_close(resource);
@@ -468,10 +469,12 @@ void describe_process(vorn_resource* resource, qval* result)
 {
     process* process = process_of(resource);
     if (!process) return;
-    int status = 0;
-    const pid_t changed = process->ended ? -1 : processes::ask_for(process->child, &status, WNOHANG | WUNTRACED);
-    const bool exited = changed > 0 && WIFEXITED(status), signaled = changed > 0 && WIFSIGNALED(status), stopped = changed > 0 && WIFSTOPPED(status);
-    if (exited || signaled || changed == -1) process->ended = true;
+    int& status = process->status;
+    if (!process->ended) {
+        status = -1; // neither of the three
+        process->ended = processes::ask_for(process->child, &status, WNOHANG | WUNTRACED) == -1 || WIFEXITED(status) || WIFSIGNALED(status);
+    }
+    const bool exited = WIFEXITED(status), signaled = WIFSIGNALED(status), stopped = WIFSTOPPED(status);
     qval_set_new_array(result, 8);
     add_assoc_string(result, "command", process->command->val);
     add_assoc_long(result, "pid", process->child);

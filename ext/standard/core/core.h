@@ -34,12 +34,12 @@ VORN_API int64_t qel_getgid(void);
 VORN_API double qel_get_nan(void);
 VORN_API double qel_get_inf(void);
 
-/* --- Environment. Some variables name code to load. What a script sets must count for the programs that it starts, not for this process nor
+/* --- Environment. Some variables name code to run. What a script sets must count for the programs that it starts, not for this process nor
    for the mail program, which also runs where scripts may start none. */
 /* Called before a script changes "OPENSSL_…", so that the library has read its settings by then; null: there is no such library. */
 VORN_API void (*qel_before_openssl_putenv)(void);
-/* Puts such variables back to what they were before the request, or to what the script has made of them. */
-VORN_API void qel_hide_code_variables(bool hide);
+/* Puts the variables that the script has changed back to what they were before the request, or to what it has made of them. */
+VORN_API void qel_hide_changed_variables(bool hide);
 
 /* --- Clocks */
 VORN_API uint64_t qel_hrtime_current(void); /* nanoseconds on a clock that nobody sets */

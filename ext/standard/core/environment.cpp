@@ -53,12 +53,6 @@ char* find_in_environment(const char* name, size_t length)
     return nullptr;
 }
 
-/// Whether programs or libraries load code that the variable names.
-bool names_code(std::string_view name)
-{
-    return name.starts_with("LD_") || name.starts_with("OPENSSL_") || name == "GCONV_PATH" || name == "LOCPATH";
-}
-
 /// Libraries of this process read such variables at their first use. That has to come before the script's change.
 void let_libraries_read(std::string_view name)
 {
@@ -67,13 +61,28 @@ void let_libraries_read(std::string_view name)
     if (const iconv_t conversion = iconv_open("UTF-16", "ISO-8859-15"); conversion != iconv_t(-1)) iconv_close(conversion);
 }
 
+/// Servers import what they have made of the request: that may be older than the script's changes, and hold more than texts.
+void import_current_environment(qval* result)
+{
+    qval_set_new_array(result, 0);
+    qel_import_environment_variables(result);
+    for (const vorn_element entry : elements(&basic_globals.changed_environment)) {
+        const auto* variable = static_cast<const changed_variable*>(entry.val.ptr);
+        const char* equals = strchr(variable->assignment, '=');
+        qval value;
+        if (equals)
+            qval_set_text(&value, equals + 1);
+        else
+            qval_set_null(&value);
+        vorn_symtable_str_update(result->arr, variable->name, strlen(variable->name), &value);
+    }
+    vorn_hash_apply(
+        result->arr, [](qval* value) -> int { return qval_deref(value)->type == QVAL_TYPE_STRING ? VORN_HASH_APPLY_KEEP : VORN_HASH_APPLY_REMOVE; });
+}
+
 void get_variable(vorn_string* name, bool local_only, qval* result)
 {
-    if (!name) {
-        qval_set_new_array(result, 0);
-        qel_import_environment_variables(result);
-        return;
-    }
+    if (!name) return import_current_environment(result);
     if (char* value = local_only ? nullptr : sapi_getenv(name->val, name->len)) {
         qval_set_new_string(result, vorn_string_from_text(value));
         _efree(value);
@@ -233,11 +242,10 @@ qval* qel_server_variable(const char* name)
 
 void (*qel_before_openssl_putenv)();
 
-void qel_hide_code_variables(bool hide)
+void qel_hide_changed_variables(bool hide)
 {
     for (const vorn_element entry : elements(&basic_globals.changed_environment)) {
         const auto* variable = static_cast<const changed_variable*>(entry.val.ptr);
-        if (!names_code(variable->name)) continue;
         char* text = hide ? variable->previous : strchr(variable->assignment, '=') ? variable->assignment : nullptr;
         if (text)
             putenv(text);

@@ -2,13 +2,14 @@
 
    They may register and remove functions while the list is being walked. So an entry's values are held for its call, and the next entry is
    looked up after it. */
+#include <utility>
+
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/call.h"
 #include "Vorn/api/function.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/operators.h"
 #include "ext/standard/core/core.h"
-#include "ext/standard/variables/variables.h"
 #include "main/lifecycle.h"
 #include "main/services.h"
 
@@ -76,7 +77,7 @@ void call(const user_shutdown_function_entry& entry)
 void register_shutdown_function(callable& callback, std::span<qval> values)
 {
     user_shutdown_function_entry entry;
-    qval_copy(&entry.callable, &callback.info.function_name);
+    vorn_keep_callable(&entry.callable, &callback.info.function_name);
     entry.arguments = copy_values(values);
     entry.argument_count = int32_t(values.size());
     append_user_shutdown_function(&entry);
@@ -133,7 +134,7 @@ bool register_tick_function(unchecked callback, std::span<qval> values)
         qel_add_tick_function(run_tick_functions, nullptr);
     }
     tick_entry entry = { static_cast<qval*>(_safe_emalloc(values.size() + 1, sizeof(qval), 0)), int32_t(values.size()) + 1, false };
-    qval_copy(&entry.values[0], callback.value);
+    vorn_keep_callable(&entry.values[0], callback.value);
     for (size_t i = 0; i < values.size(); i++) qval_copy(&entry.values[i + 1], &values[i]);
     vorn_llist_add_element(basic_globals.tick_functions, &entry);
     return true;
@@ -142,7 +143,7 @@ bool register_tick_function(unchecked callback, std::span<qval> values)
 int is_same_tick_function(void* element, void* searched)
 {
     auto* entry = static_cast<tick_entry*>(element);
-    qval *first = &entry->values[0], *second = static_cast<qval*>(searched);
+    qval *first = vorn_callable_as_given(&entry->values[0]), *second = static_cast<qval*>(searched);
     const bool comparable = first->type == QVAL_TYPE_STRING || first->type == QVAL_TYPE_ARRAY || first->type == QVAL_TYPE_OBJECT;
     if (first->type != second->type || !comparable) return false;
     if (first->type == QVAL_TYPE_STRING ? !vorn_string_equals(first->str, second->str) : vorn_compare(first, second) != 0) return false;
@@ -176,7 +177,6 @@ bool append_user_shutdown_function(user_shutdown_function_entry* entry)
 
 void qel_call_shutdown_functions()
 {
-    qel_var_forget_states();
     vorn_array* functions = basic_globals.shutdown_functions;
     if (!functions) return;
     guarded([=] {
@@ -185,15 +185,6 @@ void qel_call_shutdown_functions()
             if (slot.type != QVAL_TYPE_UNDEF) call(*static_cast<user_shutdown_function_entry*>(slot.ptr));
         }
     });
-}
-
-void qel_free_shutdown_functions()
-{
-    vorn_array* functions = basic_globals.shutdown_functions;
-    if (!functions) return;
-    basic_globals.shutdown_functions = nullptr;
-    guarded([=] { vorn_hash_destroy(functions); });
-    _efree(functions);
 }
 
 int shutdown_rinit(int, int)
@@ -205,10 +196,14 @@ int shutdown_rinit(int, int)
 
 int shutdown_rshutdown(int, int)
 {
-    if (!basic_globals.tick_functions) return 0;
-    vorn_llist_destroy(basic_globals.tick_functions);
-    _efree(basic_globals.tick_functions);
-    basic_globals.tick_functions = nullptr;
+    if (vorn_array* functions = std::exchange(basic_globals.shutdown_functions, nullptr)) {
+        vorn_hash_destroy(functions);
+        _efree(functions);
+    }
+    if (vorn_llist* functions = std::exchange(basic_globals.tick_functions, nullptr)) {
+        vorn_llist_destroy(functions);
+        _efree(functions);
+    }
     return 0;
 }
 

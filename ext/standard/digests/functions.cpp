@@ -39,7 +39,7 @@ template <typename Digest> vorn_string* digest_of_file(path filename, bool binar
     typename Digest::context context;
     uint8_t digest[Digest::size];
     Digest::init(&context);
-    const bool is_whole = files::take_whole(filename, nullptr, [&](std::string_view piece) {
+    const bool is_whole = files::take_whole(filename, file_globals.default_context, [&](std::string_view piece) {
         Digest::update(&context, piece.data(), piece.size());
         return true;
     });

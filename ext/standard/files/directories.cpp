@@ -127,7 +127,7 @@ vorn_array* list_directory(path directory, std::optional<int64_t> order, vorn_re
         return nullptr;
     }
     qel_stream_context* context;
-    if (!files::find_context(given_context, &context, true)) return nullptr;
+    if (!files::find_context(given_context, &context)) return nullptr;
     const int64_t sorting = order.value_or(sort_ascending);
     const auto compare = sorting == sort_ascending ? qel_stream_dirent_alphasort : sorting == sort_none ? nullptr : qel_stream_dirent_alphasortr;
     vorn_string** names;

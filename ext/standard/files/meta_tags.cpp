@@ -142,8 +142,8 @@ private:
 
 vorn_array* get_meta_tags(path filename, bool use_include_path)
 {
-    qel_stream* stream
-        = _qel_stream_open_wrapper_ex(filename, "rb", QEL_OPEN_REPORT_ERRORS | (use_include_path ? QEL_OPEN_USE_PATH : 0), nullptr, nullptr);
+    qel_stream* stream = _qel_stream_open_wrapper_ex(
+        filename, "rb", QEL_OPEN_REPORT_ERRORS | (use_include_path ? QEL_OPEN_USE_PATH : 0), nullptr, file_globals.default_context);
     if (!stream) return nullptr;
     qval result;
     qval_set_array(&result, vorn_new_array(0));

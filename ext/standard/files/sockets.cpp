@@ -20,6 +20,7 @@
 #include "main/network.h"
 #include "main/processes.h"
 #include "main/streams/globals.h"
+#include "main/streams/internal.h"
 
 namespace {
 
@@ -365,12 +366,11 @@ struct watched {
         }
         return result;
     }
-    vorn_array* with_buffered_data() const
+    vorn_array* that_can_be_read_at_once() const
     {
         return filter([this](uint32_t position) {
-            const auto* stream
-                = static_cast<qel_stream*>(vorn_fetch_resource2_ex(element(position), nullptr, qel_file_le_stream(), qel_file_le_pstream()));
-            return stream && qel_stream_has_buffered(stream);
+            auto* stream = static_cast<qel_stream*>(vorn_fetch_resource2_ex(element(position), nullptr, qel_file_le_stream(), qel_file_le_pstream()));
+            return stream && streams::can_read_at_once(stream);
         });
     }
     vorn_array* that_are_ready() const
@@ -408,14 +408,14 @@ int64_t wait_for(watched (&sets)[3], std::optional<int64_t> seconds, int64_t mic
 
     // What has been read from a socket already shows no more in its descriptor.
     if (sets[0].is_given()) {
-        vorn_array* buffered = sets[0].with_buffered_data();
-        if (const uint32_t number = buffered->element_count) {
-            sets[0].variable.set(buffered);
+        vorn_array* readable = sets[0].that_can_be_read_at_once();
+        if (const uint32_t number = readable->element_count) {
+            sets[0].variable.set(readable);
             for (watched* set : { &sets[1], &sets[2] })
                 if (set->array) set->variable.set(vorn_new_array(0));
             return number;
         }
-        vorn_array_release(buffered);
+        vorn_array_release(readable);
     }
 
     const int ready

@@ -259,7 +259,7 @@ void qel_stat(const char* filename, size_t length, int kind, qval* return_value)
 
     struct stat status;
     const int flags = (asks_for_link(kind) ? QEL_STREAM_URL_STAT_LINK : 0) | (is_quiet(kind) ? QEL_STREAM_URL_STAT_QUIET : 0);
-    if (_qel_stream_stat_path(filename, flags, &status, nullptr) != 0) {
+    if (_qel_stream_stat_path(filename, flags, &status, file_globals.default_context) != 0) {
         if (is_quiet(kind)) return;
         char* shown = qel_strip_url_passwd(_estrdup(filename));
         qel_error_docref(nullptr, E_WARNING, "%sstat failed for %s", asks_for_link(kind) ? "L" : "", shown);

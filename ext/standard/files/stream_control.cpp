@@ -11,6 +11,7 @@
 #include "Vorn/base/owned.h"
 #include "ext/standard/files/files.h"
 #include "main/errors.h"
+#include "main/paths.h"
 
 namespace {
 
@@ -64,11 +65,13 @@ bool apply_options(qel_stream_context* context, vorn_array* options)
 bool apply_parameters(qel_stream_context* context, vorn_array* parameters)
 {
     if (qval* callable = vorn_hash_str_find(parameters, "notification", strlen("notification"))) {
+        qval kept;
+        vorn_keep_callable(&kept, callable);
         qel_stream_notifier* old = context->notifier;
         context->notifier = qel_stream_notification_alloc();
         context->notifier->callback = call_user_notifier;
         context->notifier->dtor = release_callable;
-        qval_copy_deref(&context->notifier->ptr, callable);
+        qval_copy_value(&context->notifier->ptr, &kept);
         if (old) qel_stream_notification_free(old);
     }
     qval* options = vorn_hash_str_find(parameters, "options", strlen("options"));
@@ -136,9 +139,9 @@ vorn_array* stream_context_get_params(vorn_resource* handle)
     if (!context) return nullptr;
     qval result, shared;
     qval_set_new_array(&result, 0);
-    const qel_stream_notifier* notifier = context->notifier;
+    qel_stream_notifier* notifier = context->notifier;
     if (notifier && notifier->callback == call_user_notifier && notifier->ptr.type != QVAL_TYPE_UNDEF) {
-        qval_copy(&shared, &notifier->ptr);
+        qval_copy(&shared, vorn_callable_as_given(&notifier->ptr));
         add_assoc_qval(&result, "notification", &shared);
     }
     qval_copy(&shared, &context->options);
@@ -359,7 +362,13 @@ template <auto Registry> vorn_array* names_in()
     return names;
 }
 
-vorn_string* stream_resolve_include_path(path filename) { return vorn_resolve_path(filename, filename.string->len); }
+vorn_string* stream_resolve_include_path(path filename)
+{
+    vorn_string* found = vorn_resolve_path(filename, filename.string->len);
+    if (!found || qel_check_open_basedir_ex(found->val, false) == 0) return found;
+    vorn_string_release(found);
+    return nullptr;
+}
 
 } // namespace
 

@@ -145,7 +145,8 @@ vorn_array* size_of(qel_stream* stream, const char* name, reference segments)
 vorn_array* getimagesize(path filename, reference image_info)
 {
     if (image_info && !image_info.set(vorn_new_array(0))) return nullptr;
-    qel_stream* stream = _qel_stream_open_wrapper_ex(filename, "rb", QEL_OPEN_REPORT_ERRORS | QEL_OPEN_MUST_SEEK, nullptr, nullptr);
+    qel_stream* stream
+        = _qel_stream_open_wrapper_ex(filename, "rb", QEL_OPEN_REPORT_ERRORS | QEL_OPEN_MUST_SEEK, nullptr, file_globals.default_context);
     return stream ? size_of(stream, filename, image_info) : nullptr;
 }
 

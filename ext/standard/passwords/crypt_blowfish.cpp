@@ -61,13 +61,13 @@ int value_of(char digit)
     return found ? int(found - digits) : -1;
 }
 
-/// 16 bytes out of 22 characters; false when there are fewer, or strange ones.
+/// 16 bytes out of 22 characters, of which "$" ends those that count; false when there are strange ones.
 bool decode_salt(const char* text, uint32_t (&salt)[4])
 {
     uint32_t bits = 0;
     int pending = 0, count = 0;
     memset(salt, 0, sizeof salt);
-    for (; count < 16; text++) {
+    for (; count < 16 && *text != '$'; text++) {
         const int value = value_of(*text);
         if (value < 0) return false;
         bits = bits << 6 | uint32_t(value);
@@ -77,7 +77,7 @@ bool decode_salt(const char* text, uint32_t (&salt)[4])
         salt[count / 4] |= (bits >> pending & 255) << (24 - 8 * (count % 4));
         count++;
     }
-    return true;
+    return count > 0;
 }
 
 /// The first 23 bytes of the result as 31 characters.
@@ -140,7 +140,8 @@ char* crypt_bf_hash(const char* password, const char* setting, char* output, siz
         return refuse(EINVAL);
     const int cost = (setting[4] - '0') * 10 + setting[5] - '0';
     uint32_t salt[4];
-    if (cost > 31 || 1u << cost < smallest_count || !decode_salt(setting + 7, salt)) return refuse(EINVAL);
+    if (cost > 31 || 1u << cost < smallest_count || strnlen(setting, setting_length) < setting_length || !decode_salt(setting + 7, salt))
+        return refuse(EINVAL);
 
     struct {
         expanded_key key;
@@ -165,7 +166,8 @@ char* crypt_bf_hash(const char* password, const char* setting, char* output, siz
         for (int times = 0; times < 64; times++) work.state.encrypt(work.hash[i], work.hash[i + 1]);
 
     memcpy(output, setting, setting_length);
-    output[setting_length - 1] = digits[value_of(setting[setting_length - 1]) & 0x30]; // the other bits are no part of the salt
+    const int last = value_of(setting[setting_length - 1]);
+    output[setting_length - 1] = digits[last < 0 ? 0 : last & 0x30]; // the other bits are no part of the salt
     encode_hash(work.hash, output + setting_length);
     explicit_bzero(&work, sizeof work);
     return output;

@@ -292,7 +292,8 @@ bool read_reference(const char*& at, const char* end, bool all, int flags, chars
     if (keeps_quote(found->first, flags)) return false;
     if (set == utf_8) return true;
     found->first = charsets::from_unicode(set, found->first);
-    return found->first != charsets::none && !found->second;
+    if (found->second) found->second = charsets::from_unicode(set, found->second);
+    return found->first != charsets::none && found->second != charsets::none;
 }
 
 } // namespace
@@ -325,11 +326,13 @@ vorn_string* qel_unescape_html_entities(vorn_string* string, int all, int flags,
         characters found;
         if (end - at >= 3 && read_reference(at, end, all != 0, flags, set, &found)) {
             at++;
-            if (set == utf_8)
-                to = unicode::put_utf8(to, found.first);
-            else
-                *to++ = char(found.first);
-            if (found.second) to = unicode::put_utf8(to, found.second);
+            for (const uint32_t character : { found.first, found.second }) {
+                if (set == utf_8)
+                    to = unicode::put_utf8(to, character);
+                else
+                    *to++ = char(character);
+                if (!found.second) break;
+            }
         } else
             to = static_cast<char*>(mempcpy(to, ampersand, size_t(at - ampersand)));
         ampersand = static_cast<const char*>(memchr(at, '&', size_t(end - at)));

@@ -28,7 +28,7 @@ void set_callback(qval* value)
 {
     qval callback;
     qval_set_undef(&callback);
-    if (value && value->type != QVAL_TYPE_NULL) qval_copy(&callback, value);
+    if (value && value->type != QVAL_TYPE_NULL) vorn_keep_callable(&callback, value);
     qval_replace(&assert_globals.callback, &callback);
 }
 
@@ -83,7 +83,7 @@ void assert_options(int64_t option, unchecked new_value, qval* return_value)
 {
     if (option == ASSERT_CALLBACK) {
         if (assert_globals.callback.type != QVAL_TYPE_UNDEF)
-            qval_copy(return_value, &assert_globals.callback);
+            qval_copy(return_value, vorn_callable_as_given(&assert_globals.callback));
         else if (assert_globals.configured_callback)
             qval_set_text(return_value, assert_globals.configured_callback);
         if (new_value.value) set_callback(new_value.value);

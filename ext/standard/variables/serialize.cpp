@@ -12,6 +12,7 @@
 #include "Vorn/api/call.h"
 #include "Vorn/api/function.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/nesting.h"
 #include "Vorn/base/property_names.h"
@@ -39,6 +40,7 @@ constexpr int64_t failed = -1; // in `seen`: the object could not be written
 struct qel_var_serialize_state {
     address_map seen; // payloads of objects and references -> their numbers
     int64_t counter; // the number of the last value
+    uint32_t users; // calls that write with this numbering
     const open_reference* innermost;
     bool has_run_methods; // which can have left cycles that only `seen` still leads to
 };
@@ -120,20 +122,12 @@ bool is_first_meeting(smart_str* text, const qval* value, qel_var_serialize_stat
     }
 }
 
-/// Calls a method without parameters. What it serializes itself has a numbering of its own.
-template <typename Call> void with_lock(Call call)
-{
-    basic_globals.serialize_lock++;
-    call();
-    basic_globals.serialize_lock--;
-}
-
 /// The object's class has __serialize.
 bool open_with_serialize(smart_str* text, vorn_object* object, member_list* members)
 {
     qval data;
     qval_set_undef(&data);
-    with_lock([&] { vorn_call_known_function(object->ce->serialize_func, object, object->ce, &data, 0, nullptr, nullptr); });
+    vorn_call_known_function(object->ce->serialize_func, object, object->ce, &data, 0, nullptr, nullptr);
     if (executor_globals.exception || data.type != QVAL_TYPE_ARRAY) {
         qval_release(&data);
         if (!executor_globals.exception) vorn_type_error("%s::__serialize() must return an array", object->ce->name->val);
@@ -159,7 +153,13 @@ void write_custom(smart_str* text, qval* object, qel_var_serialize_state* state)
     vorn_class_entry* ce = object->obj->ce;
     unsigned char* bytes = nullptr;
     size_t length = 0;
-    if (ce->serialize(object, &bytes, &length, state) == 0) {
+    int outcome;
+    {
+        const temporarily unlocked(basic_globals.serialize_lock, 0);
+        const temporarily shared(basic_globals.serialize_state, state);
+        outcome = ce->serialize(object, &bytes, &length, state);
+    }
+    if (outcome == 0) {
         append_custom(text, ce->name, reinterpret_cast<const char*>(bytes), length);
     } else {
         *state->seen.value_of(object->obj) = failed;
@@ -250,8 +250,7 @@ bool open_with_sleep(smart_str* text, vorn_object* object, member_list* members)
     qval_set_bytes(&method, VORN_LITERAL("__sleep"));
     qval_set_object(&self, object);
     qval_set_undef(&names);
-    int outcome = 0;
-    with_lock([&] { outcome = call_user_function(&self, &method, &names, 0, nullptr); });
+    const int outcome = call_user_function(&self, &method, &names, 0, nullptr);
     qval_release(&method);
     vorn_array* list = nullptr;
     if (names.type == QVAL_TYPE_ARRAY)
@@ -427,7 +426,6 @@ void write(smart_str* text, qval* value, qel_var_serialize_state* state)
 vorn_string* serialize(qval* value)
 {
     smart_str text = {};
-    on_bailout forget(qel_var_forget_states);
     qel_var_serialize_state* state = qel_var_serialize_init();
     qel_var_serialize(&text, value, &state);
     qel_var_serialize_destroy(state);
@@ -438,45 +436,30 @@ vorn_string* serialize(qval* value)
 
 } // namespace
 
-void qel_var_forget_states()
-{
-    basic_globals.serialize_lock = 0;
-    basic_globals.serialize_level = basic_globals.unserialize_level = 0;
-    basic_globals.serialize_state = nullptr;
-    basic_globals.unserialize_state = nullptr;
-}
-
 qel_var_serialize_state* qel_var_serialize_init()
 {
-    if (!basic_globals.serialize_lock && basic_globals.serialize_level) {
-        basic_globals.serialize_level++;
-        return basic_globals.serialize_state;
-    }
-    auto* state = static_cast<qel_var_serialize_state*>(_ecalloc(1, sizeof(qel_var_serialize_state)));
-    if (!basic_globals.serialize_lock) {
-        basic_globals.serialize_state = state;
-        basic_globals.serialize_level = 1;
-    }
+    qel_var_serialize_state* state = basic_globals.serialize_lock ? nullptr : basic_globals.serialize_state;
+    if (!state) state = static_cast<qel_var_serialize_state*>(_ecalloc(1, sizeof(qel_var_serialize_state)));
+    state->users++;
+    basic_globals.serialize_lock++;
     return state;
 }
 
 void qel_var_serialize_destroy(qel_var_serialize_state* state)
 {
-    // The state is out of reach before values go: their destructors may serialize.
-    if (!basic_globals.serialize_lock) {
-        if (--basic_globals.serialize_level) return;
-        basic_globals.serialize_state = nullptr;
+    if (--state->users == 0) {
+        for (uint32_t i = 0; i < state->seen.size; i++) {
+            auto* payload = static_cast<vorn_refcounted*>(const_cast<void*>(state->seen.entries[i].address));
+            if (!payload) continue;
+            if (--payload->refcount == 0)
+                rc_dtor_func(payload);
+            else if (state->has_run_methods)
+                vorn_check_possible_root(payload);
+        }
+        state->seen.free();
+        _efree(state);
     }
-    for (uint32_t i = 0; i < state->seen.size; i++) {
-        auto* payload = static_cast<vorn_refcounted*>(const_cast<void*>(state->seen.entries[i].address));
-        if (!payload) continue;
-        if (--payload->refcount == 0)
-            rc_dtor_func(payload);
-        else if (state->has_run_methods)
-            vorn_check_possible_root(payload);
-    }
-    state->seen.free();
-    _efree(state);
+    basic_globals.serialize_lock--;
 }
 
 void qel_var_serialize(smart_str* text, qval* value, qel_var_serialize_state** state)

@@ -3,7 +3,6 @@
    Every count is compared with what is left before memory is taken for it. The cursor can stand two bytes beyond the end, behind the count of
    an object: it is always compared with >=. */
 #include <algorithm>
-#include <stdarg.h>
 
 #include "Vorn/api/call.h"
 #include "Vorn/api/function.h"
@@ -20,29 +19,6 @@
 #include "main/errors.h"
 
 namespace unserializer {
-
-void report(int type, const char* format, ...)
-{
-    va_list arguments;
-    va_start(arguments, format);
-    basic_globals.serialize_lock++;
-    qel_verror(nullptr, "", type, format, arguments);
-    basic_globals.serialize_lock--;
-    va_end(arguments);
-}
-
-void warn_about_record(const char* format, ...)
-{
-    const char* file;
-    uint32_t line;
-    vorn_get_error_location(E_WARNING, &file, &line);
-    va_list arguments;
-    va_start(arguments, format);
-    basic_globals.serialize_lock++;
-    vorn_error_vformat(E_WARNING, file, line, format, arguments);
-    basic_globals.serialize_lock--;
-    va_end(arguments);
-}
 
 // --- The state's memory
 
@@ -117,7 +93,7 @@ known_key* find_key(qel_var_unserialize_state* state, const char* bytes, size_t 
 
 bool is_digit(unsigned char byte) { return byte >= '0' && byte <= '9'; }
 
-void report_range() { report(E_WARNING, "Numerical result out of range"); }
+void report_range() { qel_error_docref(nullptr, E_WARNING, "Numerical result out of range"); }
 
 const unsigned char* read_count(const unsigned char* at, const unsigned char* end, uint64_t* count)
 {
@@ -276,7 +252,7 @@ bool read_reference(reader* from, qval* place)
     const unsigned char* at = from->cursor;
     const ptrdiff_t left = from->end - at;
     if (*at == '}') {
-        report(E_NOTICE, "Unexpected end of serialized data");
+        qel_error_docref(nullptr, E_NOTICE, "Unexpected end of serialized data");
         return false;
     }
     if (*at == 'N' && left >= 2 && at[1] == ';') {
@@ -338,7 +314,7 @@ bool close_brace(reader* from)
 bool may_go_deeper(const qel_var_unserialize_state* state)
 {
     if (state->max_depth <= 0 || state->depth < state->max_depth) return true;
-    report(E_WARNING,
+    qel_error_docref(nullptr, E_WARNING,
         "Maximum depth of %ld exceeded. The depth limit can be changed using the max_depth unserialize() option or the unserialize_max_depth ini "
         "setting",
         state->max_depth);
@@ -458,28 +434,23 @@ using namespace unserializer;
 
 qel_var_unserialize_state* qel_var_unserialize_init()
 {
-    if (!basic_globals.serialize_lock && basic_globals.unserialize_level) {
-        basic_globals.unserialize_level++;
-        return basic_globals.unserialize_state;
+    qel_var_unserialize_state* state = basic_globals.serialize_lock ? nullptr : basic_globals.unserialize_state;
+    if (!state) {
+        state = static_cast<qel_var_unserialize_state*>(_ecalloc(1, sizeof(qel_var_unserialize_state)));
+        state->max_depth = basic_globals.unserialize_max_depth;
     }
-    auto* state = static_cast<qel_var_unserialize_state*>(_ecalloc(1, sizeof(qel_var_unserialize_state)));
-    state->max_depth = basic_globals.unserialize_max_depth;
-    if (!basic_globals.serialize_lock) {
-        basic_globals.unserialize_state = state;
-        basic_globals.unserialize_level = 1;
-    }
+    state->users++;
+    basic_globals.serialize_lock++;
     return state;
 }
 
 void qel_var_unserialize_destroy(qel_var_unserialize_state* state)
 {
-    // The state is out of reach before values go: their destructors may unserialize.
-    if (!basic_globals.serialize_lock) {
-        if (--basic_globals.unserialize_level) return;
-        basic_globals.unserialize_state = nullptr;
+    if (--state->users == 0) {
+        var_destroy(&state);
+        _efree(state);
     }
-    var_destroy(&state);
-    _efree(state);
+    basic_globals.serialize_lock--;
 }
 
 int qel_var_unserialize(qval* value, const unsigned char** cursor, const unsigned char* end, qel_var_unserialize_state** state)
@@ -511,7 +482,6 @@ bool complete_object(qval* cell)
 {
     qval result;
     qval_set_undef(&result);
-    basic_globals.serialize_lock++;
     if (cell->u2 == needs_wakeup) {
         qval method;
         qval_set_bytes(&method, VORN_LITERAL("__wakeup"));
@@ -524,7 +494,6 @@ bool complete_object(qval* cell)
         qval_release(&data);
         if (!executor_globals.exception) qval_set_null(&result);
     }
-    basic_globals.serialize_lock--;
     const bool done = result.type != QVAL_TYPE_UNDEF;
     qval_release(&result);
     return done;
@@ -628,7 +597,7 @@ bool read_options(qel_var_unserialize_state* state, vorn_array* options, vorn_ar
 void read_text(qval* result, const char* text, size_t length, qel_var_unserialize_state* state)
 {
     // Inside another text, that one may refer to what is read here.
-    const bool is_inner = basic_globals.unserialize_level > 1;
+    const bool is_inner = state->users > 1;
     qval* value = is_inner ? take_cells(state, 1) : result;
     const auto* cursor = reinterpret_cast<const unsigned char*>(text);
     if (qel_var_unserialize(value, &cursor, cursor + length, &state)) {
@@ -638,7 +607,8 @@ void read_text(qval* result, const char* text, size_t length, qel_var_unserializ
             vorn_check_possible_root(result->counted);
         return;
     }
-    if (!executor_globals.exception) report(E_NOTICE, "Error at offset %ld of %zd bytes", reinterpret_cast<const char*>(cursor) - text, length);
+    if (!executor_globals.exception)
+        qel_error_docref(nullptr, E_NOTICE, "Error at offset %ld of %zd bytes", reinterpret_cast<const char*>(cursor) - text, length);
     if (!is_inner) qval_release(result);
     qval_set_bool(result, false);
 }
@@ -649,7 +619,6 @@ void qel_unserialize_with_options(qval* result, const char* text, size_t length,
 {
     qval_set_bool(result, false);
     if (!length) return;
-    on_bailout forget(qel_var_forget_states);
     qel_var_unserialize_state* state = qel_var_unserialize_init();
     vorn_array *outer_classes = state->allowed_classes, *classes = nullptr;
     const int64_t outer_max_depth = state->max_depth, outer_depth = state->depth;

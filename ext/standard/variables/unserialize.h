@@ -3,6 +3,7 @@
    Every value of the text has a slot, the address of the cell that it was read into, for texts to refer to by number. These cells lie in
    arrays, objects and property tables, which must not move or die while the text is read:
    - the reader makes each table large enough before it fills it;
+   - what it gives up goes into a cell of the state: destructors can write to whatever the text refers to;
    - a class that reads its own record runs script code, which can get hold of anything read so far. From the first such record on, the state
      holds every container, so that a script that writes to one gets a copy. */
 #pragma once
@@ -32,6 +33,7 @@ struct known_key {
 } // namespace unserializer
 
 struct qel_var_unserialize_state {
+    uint32_t users; // calls that read with this numbering
     qval** slots;
     size_t slot_count;
     size_t slot_capacity;
@@ -66,9 +68,6 @@ struct container {
 
 enum class outcome { failed, finished, has_members };
 
-/// Script code that these run does not share the state. Warnings about an object's record begin without the function's name.
-void report(int type, const char* format, ...) VORN_FORMAT(2, 3);
-void warn_about_record(const char* format, ...) VORN_FORMAT(1, 2);
 void hold(qel_var_unserialize_state* state, const qval* value);
 void hold_properties(qel_var_unserialize_state* state, vorn_array* table);
 void hold_all_containers(qel_var_unserialize_state* state);

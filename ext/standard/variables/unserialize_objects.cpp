@@ -11,6 +11,7 @@
 #include "Vorn/vm/properties.h"
 #include "Vorn/vm/typed.h"
 #include "ext/standard/variables/unserialize.h"
+#include "main/errors.h"
 #include "main/globals.h"
 
 namespace unserializer {
@@ -18,14 +19,6 @@ namespace unserializer {
 namespace {
 
 // --- The class
-
-vorn_class_entry* look_up(vorn_string* name)
-{
-    basic_globals.serialize_lock++;
-    vorn_class_entry* ce = vorn_lookup_class(name);
-    basic_globals.serialize_lock--;
-    return ce;
-}
 
 /// Asks the function of the setting "unserialize_callback_func" to define the class. Null: it did not.
 vorn_class_entry* ask_callback(vorn_string* name)
@@ -37,16 +30,14 @@ vorn_class_entry* ask_callback(vorn_string* name)
     qval_set_text(&function, callback);
     qval_set_string(&argument, name);
     qval_set_undef(&result);
-    basic_globals.serialize_lock++;
     const int outcome = call_user_function(nullptr, &function, &result, 1, &argument);
-    basic_globals.serialize_lock--;
     qval_release(&result);
     vorn_class_entry* ce = nullptr;
     if (!executor_globals.exception) {
         if (outcome != 0)
-            report(E_WARNING, "defined (%s) but not found", function.str->val);
-        else if (!(ce = look_up(name)) && !executor_globals.exception)
-            report(E_WARNING, "Function %s() hasn't defined the class it was called for", function.str->val);
+            qel_error_docref(nullptr, E_WARNING, "defined (%s) but not found", function.str->val);
+        else if (!(ce = vorn_lookup_class(name)) && !executor_globals.exception)
+            qel_error_docref(nullptr, E_WARNING, "Function %s() hasn't defined the class it was called for", function.str->val);
     }
     vorn_string_release(function.str);
     return ce;
@@ -61,7 +52,7 @@ vorn_class_entry* find_class(qel_var_unserialize_state* state, vorn_string* name
         vorn_string_release(lower_case);
         if (!is_allowed) return qel_ce_incomplete_class;
     }
-    vorn_class_entry* ce = look_up(name);
+    vorn_class_entry* ce = vorn_lookup_class(name);
     if (!ce && !executor_globals.exception) ce = ask_callback(name);
     if (executor_globals.exception) return nullptr;
     return ce ? ce : qel_ce_incomplete_class;
@@ -112,7 +103,7 @@ int64_t read_length(reader* from)
     const unsigned char* behind = read_count(at, end, &number);
     from->cursor = (behind ? behind : at) + 2;
     if (behind && number > INT64_MAX) {
-        report(E_WARNING, "Numerical result out of range");
+        qel_error_docref(nullptr, E_WARNING, "Numerical result out of range");
         behind = nullptr;
     }
     return behind && !is_negative ? int64_t(number) : -1;
@@ -144,12 +135,12 @@ outcome read_custom(reader* from, qval* place, vorn_class_entry* ce)
     qel_var_unserialize_state* state = from->state;
     const int64_t length = read_length(from), present = from->end - from->cursor;
     if (length < 0 || length >= present) {
-        warn_about_record("Insufficient data for unserializing - %ld required, %ld present", length, present);
+        vorn_error(E_WARNING, "Insufficient data for unserializing - %ld required, %ld present", length, present);
         return outcome::failed;
     }
     if (from->cursor[length] != '}') return outcome::failed;
     if (!ce->unserialize) {
-        warn_about_record("Class %s has no unserializer", ce->name->val);
+        vorn_error(E_WARNING, "Class %s has no unserializer", ce->name->val);
         if (object_init_ex(place, ce) != 0) return outcome::failed;
         if (ce == qel_ce_incomplete_class) {
             vorn_object* object = place->obj;
@@ -159,6 +150,8 @@ outcome read_custom(reader* from, qval* place, vorn_class_entry* ce)
         }
     } else {
         hold_all_containers(state);
+        const temporarily unlocked(basic_globals.serialize_lock, 0);
+        const temporarily shared(basic_globals.unserialize_state, state);
         if (ce->unserialize(place, ce, from->cursor, size_t(length), state) != 0) return outcome::failed;
     }
     from->cursor += length + 1;
@@ -172,10 +165,7 @@ outcome read_custom(reader* from, qval* place, vorn_class_entry* ce)
 bool create(reader* from, qval* place, vorn_class_entry* ce)
 {
     qel_var_unserialize_state* state = from->state;
-    basic_globals.serialize_lock++;
-    const bool made = object_init_ex(place, ce) == 0;
-    basic_globals.serialize_lock--;
-    if (!made) return false;
+    if (object_init_ex(place, ce) != 0) return false;
     if (ce == qel_ce_incomplete_class) qel_store_class_name(place->obj, state->class_name);
     if (state->holds_containers) hold(state, place);
     return true;
@@ -190,10 +180,7 @@ bool find_declaration(vorn_class_entry* ce, const known_key* key, vorn_property_
     if (!ce->properties_info.element_count) return true;
     const char *owner, *name;
     size_t length;
-    basic_globals.serialize_lock++; // a malformed name is reported
-    const int outcome = vorn_unmangle_property_name_ex(key->string, &owner, &name, &length);
-    basic_globals.serialize_lock--;
-    if (outcome != 0) return false;
+    if (vorn_unmangle_property_name_ex(key->string, &owner, &name, &length) != 0) return false;
     auto* info = static_cast<vorn_property_info*>(vorn_hash_str_find_ptr(&ce->properties_info, name, length));
     const bool names_owner = owner && *owner != '*';
     if (!info || (names_owner && !vorn_string_equals_bytes_ci(ce->name, owner, strlen(owner)))) return true;
@@ -245,14 +232,14 @@ outcome open_object(reader* from, qval* place, container* members)
     if (is_custom) return read_custom(from, place, ce);
 
     if (from->end - from->cursor <= 2) {
-        warn_about_record("Bad unserialize data");
+        vorn_error(E_WARNING, "Bad unserialize data");
         return outcome::failed;
     }
     const int64_t present = from->end - from->cursor, count = read_length(from);
     if (count < 0 || count > present) return outcome::failed;
     const bool has_unserialize = ce != qel_ce_incomplete_class && ce->unserialize_func;
     if (ce->serialize && !has_unserialize) {
-        warn_about_record("Erroneous data format for unserializing '%s'", ce->name->val);
+        vorn_error(E_WARNING, "Erroneous data format for unserializing '%s'", ce->name->val);
         return outcome::failed;
     }
     if (count > INT32_MAX || !create(from, place, ce)) return outcome::failed;
@@ -310,7 +297,8 @@ bool finish_property(reader* from, container* members, qval* place, bool read)
     vorn_property_info* typed = members->typed;
     if (!typed) return read;
     if (read && !vorn_verify_prop_assignable_by_ref(typed, place, true)) {
-        qval_clear(place);
+        qval_copy_value(take_cells(from->state, 1), place);
+        qval_set_undef(place);
         return false;
     }
     if (place->type == QVAL_TYPE_REFERENCE) {
@@ -332,7 +320,7 @@ bool close_object(reader* from, container* members, bool complete)
     const bool has_data = members->kind == container::data;
     if (!complete) {
         if (has_data || members->needs_wakeup) object->header.type_info |= VORN_DESTRUCTOR_CALLED;
-        if (has_data) vorn_array_release(members->table);
+        if (has_data) qval_set_array(take_cells(from->state, 1), members->table);
         return false;
     }
     if (has_data || members->needs_wakeup) {

@@ -18,9 +18,6 @@ VORN_API void qel_var_export_ex(qval* value, int level, smart_str* text);
 
 /* --- Serialization. A state numbers the values of one text: init, any number of calls, destroy. Runs script code. */
 
-/* At the start of a request, and before its shutdown functions: a fatal error inside of a text leaves its state behind. */
-VORN_API void qel_var_forget_states(void);
-
 VORN_API qel_var_serialize_state* qel_var_serialize_init(void);
 VORN_API void qel_var_serialize_destroy(qel_var_serialize_state* state);
 VORN_API void qel_var_serialize(smart_str* text, qval* value, qel_var_serialize_state** state);
