@@ -218,10 +218,8 @@ void openssl_x509_checkpurpose(
 int64_t openssl_x509_verify(qval* certificate, qval* public_key)
 {
     const crypto::certificate handle = need_certificate(certificate, 1);
-    if (!handle) return 0;
-    const key signer = key_from(public_key, part::public_key, std::nullopt, 2);
-    if (!signer) return -1;
-    const int result = X509_verify(handle, signer);
+    const key signer = handle ? key_from(public_key, part::public_key, std::nullopt, 2) : key();
+    const int result = signer ? X509_verify(handle, signer) : 0;
     if (result < 0) drain_errors(); // a key of another kind has not signed it
     return result > 0;
 }

@@ -393,8 +393,7 @@ certificate_list certificates_from(qval* given, const origin& from, bool* is_com
     if (value->type != QVAL_TYPE_ARRAY)
         *is_complete = add(value, false);
     else
-        for (vorn_element element : elements(value->arr))
-            if (*is_complete) *is_complete = add(&element.val, true);
+        for (vorn_element element : elements(value->arr)) *is_complete = !executor_globals.exception && add(&element.val, true) && *is_complete;
     return result;
 }
 

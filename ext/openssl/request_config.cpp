@@ -26,15 +26,19 @@ qval* option(vorn_array* options, const char* name)
     return value && value->type != QVAL_TYPE_NULL ? value : nullptr;
 }
 
-/// Leaves `number` alone when there is no such option. Numbers can be texts, as configuration files give them. False after a warning.
+/// Numbers can be texts, as configuration files give them.
+bool read_number(const qval* value, int64_t* number)
+{
+    if (value->type == QVAL_TYPE_LONG) return *number = value->lval, true;
+    return value->type == QVAL_TYPE_STRING
+        && vorn_numeric_string(value->str->val, value->str->len, number, nullptr, false, nullptr) == QVAL_TYPE_LONG;
+}
+
+/// Leaves `number` alone when there is no such option. False after a warning.
 bool number_option(vorn_array* options, const char* name, int64_t* number)
 {
     const qval* value = option(options, name);
-    if (!value) return true;
-    if (value->type == QVAL_TYPE_LONG) return *number = value->lval, true;
-    return (value->type == QVAL_TYPE_STRING
-               && vorn_numeric_string(value->str->val, value->str->len, number, nullptr, false, nullptr) == QVAL_TYPE_LONG)
-        || warn("The option \"%s\" must be a number", name);
+    return !value || read_number(value, number) || warn("The option \"%s\" must be a number", name);
 }
 
 constexpr const char* text_options[] = { "config", "config_section_name", "x509_extensions", "req_extensions", "curve_name" };
@@ -44,14 +48,14 @@ bool includes_files(std::string_view text)
 {
     constexpr std::string_view directive = ".include";
     size_t matched = 0;
-    for (size_t at = 0; at < text.size(); at++) {
-        const size_t next = text[at] == '\\' ? text.find_first_not_of("\r\n", at + 1) : at + 1;
-        if (next > at + 1) {
-            at = next - 1;
-            continue;
+    for (size_t start = 0, end; start < text.size(); start = end + 1) {
+        end = std::min(text.find_first_of("\r\n", start), text.size());
+        if (const size_t first = text.find_first_not_of(" \t", start); first < end && text[first] == '#') continue;
+        for (char c : text.substr(start, end - start)) {
+            if (c == '\\') continue;
+            matched = c == directive[matched] ? matched + 1 : c == '.';
+            if (matched == directive.size()) return true;
         }
-        matched = text[at] == directive[matched] ? matched + 1 : text[at] == '.';
-        if (matched == directive.size()) return true;
     }
     return false;
 }
@@ -231,8 +235,11 @@ bool request_config::read(vorn_array* options)
     }
     const qval* wanted_digest = option(options, "digest_alg");
     const char* usual_digest = value("default_md");
-    if (wanted_digest)
-        digest = digest_by(wanted_digest);
+    int64_t number;
+    if (wanted_digest && read_number(wanted_digest, &number))
+        digest = digest_by_number(number);
+    else if (wanted_digest)
+        digest = wanted_digest->type == QVAL_TYPE_STRING ? digest_by_name(wanted_digest->str->val) : nullptr;
     else if (usual_digest && strcmp(usual_digest, "default") != 0)
         digest = digest_by_name(usual_digest);
     else
