@@ -417,6 +417,7 @@ struct exporter {
     void statement(vorn_ast* ast, int indent)
     {
         if (!ast) return;
+        const temporarily inside(followed, false);
         if (ast->kind == VORN_AST_STMT_LIST || ast->kind == VORN_AST_TRAIT_ADAPTATIONS) {
             for (vorn_ast* child : vorn_ast_list_children(ast)) statement(child, indent);
             return;
@@ -487,6 +488,7 @@ struct exporter {
 
     void match_arms(vorn_ast* list_of_arms, int indent)
     {
+        const temporarily inside(followed, false);
         for (vorn_ast* arm : vorn_ast_list_children(list_of_arms)) {
             new_line(indent);
             if (arm->child[0])
@@ -757,7 +759,8 @@ void exporter::node(vorn_ast* ast, int priority, int indent)
     case VORN_AST_EMPTY: return wrapped("empty", child[0], indent);
     case VORN_AST_ISSET: return wrapped("isset", child[0], indent);
     case VORN_AST_UNSET: return wrapped("unset", child[0], indent);
-    case VORN_AST_INCLUDE_OR_EVAL: return wrapped(include_text(ast->attr), child[0], indent);
+    case VORN_AST_INCLUDE_OR_EVAL:
+        return enclosed(ast->attr != VORN_EVAL && (followed || priority > 260), [&] { wrapped(include_text(ast->attr), child[0], indent); });
     case VORN_AST_EXIT: return child[0] ? wrapped("exit", child[0], indent) : text("exit");
     case VORN_AST_SHELL_EXEC: return interpolated('`', child[0], indent);
     case VORN_AST_CLASS_NAME: class_name(child[0], indent); return text("::class");
