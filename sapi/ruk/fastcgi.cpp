@@ -43,7 +43,16 @@ union peer_address {
     sockaddr_in6 ip6;
 };
 
+struct info_value {
+    info_value* next;
+    size_t name_length, value_length;
+    char *name, *value;
+};
+
 struct {
+    bool initialized;
+    int responder;
+    info_value* info;
     peer_address* allowed; // ends with family 0; null: everybody
     peer_address peer;
 } layer;
@@ -57,6 +66,11 @@ __attribute__((format(printf, 2, 3))) void layer_log(int level, const char* form
     va_end(arguments);
 }
 
+void on_signal(int signal)
+{
+    if (signal == SIGUSR1 || signal == SIGTERM) shutdown_asked = 1;
+}
+
 int padding_of(int length) { return -length & 7; }
 
 void put_header(uint8_t* place, int type, int id, int length)
@@ -67,6 +81,8 @@ void put_header(uint8_t* place, int type, int id, int length)
 }
 
 // --- Parameters
+
+void no_hook() { }
 
 template <typename Chain> void free_rest(Chain*& chain)
 {
@@ -235,11 +251,26 @@ bool drop_connection(fastcgi_request* request)
 /// The answer to a question about this program; names that it does not know are left out.
 bool answer_values(fastcgi_request* request)
 {
-    constexpr char value[] = "\017\001FCGI_MPXS_CONNS0"; // one request at a time on each connection
-    const int length = fastcgi_param_get(request, VORN_LITERAL("FCGI_MPXS_CONNS")) ? sizeof value - 1 : 0;
-    uint8_t answer[header_size + 24] = {};
+    uint8_t answer[header_size + record_limit + 8] = {};
+    uint8_t* position = answer + header_size;
+    const uint8_t* end = answer + header_size + record_limit;
+    const auto put_length = [&](size_t length) {
+        if (length >= 128)
+            for (int shift = 24; shift > 0; shift -= 8) *position++ = uint8_t((length | 0x80000000u) >> shift);
+        *position++ = uint8_t(length);
+    };
+    for (const fastcgi_param_entry* entry = request->parameters.newest; entry; entry = entry->next) {
+        const info_value* info = layer.info;
+        while (info && !(info->name_length == entry->name_length && memcmp(info->name, entry->name, info->name_length) == 0)) info = info->next;
+        if (!info) continue;
+        if (size_t(end - position) <= info->name_length + info->value_length + 8) break;
+        put_length(info->name_length);
+        put_length(info->value_length);
+        position = std::copy_n(info->name, info->name_length, position);
+        position = std::copy_n(info->value, info->value_length, position);
+    }
+    const int length = int(position - answer) - header_size;
     put_header(answer, GET_VALUES_RESULT, 0, length);
-    memcpy(answer + header_size, value, size_t(length));
     return write_all(request, answer, size_t(header_size + length + padding_of(length)));
 }
 
@@ -449,6 +480,45 @@ bool write_direct(fastcgi_request* request, int type, const char* bytes, int len
 
 // --- Process
 
+int fastcgi_layer_init()
+{
+    if (layer.initialized) return layer.responder;
+    fastcgi_set_info_value(VORN_LITERAL("FCGI_MPXS_CONNS"), "0", 1);
+    layer.initialized = true;
+
+    peer_address address;
+    socklen_t length = sizeof address;
+    layer.responder = getpeername(STDIN_FILENO, &address.any, &length) != 0 && errno == ENOTCONN;
+    if (layer.responder) {
+        struct sigaction action = {}, old;
+        sigemptyset(&action.sa_mask);
+        action.sa_handler = on_signal;
+        sigaction(SIGUSR1, &action, nullptr);
+        sigaction(SIGTERM, &action, nullptr);
+        if (sigaction(SIGPIPE, nullptr, &old) == 0 && old.sa_handler == SIG_DFL) sigaction(SIGPIPE, &action, nullptr);
+    }
+    return layer.responder;
+}
+
+void fastcgi_layer_shutdown()
+{
+    free_rest(layer.info); // names and values lie in the same blocks
+    layer.initialized = false;
+    layer.responder = 0;
+    free(layer.allowed);
+    layer.allowed = nullptr;
+}
+
+void fastcgi_set_info_value(const char* name, size_t name_length, const char* value, size_t value_length)
+{
+    auto* info = static_cast<info_value*>(__vorn_malloc(sizeof(info_value) + name_length + value_length));
+    char* text = reinterpret_cast<char*>(info + 1);
+    *info = { layer.info, name_length, value_length, text, text + name_length };
+    memcpy(info->name, name, name_length);
+    memcpy(info->value, value, value_length);
+    layer.info = info;
+}
+
 bool fastcgi_allow_clients(const char* list)
 {
     free(layer.allowed);
@@ -496,9 +566,9 @@ fastcgi_request* fastcgi_request_new(int listening_socket, void (*before_accept)
     request->listening_socket = listening_socket;
     request->connection = request->id = request->open_record = -1;
     request->ended = true;
-    request->before_accept = before_accept;
-    request->before_read = before_read;
-    request->after_close = after_close;
+    request->before_accept = before_accept ? before_accept : no_hook;
+    request->before_read = before_read ? before_read : no_hook;
+    request->after_close = after_close ? after_close : no_hook;
     request->parameters.blocks = static_cast<fastcgi_param_table::block*>(__vorn_calloc(1, sizeof(fastcgi_param_table::block)));
     request->parameters.segments = new_segment(fastcgi_param_table::SEGMENT_SIZE);
     return request;
@@ -605,7 +675,7 @@ int fastcgi_end(fastcgi_request* request, bool is_last)
     return result;
 }
 
-int fastcgi_finish(fastcgi_request* request)
+int fastcgi_finish(fastcgi_request* request, bool force)
 {
     if (request->connection < 0) return 1;
     const bool is_whole = has_come_whole(request);
@@ -614,7 +684,7 @@ int fastcgi_finish(fastcgi_request* request)
     // answered, too.
     const int result = fastcgi_end(request, ends);
     if (ends && !(is_whole && wait_for_input(request->connection, 0))) request->keep = false;
-    fastcgi_close(request, false, true);
+    fastcgi_close(request, force, true);
     return result;
 }
 

@@ -64,12 +64,15 @@ struct fastcgi_request {
     fastcgi_param_table parameters;
 };
 
-/// --- Process
+/// --- Process. 1: a web server has started the process, with a listening socket as its standard input.
+int fastcgi_layer_init();
+void fastcgi_layer_shutdown();
+void fastcgi_set_info_value(const char* name, size_t name_length, const char* value, size_t value_length);
 bool fastcgi_allow_clients(const char* list); // null: everybody; false: some of them are no addresses, and left out
 void fastcgi_stop_accepting(); // safe in a signal handler
 const char* fastcgi_last_client_address(); // static; null when it has no text
 
-/// --- Requests
+/// --- Requests. The hooks may be null.
 fastcgi_request* fastcgi_request_new(int listening_socket, void (*before_accept)(), void (*before_read)(), void (*after_close)());
 void fastcgi_request_free(fastcgi_request* request);
 int fastcgi_accept(fastcgi_request* request); // the connection; -1: the worker is to stop
@@ -78,7 +81,7 @@ int fastcgi_write(fastcgi_request* request, int type, const char* bytes, int len
 /// The next three: 1, or 0 when writing failed. What is last may wait for the end of the connection, which has to follow.
 int fastcgi_flush(fastcgi_request* request, bool end, bool is_last = false);
 int fastcgi_end(fastcgi_request* request, bool is_last = false);
-int fastcgi_finish(fastcgi_request* request);
+int fastcgi_finish(fastcgi_request* request, bool force);
 void fastcgi_close(fastcgi_request* request, bool force, bool clear_parameters);
 int fastcgi_peer_process(const fastcgi_request* request); // that has connected; 0 on a port, or when it runs in another container
 bool fastcgi_is_closed(const fastcgi_request* request);

@@ -119,6 +119,7 @@ template <typename Print> int print_plainly(int status, Print&& print)
     print();
     qel_output_end_all();
     qel_output_deactivate();
+    fastcgi_layer_shutdown();
     return finish(status);
 }
 
@@ -130,6 +131,7 @@ template <typename Print> int print_in_request(Print&& print)
     sapi_globals.request.no_headers = true;
     print();
     qel_request_shutdown(nullptr);
+    fastcgi_layer_shutdown();
     return finish(EXIT_OK);
 }
 
@@ -199,6 +201,7 @@ int main(int count, char** words)
     front_end.ini_ignore_cwd = 1;
     qel_config_file_path = QEL_CONFIG_DIR "/ruk";
     sapi_startup(&front_end);
+    fastcgi_layer_init();
 
     command_line command = {};
     qel_option_scan scan = { .argc = count, .argv = words, .options = options };

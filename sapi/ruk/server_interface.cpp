@@ -275,7 +275,8 @@ int activate()
 
 int deactivate()
 {
-    if (sapi_globals.sapi_started && !ruk_parent_flag && current_request() && !fastcgi_finish(current_request())) qel_handle_aborted_connection();
+    if (sapi_globals.sapi_started && !ruk_parent_flag && current_request() && !fastcgi_finish(current_request(), false))
+        qel_handle_aborted_connection();
     return 0;
 }
 

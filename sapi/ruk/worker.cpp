@@ -140,5 +140,6 @@ int ruk_serve(int listening_socket, int max_requests)
     ruk_msg_set_external_logger(nullptr);
     sapi_globals.server_context = nullptr;
     fastcgi_request_free(request);
+    fastcgi_layer_shutdown();
     return status;
 }
