@@ -70,22 +70,22 @@ vorn_class_entry* attribute_class(const reflected_attribute* self)
 /// as strictly as that file wants it.
 struct attribute_frame {
     vorn_function function = { .op_array = {} }; // the whole union
-    vorn_op call = {};
+    vorn_op call[2] = {}; // whoever looks for an instruction's data reads the next one, too
     vorn_execute_data* frame = nullptr;
 
     void enter(const reflected_attribute* self)
     {
         if (!self->file) return;
-        call.opcode = VORN_DO_FCALL;
-        call.lineno = self->attribute->lineno;
+        call->opcode = VORN_DO_FCALL;
+        call->lineno = self->attribute->lineno;
         function.type = VORN_USER_FUNCTION;
         function.common.fn_flags = VORN_FN_CALL_VIA_TRAMPOLINE;
         if (self->attribute->flags & VORN_ATTRIBUTE_STRICT_TYPES) function.common.fn_flags |= VORN_FN_STRICT_TYPES;
         function.op_array.filename = self->file;
-        function.op_array.opcodes = &call;
+        function.op_array.opcodes = call;
         function.op_array.last = 1;
         frame = vorn_vm_stack_push_call_frame(0, &function, 0, nullptr);
-        frame->opline = &call;
+        frame->opline = call;
         frame->call = nullptr;
         frame->return_value = nullptr;
         frame->symbol_table = nullptr;
@@ -99,7 +99,7 @@ struct attribute_frame {
         if (!frame) return;
         executor_globals.current_execute_data = frame->prev_execute_data;
         // The instruction goes with this record.
-        if (executor_globals.opline_before_exception == &call) executor_globals.opline_before_exception = nullptr;
+        if (executor_globals.opline_before_exception == call) executor_globals.opline_before_exception = nullptr;
         vorn_vm_stack_free_call_frame(frame);
     }
 };
