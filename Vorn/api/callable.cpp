@@ -23,10 +23,11 @@ const vorn_fcall_info_cache empty_fcall_info_cache = {};
 
 namespace {
 
-/// What vorn_keep_callable makes, and no script can: [function, object or class, the callable as it was given].
+/// What vorn_keep_callable makes, and no script can: [function, object or class, the callable as it was given]. No function: a fourth value names
+/// a method that goes to __call or __callStatic.
 bool is_resolved(const qval* callable)
 {
-    return callable->type == QVAL_TYPE_ARRAY && callable->arr->element_count == 3 && vorn_hash_value_at(callable->arr, 0)->type == QVAL_TYPE_PTR;
+    return callable->type == QVAL_TYPE_ARRAY && callable->arr->element_count >= 3 && vorn_hash_value_at(callable->arr, 0)->type == QVAL_TYPE_PTR;
 }
 
 struct resolver {
@@ -228,6 +229,8 @@ struct resolver {
             cache.function_handler = static_cast<vorn_function*>(array->cells[0].ptr);
             cache.object = target.type == QVAL_TYPE_OBJECT ? target.obj : nullptr;
             cache.called_scope = cache.object ? cache.object->ce : static_cast<vorn_class_entry*>(target.ptr);
+            if (!cache.function_handler)
+                cache.function_handler = vorn_get_call_trampoline_func(cache.called_scope, array->cells[3].str, !cache.object);
             return true;
         }
         if (array->element_count != 2) return refuse("array must have exactly two members");
@@ -358,17 +361,20 @@ void vorn_keep_callable(qval* kept, qval* callable)
     qval_copy_deref(kept, callable);
     vorn_fcall_info_cache target;
     if (!vorn_is_callable_ex(kept, nullptr, VORN_CALLABLE_SILENT, nullptr, &target, nullptr)) return;
-    vorn_release_fcall_info_cache(&target);
-    if (!target.function_handler) return; // for one call only, and open to everyone
-    vorn_array* parts = vorn_new_packed_array(3);
-    qval_set_ptr(vorn_packed_next(parts), target.function_handler);
+    const vorn_function_common& function = target.function_handler->common;
+    const bool is_magic = function.fn_flags & VORN_FN_CALL_VIA_TRAMPOLINE;
+    if (is_magic && function.scope == vorn_ce_closure) return vorn_release_fcall_info_cache(&target); // its __invoke is open to everyone
+    vorn_array* parts = vorn_new_packed_array(4);
+    qval_set_ptr(vorn_packed_next(parts), is_magic ? nullptr : target.function_handler);
     if (target.object) {
         vorn_object_hold(target.object);
         qval_set_object(vorn_packed_next(parts), target.object);
     } else
         qval_set_ptr(vorn_packed_next(parts), target.called_scope);
     qval_copy_value(vorn_packed_next(parts), kept);
+    if (is_magic) qval_set_string(vorn_packed_next(parts), vorn_string_hold(function.function_name));
     qval_set_array(kept, parts);
+    vorn_release_fcall_info_cache(&target);
 }
 
 qval* vorn_callable_as_given(qval* kept) { return is_resolved(kept) ? &kept->arr->cells[2] : kept; }

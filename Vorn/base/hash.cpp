@@ -5,6 +5,8 @@
    compacts. While a value's destructor runs, the table is complete and no longer shows that value. */
 #include "Vorn/base/hash.h"
 
+#include <algorithm>
+
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/services.h"
@@ -55,15 +57,23 @@ uint32_t next_list_size(uint32_t size)
 
 // --- Storage blocks. A hashed one is the slots, then the buckets.
 // A list has one more cell in front, its head. In place of a type that holds two empty slots: looking for a string finds nothing there and
-// need not ask for the form. Its value is the number of cells before it that the list has given up, because array_shift() lets the list begin
-// one cell later. `table_size` counts from where it begins.
+// need not ask for the form. Its value is the number of free cells before it: a list that loses its first elements begins later from then on, one
+// that gets others in front earlier. `table_size` counts from where it begins.
 
 size_t slot_bytes(uint32_t size) { return static_cast<size_t>(size) * 2 * sizeof(uint32_t); }
 size_t hashed_bytes(uint32_t size) { return slot_bytes(size) + static_cast<size_t>(size) * sizeof(vorn_bucket); }
 size_t list_bytes(uint32_t size) { return sizeof(qval) + static_cast<size_t>(size) * sizeof(qval); }
 
-uint32_t given_up(const vorn_array* list) { return static_cast<uint32_t>(list->cells[-1].value); }
-void write_head(qval* cells, uint32_t given_up) { cells[-1] = { .value = given_up, .type_info = no_position, .u2 = no_position }; }
+uint32_t free_before(const vorn_array* list) { return static_cast<uint32_t>(list->cells[-1].value); }
+void write_head(qval* cells, uint32_t free_before) { cells[-1] = { .value = free_before, .type_info = no_position, .u2 = no_position }; }
+/// Lets a list begin so many cells later, or earlier. The new head must not be written over an element.
+void move_begin(vorn_array* list, int32_t cells)
+{
+    const uint32_t before = free_before(list) + static_cast<uint32_t>(cells);
+    list->cells += cells;
+    list->table_size -= static_cast<uint32_t>(cells);
+    write_head(list->cells, before);
+}
 
 /// Calls use(size), for the sizes that most hashed tables have with a constant: all lengths are constants there.
 template <class Use> [[gnu::always_inline]] inline auto with_hashed_size(uint32_t size, Use use)
@@ -73,7 +83,7 @@ template <class Use> [[gnu::always_inline]] inline auto with_hashed_size(uint32_
 
 char* block(const vorn_array* table)
 {
-    if (vorn_hash_is_packed(table)) return reinterpret_cast<char*>(table->cells - 1 - given_up(table));
+    if (vorn_hash_is_packed(table)) return reinterpret_cast<char*>(table->cells - 1 - free_before(table));
     return reinterpret_cast<char*>(table->buckets) - slot_bytes(table->table_size);
 }
 void* new_block(size_t bytes, bool persistent)
@@ -101,7 +111,7 @@ void free_block(vorn_array* table)
         else
             vorn_pefree(block(table), is_persistent(table));
     };
-    if (vorn_hash_is_packed(table)) return free(list_bytes(table->table_size + given_up(table)));
+    if (vorn_hash_is_packed(table)) return free(list_bytes(table->table_size + free_before(table)));
     with_hashed_size(table->table_size, [=](uint32_t size) { free(hashed_bytes(size)); });
 }
 void clear_slots(const vorn_array* table)
@@ -154,14 +164,12 @@ void become_packed(vorn_array* table, qval* cells)
     table->flags |= VORN_ARRAY_PACKED | VORN_ARRAY_STATIC_KEYS;
 }
 
-/// Room for `least` elements. A list that has given up many cells goes back there: a queue stays in its block.
+/// Room for `least` elements. A list with many free cells before it goes back there: a queue stays in its block.
 [[gnu::noinline]] void grow_list(vorn_array* table, uint32_t least)
 {
-    if (const uint32_t before = given_up(table)) {
-        memmove(table->cells - before, table->cells, table->used * sizeof(qval));
-        table->cells -= before;
-        table->table_size += before;
-        write_head(table->cells, 0);
+    if (const uint32_t before = free_before(table)) {
+        move_begin(table, -static_cast<int32_t>(before));
+        memmove(table->cells, table->cells + before, table->used * sizeof(qval));
         if (before > table->used / 2 && least <= table->table_size) return;
     }
     uint32_t size = next_list_size(table->table_size);
@@ -578,8 +586,8 @@ void vorn_hash_extend(vorn_array* table, uint32_t size, bool packed)
 
 namespace {
 
-/// Moves the elements together. Each is given to place(from, to), also when it stays. Iterators follow the element they stand on; one on a
-/// deleted position goes to the next live element.
+/// Moves the elements together. Each is given to place(from, to), also when it stays. Iterators and the internal pointer follow the element
+/// they stand on; from a deleted position they go to the next live element.
 template <class Element, class Place> void close_gaps(vorn_array* table, const Element* elements, Place place)
 {
     auto is_live = [=](uint32_t position) { return reinterpret_cast<const qval*>(elements + position)->type != QVAL_TYPE_UNDEF; };
@@ -588,6 +596,7 @@ template <class Element, class Place> void close_gaps(vorn_array* table, const E
     for (; to < used && is_live(to); to++) place(to, to);
     if (to == used) return;
     table->leading_gap = 0;
+    while (table->internal_pointer < used && !is_live(table->internal_pointer)) table->internal_pointer++;
 
     const bool has_iterators = vorn_hash_has_iterators(table);
     uint32_t iterator = has_iterators ? vorn_hash_iterators_lower_pos(table, to) : used;
@@ -635,15 +644,21 @@ void vorn_hash_make_list(vorn_array* table)
     table->next_free_key = table->used;
 }
 
-void vorn_hash_drop_first(vorn_array* list)
+void vorn_hash_drop_first(vorn_array* list, uint32_t count)
 {
-    const uint32_t before = given_up(list);
-    list->leading_gap = 0;
-    list->used--;
+    move_begin(list, static_cast<int32_t>(count));
+    list->used -= count;
     list->next_free_key = list->used;
-    list->cells++;
-    list->table_size--;
-    write_head(list->cells, before + 1);
+}
+void vorn_hash_open_front(vorn_array* list, uint32_t count)
+{
+    if (free_before(list) < count) {
+        const uint32_t room = count + list->used / 2;
+        vorn_hash_extend(list, list->used + room, true);
+        memmove(list->cells + room, list->cells, list->used * sizeof(qval));
+        move_begin(list, static_cast<int32_t>(room));
+    }
+    move_begin(list, -static_cast<int32_t>(count));
 }
 
 void vorn_hash_discard(vorn_array* table, uint32_t used)
@@ -685,7 +700,9 @@ constexpr uint32_t worth_fitting = 32;
 /// Most of what it has room for is gone.
 bool is_mostly_empty(const vorn_array* table)
 {
-    return table->table_size > worth_fitting && (vorn_hash_is_packed(table) ? table->used : table->element_count) < table->table_size / 4;
+    const bool is_packed = vorn_hash_is_packed(table);
+    const uint32_t size = table->table_size + (is_packed ? free_before(table) : 0);
+    return size > worth_fitting && (is_packed ? table->used : table->element_count) < size / 4;
 }
 
 void duplicate_list(vorn_array* source, vorn_array* target)
@@ -737,7 +754,7 @@ template <bool squeeze> vorn_array* duplicate(vorn_array* source)
     target->table_size = source->table_size;
     target->used = used;
     target->element_count = source->element_count;
-    target->internal_pointer = source->internal_pointer < used ? source->internal_pointer : 0;
+    target->internal_pointer = std::min(source->internal_pointer, used);
     if (vorn_hash_is_packed(source)) {
         if (is_mostly_empty(source)) target->table_size = asked_size(used);
         duplicate_list(source, target);

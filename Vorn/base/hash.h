@@ -180,8 +180,10 @@ VORN_API vorn_array* vorn_proptable_to_symtable(vorn_array* table, bool always_c
 
 /* Moves the elements together and gives them the keys 0, 1, 2, … Iterators go along. */
 void vorn_hash_make_list(vorn_array* table);
-/* For a packed table whose first position is empty, and only that one: the others move up, in constant time. */
-void vorn_hash_drop_first(vorn_array* list);
+/* For a packed table whose first positions are empty, and only those: the others move up, in constant time. */
+void vorn_hash_drop_first(vorn_array* list, uint32_t count);
+/* Lets a packed table begin with so many cells more, which the caller fills and counts. Mostly in constant time. */
+void vorn_hash_open_front(vorn_array* list, uint32_t count);
 /* With `renumber` the table becomes a list first, and `sort` gets its cells: a comparison then sees values only. Else it gets buckets. */
 VORN_API void vorn_hash_sort_ex(vorn_array* table, vorn_sort_func sort, vorn_bucket_compare compare, bool renumber);
 VORN_API void vorn_hash_bucket_swap(vorn_bucket* a, vorn_bucket* b);

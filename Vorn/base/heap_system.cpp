@@ -31,15 +31,6 @@ size_t system_page = VORN_MM_PAGE;
     exit(1);
 }
 
-[[noreturn, gnu::cold]] void exhausted(vorn_mm_heap* heap, const char* format, size_t first, size_t second)
-{
-    if (heap->overflow < most_reserves) {
-        heap->overflow++;
-        guarded([&] { vorn_error_noreturn(E_ERROR, format, first, second); });
-    }
-    vorn_bailout();
-}
-
 // --- Mapping
 
 namespace {
@@ -77,7 +68,24 @@ void* map_aligned(size_t size, bool in_huge_pages)
     if (address && (huge_pages || in_huge_pages)) madvise(address, size, MADV_HUGEPAGE);
     return address;
 }
+
+/// Goes back to the system when memory runs out there: the report of that takes some.
+void* reserved;
+void keep_reserve()
+{
+    if (!reserved) reserved = map_anywhere(reserve);
+}
 } // namespace
+
+[[noreturn, gnu::cold]] void exhausted(vorn_mm_heap* heap, const char* format, size_t first, size_t second)
+{
+    if (reserved) unmap_pages(std::exchange(reserved, nullptr), reserve);
+    if (heap->overflow < most_reserves) {
+        heap->overflow++;
+        guarded([&] { vorn_error_noreturn(E_ERROR, format, first, second); });
+    }
+    vorn_bailout();
+}
 
 /// With small pages half of the time that a large heap or a long array takes goes into faults. Most requests need but a few chunks.
 void* map(vorn_mm_heap* heap, size_t size)
@@ -531,6 +539,7 @@ void shutdown_memory_manager(bool silent, bool full)
 {
     report_allocations();
     vorn_mm_shutdown(vorn_mm_current_heap, full, silent);
+    if (!full) keep_reserve();
 }
 
 namespace {
@@ -578,6 +587,7 @@ void start_memory_manager()
         huge_pages = setting("USE_VORN_ALLOC_HUGE_PAGES", 0) != 0;
         vorn_mm_current_heap = vorn_mm_startup();
         if (!vorn_mm_current_heap) exit(1);
+        keep_reserve();
         supply_pages(vorn_mm_current_heap, reinterpret_cast<char*>(vorn_mm_current_heap) + needed_by_all);
         return;
     }

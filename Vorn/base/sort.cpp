@@ -1,10 +1,12 @@
-/* Quick sort that leaves short ranges to an insertion sort. Elements only move through the caller's swap.
+/* Quick sort that leaves short ranges to an insertion sort, and to a heap sort those that it has divided badly again and again. Elements only
+   move through the caller's swap.
 
    Which pairs are compared and swapped, and in which order, is fixed: scripts see the order of equal elements and of inconsistent
    comparison functions. */
 #include "Vorn/base/sort.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace {
 
@@ -112,9 +114,26 @@ struct sorter {
         }
     }
 
-    void sort(char* base, size_t count) const
+    void heap_sort(char* base, size_t count) const
+    {
+        auto settle = [&](size_t parent) {
+            for (size_t child; (child = 2 * parent + 1) < count; parent = child) {
+                if (child + 1 < count && after(at(base, child + 1), at(base, child))) child++;
+                if (!after(at(base, child), at(base, parent))) return;
+                swap(at(base, child), at(base, parent));
+            }
+        };
+        for (size_t parent = count / 2; parent-- > 0;) settle(parent);
+        while (--count > 0) {
+            swap(base, at(base, count));
+            settle(0);
+        }
+    }
+
+    void sort(char* base, size_t count, int divisions) const
     {
         while (count > 16) {
+            if (divisions-- == 0) return heap_sort(base, count);
             char *middle = at(base, count / 2), *end = at(base, count);
             if (count >= 1024)
                 sort5(base, at(base, count / 4), middle, at(base, count / 2 + count / 4), end - size);
@@ -125,11 +144,11 @@ struct sorter {
             swap(base + size, right - size);
             size_t left_count = static_cast<size_t>(right - size - base) / size, right_count = static_cast<size_t>(end - right) / size;
             if (left_count < right_count) {
-                sort(base, left_count);
+                sort(base, left_count, divisions);
                 base = right;
                 count = right_count;
             } else {
-                sort(right, right_count);
+                sort(right, right_count, divisions);
                 count = left_count;
             }
         }
@@ -140,7 +159,7 @@ struct sorter {
 
 void vorn_sort(void* base, size_t count, size_t element_size, vorn_compare_func compare, vorn_swap_func swap)
 {
-    sorter{ element_size, compare, swap }.sort(static_cast<char*>(base), count);
+    sorter{ element_size, compare, swap }.sort(static_cast<char*>(base), count, 3 * std::bit_width(count)); // more than any usual order needs
 }
 void vorn_insert_sort(void* base, size_t count, size_t element_size, vorn_compare_func compare, vorn_swap_func swap)
 {

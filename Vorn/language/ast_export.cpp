@@ -3,6 +3,7 @@
    The text is canonical, not a copy: fixed spacing, and parentheses only where priorities ask for them. An operator whose own
    priority is lower than that of the place it stands in gets them. */
 #include "Vorn/base/convert.h"
+#include "Vorn/base/errors.h"
 #include "Vorn/base/nesting.h"
 #include "Vorn/base/opcodes.h"
 #include "Vorn/base/smart_str.h"
@@ -48,9 +49,6 @@ constexpr binary_form binary_nodes[] = {
     { VORN_AST_ASSIGN_REF, "=&", 90, 91, 90 },
     { VORN_AST_ASSIGN_COALESCE, "?\?=", 90, 91, 90 },
 };
-
-/// What an assignment gives its value. Arrow functions and `throw` reach as far as they can: with a higher priority they need parentheses.
-constexpr int assigned = 90;
 
 /// Operators before their operand.
 constexpr struct prefix_form {
@@ -139,6 +137,7 @@ bool continues_variable(vorn_ast* part)
 
 struct exporter {
     smart_str out;
+    bool followed = false; // by something that an arrow function or `throw` would take in
 
     void text(const char* text) { smart_str_appends(&out, text); }
     void text(const vorn_string* string) { smart_str_append(&out, string); }
@@ -280,6 +279,7 @@ struct exporter {
 
     void list(vorn_ast* list, const char* separator, int priority, int indent)
     {
+        const temporarily inside(followed, false);
         const char* between = "";
         for (vorn_ast* child : vorn_ast_list_children(list)) {
             text(between);
@@ -417,6 +417,7 @@ struct exporter {
     void statement(vorn_ast* ast, int indent)
     {
         if (!ast) return;
+        const temporarily inside(followed, false);
         if (ast->kind == VORN_AST_STMT_LIST || ast->kind == VORN_AST_TRAIT_ADAPTATIONS) {
             for (vorn_ast* child : vorn_ast_list_children(ast)) statement(child, indent);
             return;
@@ -487,6 +488,7 @@ struct exporter {
 
     void match_arms(vorn_ast* list_of_arms, int indent)
     {
+        const temporarily inside(followed, false);
         for (vorn_ast* arm : vorn_ast_list_children(list_of_arms)) {
             new_line(indent);
             if (arm->child[0])
@@ -596,8 +598,16 @@ struct exporter {
 
     // --- Operators
 
+    // The operand in front of an operator.
+    void left(vorn_ast* ast, int priority, int indent)
+    {
+        const temporarily here(followed, true);
+        node(ast, priority, indent);
+    }
+
     template <typename Print> void enclosed(bool parentheses, Print print)
     {
+        const temporarily inside(followed, followed && !parentheses);
         if (parentheses) character('(');
         print();
         if (parentheses) character(')');
@@ -606,7 +616,7 @@ struct exporter {
     void binary(vorn_ast* ast, const binary_form& form, const char* suffix, int priority, int indent)
     {
         enclosed(form.priority < priority, [&] {
-            node(ast->child[0], form.left, indent);
+            left(ast->child[0], form.left, indent);
             character(' ');
             text(form.symbol);
             text(suffix);
@@ -650,7 +660,7 @@ struct exporter {
         }
         for (const auto& row : keyword_statements) {
             if (row.kind != kind) continue;
-            enclosed(priority > assigned, [&] {
+            enclosed(followed || priority > 260, [&] {
                 text(row.text);
                 optional(" ", ast->child[0], 0, indent);
             });
@@ -662,7 +672,7 @@ struct exporter {
     void conditional(vorn_ast* ast, int priority, int indent)
     {
         enclosed(priority > 100, [&] {
-            node(ast->child[0], 101, indent);
+            left(ast->child[0], 101, indent);
             text(" ?");
             if (ast->child[1]) {
                 character(' ');
@@ -689,9 +699,7 @@ struct exporter {
     void wrapped(const char* before, vorn_ast* operand, int indent)
     {
         text(before);
-        character('(');
-        node(operand, 0, indent);
-        character(')');
+        enclosed(true, [&] { node(operand, 0, indent); });
     }
 
     void node(vorn_ast* ast, int priority, int indent);
@@ -713,7 +721,7 @@ void exporter::node(vorn_ast* ast, int priority, int indent)
     case VORN_AST_FUNC_DECL:
     case VORN_AST_CLOSURE:
     case VORN_AST_METHOD: return function(ast, indent);
-    case VORN_AST_ARROW_FUNC: return enclosed(priority > assigned, [&] { function(ast, indent); });
+    case VORN_AST_ARROW_FUNC: return enclosed(followed || priority > 260, [&] { function(ast, indent); });
     case VORN_AST_CLASS: return class_declaration(ast, indent);
 
     case VORN_AST_ARG_LIST:
@@ -751,7 +759,8 @@ void exporter::node(vorn_ast* ast, int priority, int indent)
     case VORN_AST_EMPTY: return wrapped("empty", child[0], indent);
     case VORN_AST_ISSET: return wrapped("isset", child[0], indent);
     case VORN_AST_UNSET: return wrapped("unset", child[0], indent);
-    case VORN_AST_INCLUDE_OR_EVAL: return wrapped(include_text(ast->attr), child[0], indent);
+    case VORN_AST_INCLUDE_OR_EVAL:
+        return enclosed(ast->attr != VORN_EVAL && (followed || priority > 260), [&] { wrapped(include_text(ast->attr), child[0], indent); });
     case VORN_AST_EXIT: return child[0] ? wrapped("exit", child[0], indent) : text("exit");
     case VORN_AST_SHELL_EXEC: return interpolated('`', child[0], indent);
     case VORN_AST_CLASS_NAME: class_name(child[0], indent); return text("::class");
@@ -789,7 +798,7 @@ void exporter::node(vorn_ast* ast, int priority, int indent)
     case VORN_AST_NEW: return new_object(ast, indent);
     case VORN_AST_INSTANCEOF:
         return enclosed(priority > 230, [&] {
-            node(child[0], 241, indent);
+            left(child[0], 241, indent);
             text(" instanceof ");
             reference(child[1], child[1]->kind == VORN_AST_VAR, indent);
         });

@@ -80,6 +80,7 @@ payload_list pending, garbage, dying, in_use;
 /// What the last run has left: it walked through all that for nothing.
 struct {
     size_t count, memory;
+    bool in_vain; // hardly anything was garbage
 } survivors;
 
 /// The payload that a cell leads to, when the collector cares for it.
@@ -404,7 +405,8 @@ bool can_wait()
     const size_t memory = vorn_memory_usage(false);
     if (memory < survivors.memory) survivors.memory = memory; // some have gone by themselves
     const size_t growth = memory - survivors.memory;
-    return gc.num_roots < survivors.count / 2 && growth <= survivors.memory / 2 && growth + vorn_memory_usage(true) <= vorn_mm_current_heap->limit;
+    const size_t enough_roots = survivors.in_vain ? survivors.count * 2 : survivors.count / 2;
+    return gc.num_roots < enough_roots && growth <= survivors.memory / 2 && growth + vorn_memory_usage(true) <= vorn_mm_current_heap->limit;
 }
 
 [[gnu::cold]] void collect_and_record(vorn_refcounted* payload)
@@ -480,6 +482,7 @@ int vorn_gc_collect_cycles()
     for (payload_list* list : { &garbage, &pending, &dying, &in_use }) list->free();
     if (gc.first_unused > gc.threshold) compact(); // the next run is not to wait until as many roots have come again
     survivors.memory = vorn_memory_usage(false);
+    survivors.in_vain = freed < few_freed;
     gc.collected += freed;
     gc.active = false;
     return int(freed);

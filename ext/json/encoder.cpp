@@ -394,6 +394,14 @@ struct writer {
         return end();
     }
 
+    int write_all(qval* value)
+    {
+        int result = write(value);
+        while (open && (result == 0 || has(JSON_PARTIAL_OUTPUT_ON_ERROR))) result = advance(result);
+        while (open) pop();
+        return result;
+    }
+
     int end()
     {
         const level& current = levels[open - 1];
@@ -417,9 +425,7 @@ int qel_json_encode_value(smart_str* text, qval* value, int options, qel_json_en
     on_bailout unmark([&] { // shutdown functions may encode the same data
         while (run.open) run.unmark();
     });
-    int result = run.write(value);
-    while (run.open && (result == 0 || options & JSON_PARTIAL_OUTPUT_ON_ERROR)) result = run.advance(result);
-    while (run.open) run.pop();
+    const int result = run.write_all(value);
     if (run.levels) _efree(run.levels);
     return result;
 }

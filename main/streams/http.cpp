@@ -312,8 +312,8 @@ qel_stream* connect(request& r)
     timeval timeout = time_limit(r);
     vorn_string* error = nullptr;
     qel_stream* stream;
-    if (proxy && r.use_tls) {
-        const char* place = proxy->val + (strncmp(proxy->val, VORN_LITERAL("tcp://")) == 0 ? 6 : 0);
+    const char* place = proxy ? proxy->val + (strncmp(proxy->val, VORN_LITERAL("tcp://")) == 0 ? 6 : 0) : nullptr;
+    if (place && r.use_tls && !strstr(place, "://")) {
         stream = streams::connect_for(r.url->host, place, &timeout, r.context, &error, nullptr);
     } else {
         const string_ref target(

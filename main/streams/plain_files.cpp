@@ -102,7 +102,10 @@ ssize_t stdio_read(qel_stream* stream, char* buffer, size_t count)
         return ssize_t(got);
     }
     const ssize_t got = despite_signals(stream, POLLIN, [=] { return read(data->fd, buffer, count); });
-    if (got > 0) return got;
+    if (got > 0) {
+        stream->eof = 0; // the file has grown since
+        return got;
+    }
     if (got < 0) {
         if (errno == EAGAIN) return 0;
         if (errno == EINTR) return -1; // the exception says why

@@ -402,11 +402,15 @@ streams::sending write_filtered(qel_stream* stream, const char* buffer, size_t c
 
 // --- Position
 
-bool seek_in_buffer(qel_stream* stream, int64_t offset, int whence)
+/// How many bytes the target lies ahead; -1 when it does not, or nobody knows.
+int64_t distance_to(const qel_stream* stream, int64_t offset, int whence)
 {
-    const int64_t distance = whence == SEEK_CUR                                    ? offset
-        : whence == SEEK_SET && stream->position >= 0 && offset > stream->position ? offset - stream->position
-                                                                                   : 0;
+    if (whence == SEEK_CUR) return std::max(offset, int64_t(-1));
+    return whence == SEEK_SET && stream->position >= 0 && offset >= stream->position ? offset - stream->position : -1;
+}
+
+bool seek_in_buffer(qel_stream* stream, int64_t distance)
+{
     if (stream->flags & QEL_STREAM_FLAG_NO_BUFFER || distance <= 0 || distance > int64_t(buffered(stream))) return false;
     stream->readpos += distance;
     advance(stream, size_t(distance));
@@ -953,7 +957,8 @@ int _qel_stream_seek(qel_stream* stream, int64_t offset, int whence)
 {
     stream_hold hold(stream);
     if (stream->fclose_stdiocast == QEL_STREAM_FCLOSE_FOPENCOOKIE && stream->stdiocast) fflush(stream->stdiocast);
-    if (seek_in_buffer(stream, offset, whence)) return 0;
+    const int64_t distance = distance_to(stream, offset, whence);
+    if (seek_in_buffer(stream, distance)) return 0;
     if (can_seek(stream)) {
         if ((stream->writefilters.head || has_unsent(stream)) && _qel_stream_flush(stream, 0) < 0) return -1;
         const bool relative = whence == SEEK_CUR;
@@ -967,7 +972,7 @@ int _qel_stream_seek(qel_stream* stream, int64_t offset, int whence)
         // Some kinds find out only here that they cannot.
         if (status == 0 || !(stream->flags & QEL_STREAM_FLAG_NO_SEEK)) return status;
     }
-    if (whence == SEEK_CUR && offset >= 0) return skip_forward(stream, offset);
+    if (distance >= 0) return skip_forward(stream, distance);
     qel_error_docref(nullptr, E_WARNING, "Stream does not support seeking");
     return -1;
 }

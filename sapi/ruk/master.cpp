@@ -241,7 +241,7 @@ bool maintain_dynamic(ruk_pool* pool, const census& workers, bool is_trial)
             "[pool %s] seems busy (you may need to increase pm.start_servers, or pm.min/max_spare_servers), spawning %d children, there are %d idle, "
             "and "
             "%d total children",
-            conf->name, rate, workers.idle, pool->running_children);
+            conf->name, count, workers.idle, pool->running_children);
     pool->warned_max_children = 0;
     if (!ruk_children_make(pool, true, count, true)) return false;
     ruk_error_log(RUK_DEBUG, "[pool %s] %d child(ren) have been created dynamically", conf->name, count);

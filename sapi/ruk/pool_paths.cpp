@@ -73,6 +73,8 @@ class path_walk {
     }
 
 public:
+    bool meets_others = false; // who can change where the path leads
+
     explicit path_walk(const char* path)
         : folder(::open(*path == '/' ? "/" : ".", O_PATH | O_CLOEXEC))
         , rest(path)
@@ -98,6 +100,8 @@ public:
             const int item = openat(folder, name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC);
             struct stat status;
             if (item < 0 || fstat(item, &status)) return -1;
+            const bool is_open = S_ISDIR(status.st_mode) && status.st_mode & (S_IWGRP | S_IWOTH) && !(status.st_mode & S_ISVTX);
+            meets_others = meets_others || status.st_uid || is_open;
             if (!S_ISLNK(status.st_mode)) {
                 enter(item);
                 continue;
@@ -113,17 +117,9 @@ public:
 bool is_in_other_hands(const char* path)
 {
     if (geteuid()) return false;
-    const std::string whole = path;
-    for (size_t end = 0; end != std::string::npos;) {
-        end = whole.find('/', end + 1);
-        struct stat item, target;
-        const std::string part = whole.substr(0, end);
-        if (lstat(part.c_str(), &item)) return false;
-        const bool leads_on = !stat(part.c_str(), &target);
-        const bool is_open = leads_on && S_ISDIR(target.st_mode) && target.st_mode & (S_IWGRP | S_IWOTH) && !(target.st_mode & S_ISVTX);
-        if (item.st_uid || (leads_on && target.st_uid) || is_open) return true;
-    }
-    return false;
+    path_walk walk(path);
+    if (const int item = walk.open(false); item >= 0) close(item);
+    return walk.meets_others;
 }
 
 } // namespace

@@ -413,6 +413,7 @@ void ruk_request_end()
         slot.last_request_cpu = { ticks.user - before.user, ticks.system - before.system, ticks.children_user - before.children_user,
             ticks.children_system - before.children_system };
         slot.memory = memory;
+        if (!slot.content_length) slot.content_length = size_t(sapi_globals.read_post_bytes); // the client has not told it
     });
 }
 

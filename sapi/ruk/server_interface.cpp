@@ -129,11 +129,11 @@ char* read_cookies() { return current_request() ? get_parameter(current_request(
 /// A visitor who leaves in the middle of an upload takes the web server's connection along.
 bool is_cut(const fastcgi_request* request, ptrdiff_t last_result) { return last_result < 0 || (body_file_fd < 0 && !request->body_ended); }
 
-/// A client can send its body in chunks. Then the web server may not know the length either, and each says so in its own way.
+/// Clients need not tell how long a body is: then it ends with its stream. Authorizers get none.
 bool has_known_length()
 {
     const char* length = get_parameter(current_request(), "CONTENT_LENGTH");
-    return length && *length ? *length != '-' : !get_parameter(current_request(), "HTTP_TRANSFER_ENCODING");
+    return (length && *length && *length != '-') || !strcmp(get_parameter(current_request(), "FCGI_ROLE"), "AUTHORIZER");
 }
 
 size_t read_body(char* buffer, size_t count)

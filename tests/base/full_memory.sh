@@ -27,3 +27,9 @@ try 'a page whose weak maps need memory to be let go' 64M 'for ($i = 0; $i < 700
     $rest = str_repeat("x", max(0, $limit - memory_get_usage() - 1600000));
     ini_set("memory_limit", $limit);
     echo "all of it\n";'
+
+# Not the script's limit is reached, but the system has no more.
+USE_VORN_ALLOC=1 "$QEL" -n -r 'preg_match("/VmSize:\s+(\d+)/", file_get_contents("/proc/self/status"), $size);
+    exec("prlimit --pid " . getmypid() . " --as=" . ($size[1] + 20000) * 1024); echo "begun\n";
+    while (true) $list[] = str_repeat("x", 4000);' 2> /dev/null > "$SCRATCH/printed"
+echo "status $?"; sed 's/ (allocated.*//' "$SCRATCH/printed"

@@ -52,7 +52,7 @@ TEST(Hash, AgreesWithAPlainListOfPairs)
             case 3 ... 9: /* array_shift() */
                 if (!vorn_hash_is_packed(array) || array->used < 2 || array->used != array->element_count) break;
                 vorn_hash_index_del(array, 0);
-                vorn_hash_drop_first(array);
+                vorn_hash_drop_first(array, 1);
                 model.erase(model.begin());
                 for (entry& e : model) e.key--;
                 break;

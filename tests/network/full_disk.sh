@@ -13,6 +13,7 @@ foreach (['PUT copy', 'PUT read', 'POST read'] as $request) {
     echo "$request: ", file_get_contents("http://$argv[1]/?how=$how", false, $context), "\n";
 }
 QEL
+: > log
 (ulimit -f 1000; exec "$QEL" -n -d display_errors=0 -d html_errors=0 -S 127.0.0.1:0 -t site) > log 2>&1 &
 server=$!
 until address=$(sed -n 's/.*(http:..\(.*\)) started/\1/p' log); [ "$address" ]; do sleep 0.05; done

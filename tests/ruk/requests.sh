@@ -81,7 +81,7 @@ with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel
         ('a', 'field'), ('f"; filename="f', 'file' * 5000), ('b', 'the last')]).encode() + b'--x--'
     for label, parameters in {
         'chunks': dict(CONTENT_LENGTH=-1),
-        'chunks, another way': dict(CONTENT_LENGTH='', HTTP_TRANSFER_ENCODING='chunked'),
+        'no length': dict(CONTENT_LENGTH=''),
         'too many chunks': dict(CONTENT_LENGTH=-1, QEL_ADMIN_VALUE='post_max_size=9000'),
     }.items():
         show(label, manager.request('form.qel', form, CONTENT_TYPE='multipart/form-data; boundary=x', **parameters)[0].split('||')[-1])

@@ -54,10 +54,12 @@ write('site/taken/x', '')
 os.mkdir('closed', 0o700)
 os.symlink(f'{here}/closed', 'site/away')
 os.symlink('/', 'site/out')
+os.symlink(f'{here}/site/gone', 'home')  # root's own link
 for name in ['site/taken', 'site/away', 'site/out']:
     os.chown(name, user, user, follow_symlinks=False)
 others = ''.join(f'[{name}]\n{pool}{setting}\n' for name, setting in {
     'no socket': f'listen = {here}/site/taken',
+    'no folder': f'listen = {here}/home/pool.sock',
     'no jail': f'listen = {here}/none.sock\nchroot = {here}/site/none',
     'no way': f'listen = {here}/away.sock\nchdir = {here}/site/away',
     'out': f'listen = {here}/out.sock\nchroot = {here}/site/out',
@@ -65,7 +67,7 @@ others = ''.join(f'[{name}]\n{pool}{setting}\n' for name, setting in {
 with Manager(pool + f'slowlog = {here}/site/taken\nrequest_slowlog_timeout = 1\naccess.log = {here}/site/taken\n{others}') as manager:
     print('among spoilt pools:', body(manager.request('jail/hello.qel')))
     spoilt = lambda: sorted(set(re.findall(r'pool (out|no \w+)\] .*?(exited with code \d+|has no socket)', open('error.log').read())))
-    until(lambda: len(spoilt()) == 4)
+    until(lambda: len(spoilt()) == 5)
     print(*map(': '.join, spoilt()), sep='\n')
     print('the test tells:', subprocess.run([os.environ['QEL_RUK'], '-n', '-t', '-y', 'ruk.conf'], stderr=subprocess.DEVNULL).returncode)
 

@@ -31,7 +31,8 @@ def page(manager, uri, query='', method='GET'):
 
 with Manager(settings) as manager:
     print('ping:', page(manager, '/ping'), page(manager, '/ping', method='HEAD')[1:])
-    print('script:', manager.request('status.qel', QUERY_STRING='a=1', HTTP_HOST='example', HTTP_AUTHORIZATION='Basic YWxpY2U6eA==')[0].split('\r\n\r\n')[1])
+    print('script:', manager.request('status.qel', b'b=1', CONTENT_LENGTH='', QUERY_STRING='a=1', HTTP_HOST='example',
+                                     HTTP_AUTHORIZATION='Basic YWxpY2U6eA==')[0].split('\r\n\r\n')[1])
     text = page(manager, '/status')[1]
     print(re.sub(r'\d+/\w+/\S+ \S+', 'TIME', re.sub(r'(start since|accepted conn|idle processes|active processes|total processes): +\d+', r'\1: N', text)))
     page(manager, '/status', '"\\<b>&')

@@ -9,8 +9,24 @@
 
 namespace {
 
+vorn_array* sorted_variables;
+
+int compare_places(vorn_bucket* a, vorn_bucket* b)
+{
+    auto place = [](const vorn_bucket* variable) {
+        return variable->key ? vorn_hash_find(sorted_variables, variable->key) : vorn_hash_index_find(sorted_variables, variable->h);
+    };
+    return place(a) > place(b) ? 1 : -1;
+}
+
+/// The table of global variables stays, in the order of its sorted copy.
 void replace_array(qval* variable, vorn_array* array)
 {
+    if (variable->type == QVAL_TYPE_ARRAY && variable->arr == &executor_globals.symbol_table && !vorn_hash_is_packed(array)) {
+        sorted_variables = array;
+        vorn_hash_sort(variable->arr, compare_places, false);
+        return vorn_array_release(array);
+    }
     qval value;
     qval_set_array(&value, array);
     qval_replace(variable, &value);

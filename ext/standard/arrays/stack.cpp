@@ -82,7 +82,7 @@ void array_shift(vorn_array* array, qval* result)
     take_out(array, first, result);
     if (vorn_hash_is_packed(array)) {
         if (first == 0 && array->element_count + 1 == array->used && !vorn_hash_has_iterators(array))
-            vorn_hash_drop_first(array);
+            vorn_hash_drop_first(array, 1);
         else
             vorn_hash_make_list(array);
         return;
@@ -115,16 +115,19 @@ void replace_storage(vorn_array* array, vorn_array* made)
     vorn_efree_size(made, sizeof(vorn_array));
 }
 
-/// In a list the elements behind the exchanged ones move, and nothing else.
+/// In a list the elements behind the exchanged ones move, and nothing else. At the front the list begins elsewhere instead.
 template <class Next> vorn_array* exchange_in_list(vorn_array* array, uint32_t offset, uint32_t length, uint32_t inserted, Next next)
 {
     vorn_array* removed = length ? vorn_new_packed_array(length) : VORN_EMPTY_ARRAY;
     for (uint32_t i = offset; i < offset + length; i++) qval_copy_value(vorn_packed_next(removed), array->cells + i);
     const uint32_t rest = array->used - offset - length, used = offset + inserted + rest;
-    vorn_hash_extend(array, used, true);
-    qval* place = array->cells + offset;
-    memmove(place + inserted, place + length, rest * sizeof(qval));
-    for (uint32_t i = 0; i < inserted; i++) next(place + i);
+    if (offset == 0 && rest) {
+        inserted > length ? vorn_hash_open_front(array, inserted - length) : vorn_hash_drop_first(array, length - inserted);
+    } else {
+        vorn_hash_extend(array, used, true);
+        memmove(array->cells + offset + inserted, array->cells + offset + length, rest * sizeof(qval));
+    }
+    for (uint32_t i = 0; i < inserted; i++) next(array->cells + offset + i);
     array->used = array->element_count = used;
     array->next_free_key = used ? used : INT64_MIN; // an emptied list counts as a new array
     return removed;

@@ -208,10 +208,10 @@ bool stream_filter_remove(vorn_resource* handle)
 
 // --- Content
 
-bool seek_to(qel_stream* stream, int64_t offset, int64_t shown, int whence)
+bool seek_to(qel_stream* stream, int64_t offset)
 {
-    if (_qel_stream_seek(stream, offset, whence) >= 0) return true;
-    qel_error_docref(nullptr, E_WARNING, "Failed to seek to position %ld in the stream", long(shown));
+    if (_qel_stream_seek(stream, offset, SEEK_SET) >= 0) return true;
+    qel_error_docref(nullptr, E_WARNING, "Failed to seek to position %ld in the stream", long(offset));
     return false;
 }
 
@@ -224,11 +224,8 @@ vorn_string* stream_get_contents(vorn_resource* handle, std::optional<int64_t> l
     qel_stream* stream = stream_of(handle);
     if (!stream) return nullptr;
     stream_hold hold(stream);
-    if (offset >= 0) {
-        const int64_t position = _qel_stream_tell(stream);
-        if (position >= 0 && position < offset && !seek_to(stream, offset - position, offset, SEEK_CUR)) return nullptr;
-        if (position > offset && !seek_to(stream, offset, offset, SEEK_SET)) return nullptr;
-    }
+    const int64_t position = _qel_stream_tell(stream);
+    if (offset >= 0 && position >= 0 && position != offset && !seek_to(stream, offset)) return nullptr;
     vorn_string* content = _qel_stream_copy_to_mem(stream, size_t(length.value_or(-1)), 0);
     return content ? content : vorn_empty_string;
 }
@@ -239,7 +236,7 @@ std::optional<int64_t> stream_copy_to_stream(vorn_resource* from, vorn_resource*
     qel_stream* destination = source ? stream_of(to) : nullptr;
     if (!destination) return {};
     stream_hold hold(source), hold_too(destination);
-    if (offset > 0 && !seek_to(source, offset, offset, SEEK_SET)) return {};
+    if (offset > 0 && !seek_to(source, offset)) return {};
     size_t copied;
     if (_qel_stream_copy_to_stream_ex(source, destination, length ? size_t(*length) : QEL_STREAM_COPY_ALL, &copied) != 0) return {};
     return int64_t(copied);
