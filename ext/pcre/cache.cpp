@@ -149,44 +149,6 @@ const char* message_of(int error, char (&buffer)[128])
     return buffer;
 }
 
-// --- Machine code: that of libraries before 10.43 has faults
-
-bool is_old_library()
-{
-    static const bool is_old = [] {
-        char version[64];
-        return pcre2_config(PCRE2_CONFIG_VERSION, version) > 0 && strverscmp(version, "10.43") < 0;
-    }();
-    return is_old;
-}
-
-/// Like "(a)*+": what such a group holds gets mixed up.
-bool has_possessive_capture(const char* at)
-{
-    uint64_t captures = 0; // a bit for each group that is open
-    for (; (at = strpbrk(at, "\\()")) && at[1]; at++) {
-        if (*at == '\\') {
-            at++;
-        } else if (*at == '(') {
-            captures = captures << 1 | (at[1] != '?' || strchr("<P'", at[2]));
-        } else {
-            const char* quantifier = at[1] == '{' ? strchr(at, '}') : at + 1;
-            if (captures & 1 && quantifier && strchr("*+?}", *quantifier) && quantifier[1] == '+') return true;
-            captures >>= 1;
-        }
-    }
-    return false;
-}
-
-bool becomes_machine_code(const char* pattern) { return pcre_globals.jit && !(is_old_library() && has_possessive_capture(pattern)); }
-
-/// When a group has alternatives or is atomic, and something repeats, matches are missed unless every place in the text is tried.
-bool must_try_every_place(const char* pattern)
-{
-    const char* group = strchr(pattern, '(');
-    return group && (strchr(group, '|') || strstr(group, "(?>")) && strpbrk(group, "*+{") && is_old_library() && becomes_machine_code(pattern);
-}
-
 /// False after a warning.
 bool compile(const vorn_string* text, const vorn_string* locale, pcre_cache_entry* entry)
 {
@@ -197,9 +159,8 @@ bool compile(const vorn_string* text, const vorn_string* locale, pcre_cache_entr
     pcre2_set_character_tables(compile_context, tables);
     int error;
     size_t error_offset;
-    const uint32_t care = must_try_every_place(text->val) ? PCRE2_NO_START_OPTIMIZE : 0;
-    entry->re = pcre2_compile(reinterpret_cast<const unsigned char*>(pattern.body), size_t(pattern.end_of_body - pattern.body),
-        pattern.options | care, &error, &error_offset, compile_context);
+    entry->re = pcre2_compile(reinterpret_cast<const unsigned char*>(pattern.body), size_t(pattern.end_of_body - pattern.body), pattern.options,
+        &error, &error_offset, compile_context);
     if (!entry->re) {
         char buffer[128];
         return refuse("Compilation failed: %s at offset %zu", message_of(error, buffer), error_offset);
@@ -226,10 +187,38 @@ bool can_make_machine_code()
     return succeeded;
 }
 
+/// Like "(a)*+".
+bool has_possessive_capture(const char* at)
+{
+    uint64_t captures = 0; // a bit for each group that is open
+    for (; (at = strpbrk(at, "\\()")) && at[1]; at++) {
+        if (*at == '\\') {
+            at++;
+        } else if (*at == '(') {
+            captures = captures << 1 | (at[1] != '?' || strchr("<P'", at[2]));
+        } else {
+            const char* quantifier = at[1] == '{' ? strchr(at, '}') : at + 1;
+            if (captures & 1 && quantifier && strchr("*+?}", *quantifier) && quantifier[1] == '+') return true;
+            captures >>= 1;
+        }
+    }
+    return false;
+}
+
+/// Machine code of libraries before 10.43 misses matches of groups that may hold nothing, and mixes up what stands in possessive ones.
+bool is_faulty_as_machine_code(const char* pattern)
+{
+    static const bool is_old = [] {
+        char version[64];
+        return pcre2_config(PCRE2_CONFIG_VERSION, version) > 0 && strverscmp(version, "10.43") < 0;
+    }();
+    return is_old && (strstr(pattern, "|)") || strstr(pattern, "||") || strstr(pattern, "|^") || has_possessive_capture(pattern));
+}
+
 /// The library's result; the pattern can be used in any case.
 int compile_to_machine_code(const vorn_string* text, pcre_cache_entry* entry)
 {
-    if (!becomes_machine_code(text->val)) return 0;
+    if (!pcre_globals.jit || is_faulty_as_machine_code(text->val)) return 0;
     const int result = pcre2_jit_compile(entry->re, PCRE2_JIT_COMPLETE);
     // Some patterns can only be interpreted. Newer libraries say so (PCRE2_ERROR_JIT_UNSUPPORTED), older ones call it "no memory", too.
     constexpr int only_interpreted = -68;
