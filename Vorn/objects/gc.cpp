@@ -495,7 +495,6 @@ bool gc_enable(bool enable)
     if (enable && !before && !gc.buf) {
         gc.buf = static_cast<gc_root_buffer*>(__vorn_malloc(initial_size * sizeof(gc_root_buffer)));
         gc.buf_size = initial_size;
-        gc.threshold = default_threshold;
         gc_reset();
     }
     return before;
@@ -524,6 +523,7 @@ void gc_reset()
     for (payload_list* list : { &garbage, &pending, &dying, &in_use }) list->free();
     gc.active = gc.gc_protected = gc.full = false;
     survivors = {};
+    gc.threshold = default_threshold; // what was alive in one request says nothing about the next
     gc.unused = gc.num_roots = gc.runs = gc.collected = 0;
     gc.first_unused = 1;
 }

@@ -48,7 +48,7 @@ $kept = pfsockopen('127.0.0.1', $_SERVER['SERVER_PORT']); // with a filter that 
 if ($_GET['how'] == 'look') {
     fclose($kept);
     echo ini_get('precision'), ' ', basename(getcwd()), ' ', var_export(getenv('DIRT'), true), ' ', umask(), ' ', http_response_code(), ' ', (int)class_exists('Dirt'), ob_get_level(),
-        ' ', var_export(error_get_last(), true), ' ', var_export(openssl_error_string(), true), ' ', error_reporting(), ' ', pcntl_alarm(0);
+        ' ', var_export(error_get_last(), true), ' ', var_export(openssl_error_string(), true), ' ', error_reporting(), ' ', pcntl_alarm(0), ' ', gc_status()['threshold'];
     $open = count(scandir('/proc/self/fd'));
     if (!file_exists('../open')) file_put_contents('../open', $open);
     if ($open != file_get_contents('../open')) echo ' files that nobody has closed: ', $open - file_get_contents('../open');
@@ -57,6 +57,7 @@ if ($_GET['how'] == 'look') {
 }
 openlog('first request', LOG_PERROR, LOG_USER);
 stream_filter_append($kept, 'string.rot13'); ini_set('precision', '5'); ini_set('display_errors', '0'); chdir('/'); putenv('DIRT=1'); umask(0); http_response_code(418); if (true) { class Dirt {} } ob_start();
+for ($i = 0; $i < 20000; $i++) $alive[] = $last = new stdClass;
 pcntl_signal(SIGTERM, fn() => 1); pcntl_alarm(1000);
 register_shutdown_function(function () { chdir('/'); });
 openssl_pkey_get_private('none');
