@@ -187,6 +187,16 @@ bool can_make_machine_code()
     return succeeded;
 }
 
+/// Like "(a|)" and "(a|^)". Extended patterns may have blanks there.
+bool has_empty_alternative(const char* at)
+{
+    while ((at = strchr(at, '|'))) {
+        at += 1 + strspn(at + 1, " \t\r\n");
+        if (*at == ')' || *at == '|' || *at == '^') return true;
+    }
+    return false;
+}
+
 /// Like "(a)*+".
 bool has_possessive_capture(const char* at)
 {
@@ -212,7 +222,7 @@ bool is_faulty_as_machine_code(const char* pattern)
         char version[64];
         return pcre2_config(PCRE2_CONFIG_VERSION, version) > 0 && strverscmp(version, "10.43") < 0;
     }();
-    return is_old && (strstr(pattern, "|)") || strstr(pattern, "||") || strstr(pattern, "|^") || has_possessive_capture(pattern));
+    return is_old && (has_empty_alternative(pattern) || has_possessive_capture(pattern));
 }
 
 /// The library's result; the pattern can be used in any case.
