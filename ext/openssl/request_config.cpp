@@ -38,7 +38,7 @@ bool read_number(const qval* value, int64_t* number)
 bool number_option(vorn_array* options, const char* name, int64_t* number)
 {
     const qval* value = option(options, name);
-    return !value || read_number(value, number) || warn("The option \"%s\" must be a number", name);
+    return !value || read_number(value, number) || warn("The option \"%s\" must be an integer", name);
 }
 
 /// Whether the text of a configuration file has the library read another one. A backslash joins lines.
