@@ -85,6 +85,12 @@ with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel
         'too many chunks': dict(CONTENT_LENGTH=-1, QEL_ADMIN_VALUE='post_max_size=9000'),
     }.items():
         show(label, manager.request('form.qel', form, CONTENT_TYPE='multipart/form-data; boundary=x', **parameters)[0].split('||')[-1])
+    for kind, body in {
+        'application/x-www-form-urlencoded': b'a=1&b=' + b'x' * 20000,
+        'multipart/form-data; boundary=x': b'--x\r\nContent-Disposition: form-data; name="b"\r\n\r\n' + b'x' * 20000 + b'\r\n--x--',
+    }.items():
+        show('a field beyond the limit', manager.request('form.qel', body, CONTENT_TYPE=kind, CONTENT_LENGTH=-1,
+            QEL_ADMIN_VALUE='post_max_size=9000\ndisplay_errors=0')[0])
     visitor = Connection(manager.address)
     visitor.send(begin(), record(PARAMS, pairs(dict(REQUEST_METHOD='PUT', SCRIPT_FILENAME=f'{here}/stored.qel', CONTENT_LENGTH=50000))), record(PARAMS),
                  record(STDIN, b'the beginning'))
