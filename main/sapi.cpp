@@ -572,6 +572,7 @@ void sapi_read_standard_form_data()
         if (sapi_store_post_block(block, read) != 0) break;
         if (limit > 0 && sapi_globals.read_post_bytes > limit) {
             qel_error_docref(nullptr, E_WARNING, "Actual POST length does not match Content-Length, and exceeds %ld bytes", limit);
+            release(request.content_type_dup); // no form is made of a part of it
             break;
         }
     } while (read == post_block_size);
