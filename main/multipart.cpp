@@ -291,8 +291,9 @@ void read_field(upload& upload, const char* name, qval* post)
     smart_string_appendc(&data, 0);
     char* value = data.c;
     size_t length = data.len - 1, new_length = length;
+    const bool is_cut = !complete && (sapi_globals.post_lost || is_too_long());
     // An input filter may store the value itself, so it does not even see the names that are taken.
-    const bool allowed = ++upload.fields <= core_globals.max_input_vars && !is_protected(name);
+    const bool allowed = !is_cut && ++upload.fields <= core_globals.max_input_vars && !is_protected(name);
     if (allowed && sapi_module.input_filter(SAPI_SOURCE_POST, name, &value, length, &new_length)) {
         length = new_length;
         const bool skipped = refused(upload, RFC1867_FORM_FIELD, rfc1867_form_field_event{ bytes_read(), name, &value, length, &new_length });

@@ -12,7 +12,6 @@
 
 #include "Vorn/api/call.h"
 #include "Vorn/api/classes.h"
-#include "Vorn/api/parse.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
@@ -150,10 +149,14 @@ enum class outcome { output, no_data, failure };
 
 outcome call_script_handler(qel_output_handler* handler, qel_output_context& context)
 {
+    qel_output_user_handler* user = handler->func.user;
     qval arguments[2], result;
     copy_contents(&arguments[0], handler);
     qval_set_int(&arguments[1], context.op);
-    const int status = call_user_function(nullptr, &handler->func.callable, &result, 2, arguments);
+    qval_set_undef(&result);
+    user->call.params = arguments;
+    user->call.param_count = 2;
+    const int status = vorn_fcall_info_call(&user->call, &user->cache, &result, nullptr);
     qval_release(&arguments[0]);
     const uint8_t type = qval_deref(&result)->type;
     if (status != 0 || type == QVAL_TYPE_UNDEF || type == QVAL_TYPE_FALSE) return outcome::failure;
@@ -690,14 +693,19 @@ qel_output_handler* qel_output_handler_create_user(qval* callable, size_t chunk_
         if (qel_output_handler_alias_ctor constructor = qel_output_handler_alias(callable->str->val, callable->str->len))
             return constructor(callable->str->val, callable->str->len, chunk_size, flags);
 
+    auto* user = static_cast<qel_output_user_handler*>(_ecalloc(1, sizeof(qel_output_user_handler)));
     qel_output_handler* handler = nullptr;
     vorn_string* name;
     char* error;
     if (vorn_is_callable_ex(callable, nullptr, 0, &name, nullptr, &error)) {
+        vorn_keep_callable(&user->callable, callable);
+        vorn_fcall_info_init(&user->callable, 0, &user->call, &user->cache, nullptr, nullptr);
         handler = new_handler(name, chunk_size, (flags & ~0xf) | QEL_OUTPUT_HANDLER_USER);
-        vorn_keep_callable(&handler->func.callable, callable);
-    } else
+        handler->func.user = user;
+    } else {
         vorn_string_release(name);
+        _efree(user);
+    }
     if (error) {
         qel_error_docref(reference, E_WARNING, "%s", error);
         _efree(error);
@@ -744,7 +752,10 @@ void qel_output_handler_dtor(qel_output_handler* handler)
 {
     if (handler->name) vorn_string_release(handler->name);
     if (handler->buffer.data) _efree(handler->buffer.data);
-    if (handler->flags & QEL_OUTPUT_HANDLER_USER) qval_release(&handler->func.callable);
+    if (handler->flags & QEL_OUTPUT_HANDLER_USER) {
+        qval_release(&handler->func.user->callable);
+        _efree(handler->func.user);
+    }
     if (handler->opaque_dtor && handler->opaque) handler->opaque_dtor(handler->opaque);
     *handler = {};
 }

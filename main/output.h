@@ -48,6 +48,12 @@ typedef int (*qel_output_handler_func)(void** opaque, qel_output_context* contex
 typedef void (*qel_output_handler_legacy_func)(char* input, size_t length, char** output, size_t* output_length, int mode);
 typedef void (*qel_output_handler_context_dtor)(void* opaque);
 
+typedef struct qel_output_user_handler {
+    vorn_fcall_info call;
+    vorn_fcall_info_cache cache;
+    qval callable;
+} qel_output_user_handler;
+
 typedef struct qel_output_handler {
     vorn_string* name;
     int32_t flags;
@@ -58,7 +64,7 @@ typedef struct qel_output_handler {
     qel_output_handler_context_dtor opaque_dtor;
     union {
         qel_output_handler_func internal;
-        qval callable;
+        qel_output_user_handler* user;
     } func;
 } qel_output_handler;
 

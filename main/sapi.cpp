@@ -347,9 +347,7 @@ void sapi_deactivate_module()
 {
     sapi_request_record& request = sapi_globals.request;
     vorn_llist_clean(&sapi_globals.headers.headers); // an error at the very beginning of the next request is sent, too
-    if (request.request_body)
-        request.request_body = nullptr; // the stream layer frees it
-    else if (sapi_globals.server_context && !sapi_globals.post_read) {
+    if (sapi_globals.server_context && !sapi_globals.post_read) {
         char block[post_block_size];
         while (sapi_read_post_block(block, sizeof block) == sizeof block) { }
     }
@@ -543,7 +541,7 @@ int sapi_store_post_block(const char* buffer, size_t count)
     return sapi_globals.post_lost ? -1 : 0;
 }
 
-void sapi_receive_post_data(int64_t wanted)
+qel_stream* sapi_receive_post_data(int64_t wanted)
 {
     qel_stream*& body = sapi_globals.request.request_body;
     if (!body) body = _qel_stream_temp_create_ex(TEMP_STREAM_DEFAULT, post_block_size, core_globals.upload_tmp_dir);
@@ -554,6 +552,7 @@ void sapi_receive_post_data(int64_t wanted)
         _qel_stream_seek(body, 0, SEEK_END);
         sapi_store_post_block(block, received);
     }
+    return body;
 }
 
 void sapi_read_standard_form_data()
@@ -573,6 +572,7 @@ void sapi_read_standard_form_data()
         if (sapi_store_post_block(block, read) != 0) break;
         if (limit > 0 && sapi_globals.read_post_bytes > limit) {
             qel_error_docref(nullptr, E_WARNING, "Actual POST length does not match Content-Length, and exceeds %ld bytes", limit);
+            release(request.content_type_dup); // no form is made of a part of it
             break;
         }
     } while (read == post_block_size);

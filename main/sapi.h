@@ -187,8 +187,8 @@ VORN_API void sapi_read_standard_form_data(void);
 VORN_API void sapi_discard_post_data(const char* reason);
 /* Adds a block to the request's body. 0, or -1 when there is no body any more. */
 VORN_API int sapi_store_post_block(const char* buffer, size_t count);
-/* Receives and stores the body until so many bytes of it are there, or all. */
-VORN_API void sapi_receive_post_data(int64_t wanted);
+/* The body, once so many bytes of it have been received and stored, or all. */
+VORN_API qel_stream* sapi_receive_post_data(int64_t wanted);
 VORN_API void qel_default_post_reader(void);
 
 /* --- Services that the front end may or may not offer */

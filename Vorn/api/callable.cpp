@@ -359,6 +359,7 @@ bool vorn_make_callable(qval* callable, vorn_string** name)
 void vorn_keep_callable(qval* kept, qval* callable)
 {
     qval_copy_deref(kept, callable);
+    vorn_hold_callable(kept);
     vorn_fcall_info_cache target;
     if (!vorn_is_callable_ex(kept, nullptr, VORN_CALLABLE_SILENT, nullptr, &target, nullptr)) return;
     const vorn_function_common& function = target.function_handler->common;

@@ -83,6 +83,10 @@ void keep_reserve()
     if (heap->overflow < most_reserves) {
         heap->overflow++;
         guarded([&] { vorn_error_noreturn(E_ERROR, format, first, second); });
+    } else { // not even the report found any
+        fprintf(stderr, format, first, second);
+        fputc('\n', stderr);
+        executor_globals.exit_status = 255;
     }
     vorn_bailout();
 }

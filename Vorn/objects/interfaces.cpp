@@ -56,6 +56,7 @@ qval* vorn_call_interface_method(
 {
     vorn_string* name = vorn_hash_key_at(&interface->function_table, number).key;
     auto* function = static_cast<vorn_function*>(vorn_hash_find_ptr(&object->ce->function_table, name));
+    if (!function) return nullptr; // disabled classes have none
     return vorn_call_method(object, object->ce, &function, name->val, name->len, result, argument_count, argument1, argument2);
 }
 

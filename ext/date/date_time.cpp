@@ -2,7 +2,6 @@
 #include <stdlib.h>
 #include <sys/time.h>
 
-#include "Vorn/base/errors.h"
 #include "Vorn/objects/handlers.h"
 #include "ext/date/objects.h"
 #include "main/errors.h"
@@ -189,23 +188,6 @@ vorn_object* difference(vorn_object* self, vorn_object* target, bool absolute)
 
 // --- Changes. False: the result is false, or something was thrown.
 
-/// Keeps a date as it was when memory runs out in the middle of a change. No script code runs meanwhile.
-struct undo_change {
-    horlo_time *time, before;
-
-    explicit undo_change(horlo_time* time)
-        : time(time)
-        , before(*time)
-    {
-    }
-    void operator()() const
-    {
-        char* abbreviation = time->zone_abbr; // the last thing to change
-        *time = before;
-        time->zone_abbr = abbreviation;
-    }
-};
-
 /// "@86400", with whatever else the text says: only "@" gives a day without claiming a date.
 bool names_moment(const horlo_time* parsed) { return parsed->day != HORLO_UNSET && !parsed->have_date; }
 
@@ -221,7 +203,6 @@ bool modify(vorn_object* self, std::string_view text)
         return false;
     }
     horlo_time* time = date_time_object::from(self)->time;
-    const on_bailout undo{ undo_change(time) };
     if (names_moment(change)) {
         update(change);
         horlo_fields_from_epoch_local(time, change->epoch_seconds);
@@ -280,7 +261,6 @@ bool set_zone(vorn_object* self, vorn_object* zone)
 {
     horlo_time* time = time_of(self);
     if (!time) return false;
-    const on_bailout undo{ undo_change(time) };
     zone_object::from(zone)->zone.attach_to(time);
     horlo_fields_from_epoch_local(time, time->epoch_seconds);
     return true;
@@ -290,7 +270,6 @@ bool set_time(vorn_object* self, int64_t hour, int64_t minute, int64_t second, i
 {
     horlo_time* time = time_of(self);
     if (!time) return false;
-    const on_bailout undo{ undo_change(time) };
     time->hour = hour;
     time->minute = minute;
     time->second = second;
@@ -303,7 +282,6 @@ bool set_date(vorn_object* self, int64_t year, int64_t month, int64_t day)
 {
     horlo_time* time = time_of(self);
     if (!time) return false;
-    const on_bailout undo{ undo_change(time) };
     time->year = year;
     time->month = month;
     time->day = day;
@@ -315,7 +293,6 @@ bool set_iso_date(vorn_object* self, int64_t year, int64_t week, int64_t weekday
 {
     horlo_time* time = time_of(self);
     if (!time) return false;
-    const on_bailout undo{ undo_change(time) };
     time->year = year;
     time->month = time->day = 1;
     time->relative = {};
@@ -330,7 +307,6 @@ bool set_timestamp(vorn_object* self, int64_t seconds)
 {
     horlo_time* time = time_of(self);
     if (!time) return false;
-    const on_bailout undo{ undo_change(time) };
     horlo_fields_from_epoch_local(time, seconds);
     time->microsecond = 0;
     return true;

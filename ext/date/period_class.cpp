@@ -172,9 +172,9 @@ int valid(vorn_object_iterator* iterator)
     const period_iterator* self = period_iterator::from(iterator);
     const period_object* period = self->period();
     if (!self->time) return -1;
-    return (period->end ? self->time->epoch_seconds < period->end->epoch_seconds : self->position - period->includes_start < period->recurrences)
-        ? 0
-        : -1;
+    if (!period->end) return self->position - period->includes_start < period->recurrences ? 0 : -1;
+    const int64_t now = self->time->epoch_seconds, end = period->end->epoch_seconds;
+    return (period->interval->invert ? now > end : now < end) ? 0 : -1;
 }
 
 /// The built-in class that a class of dates comes from.

@@ -38,10 +38,8 @@ bool read_number(const qval* value, int64_t* number)
 bool number_option(vorn_array* options, const char* name, int64_t* number)
 {
     const qval* value = option(options, name);
-    return !value || read_number(value, number) || warn("The option \"%s\" must be a number", name);
+    return !value || read_number(value, number) || warn("The option \"%s\" must be an integer", name);
 }
-
-constexpr const char* text_options[] = { "config", "config_section_name", "x509_extensions", "req_extensions", "curve_name" };
 
 /// Whether the text of a configuration file has the library read another one. A backslash joins lines.
 bool includes_files(std::string_view text)
@@ -186,27 +184,26 @@ const char* request_config::value(const char* in_section, const char* name) cons
     return result;
 }
 
-const char* request_config::text_option(vorn_array* options, const char* name, const char* otherwise)
+bool request_config::text_option(vorn_array* options, const char* name, const char** text)
 {
     const qval* value = option(options, name);
-    if (!value) return otherwise;
-    string_ref& text = texts[text_count++];
-    text = string_ref(vorn_string_hold(value->str));
-    return text.c_str();
+    if (!value) return true;
+    if (value->type != QVAL_TYPE_STRING) return warn("The option \"%s\" must be a text", name);
+    string_ref& held = texts[text_count++];
+    held = string_ref(vorn_string_hold(value->str));
+    *text = held.c_str();
+    return true;
 }
 
 bool request_config::read(vorn_array* options)
 {
-    for (const char* name : text_options)
-        if (const qval* value = option(options, name); value && value->type != QVAL_TYPE_STRING)
-            return warn("The option \"%s\" must be a text", name);
-    const char* filename = text_option(options, "config", nullptr);
+    const char* filename = nullptr;
+    if (!text_option(options, "config", &filename) || !text_option(options, "config_section_name", &section)) return false;
     const bool is_checked = filename && basedir::is_set();
     if (!filename) {
         filename = default_configuration();
         is_missing = access(filename, F_OK) != 0;
     }
-    section = text_option(options, "config_section_name", section);
     file = NCONF_new(nullptr);
     long line;
     if (!file) return failed();
@@ -214,13 +211,14 @@ bool request_config::read(vorn_array* options)
     if (!is_checked && (is_missing ? NCONF_load_bio(file, bio(read_from("")), &line) : NCONF_load(file, filename, &line)) <= 0) return failed();
     if (!define_objects(*this)) return false;
 
-    extensions = text_option(options, "x509_extensions", value("x509_extensions"));
-    request_extensions = text_option(options, "req_extensions", value("req_extensions"));
+    extensions = value("x509_extensions");
+    request_extensions = value("req_extensions");
     const char* file_bits = value("default_bits");
     key_bits = file_bits ? strtol(file_bits, nullptr, 10) : 0;
     int64_t cipher = -1;
-    if (!number_option(options, "private_key_bits", &key_bits) || !number_option(options, "private_key_type", &type)
-        || !number_option(options, "encrypt_key_cipher", &cipher))
+    if (!text_option(options, "x509_extensions", &extensions) || !text_option(options, "req_extensions", &request_extensions)
+        || !number_option(options, "private_key_bits", &key_bits) || !number_option(options, "private_key_type", &type)
+        || !number_option(options, "encrypt_key_cipher", &cipher) || !text_option(options, "curve_name", &curve))
         return false;
     if (qval* wanted = option(options, "encrypt_key")) {
         encrypts_keys = qval_is_true(wanted);
@@ -246,7 +244,6 @@ bool request_config::read(vorn_array* options)
         digest = EVP_sha256();
     if (!digest) return failed("Unknown digest algorithm");
     if (!check_extensions(*this, "extensions_section", extensions, filename)) return false;
-    curve = text_option(options, "curve_name", nullptr);
     if (curve && OBJ_sn2nid(curve) == NID_undef) return warn("Unknown elliptic curve (short) name %s", curve);
     if (const char* mask = value("string_mask"); mask && !ASN1_STRING_set_default_mask_asc(mask))
         return warn("Invalid global string mask setting %s", mask);

@@ -30,8 +30,9 @@ struct request_config {
     key generate_key() const;
 
 private:
-    const char* text_option(vorn_array* options, const char* name, const char* otherwise);
-    string_ref texts[6];
+    /// Leaves `text` alone when there is no such option. False after a warning.
+    bool text_option(vorn_array* options, const char* name, const char** text);
+    string_ref texts[5];
     int text_count = 0;
 };
 

@@ -91,6 +91,7 @@ bool host_matches(std::string_view host, std::string_view pattern)
     if (equal(host, pattern)) return true;
     const size_t star = pattern.find('*');
     if (star == pattern.npos || pattern.substr(0, star).find('.') != pattern.npos) return false;
+    if (host.find(':') != host.npos) return false; // an address, which has no parts
     const std::string_view before = pattern.substr(0, star), after = pattern.substr(star + 1);
     if (host.size() < before.size() + after.size()) return false;
     return equal(host.substr(0, before.size()), before) && equal(host.substr(host.size() - after.size()), after)

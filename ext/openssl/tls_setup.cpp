@@ -174,8 +174,9 @@ bool set_certificate(SSL_CTX* context, const options& options)
             file.c_str());
     const string_ref key_file = options.text("local_pk");
     const char* key = key_file ? tsrm_realpath(key_file.c_str(), key_path) : path;
-    if (key && qel_check_open_basedir(key) != 0) return false;
-    if (key && SSL_CTX_use_PrivateKey_file(context, key, SSL_FILETYPE_PEM) != 1) return warn("Unable to set private key file `%s'", key);
+    if (!key) return warn("There is no file `%s', which local_pk names", key_file.c_str()), true;
+    if (qel_check_open_basedir(key) != 0) return false;
+    if (SSL_CTX_use_PrivateKey_file(context, key, SSL_FILETYPE_PEM) != 1) return warn("Unable to set private key file `%s'", key);
     if (!SSL_CTX_check_private_key(context)) warn("Private key does not match certificate!");
     return true;
 }

@@ -187,21 +187,42 @@ bool can_make_machine_code()
     return succeeded;
 }
 
-/// Machine code of libraries before 10.43 misses matches of empty alternatives, and mixes up what stands in possessive groups.
+/// Like "(a|)" and "(a|^)". Extended patterns may have blanks there.
+bool has_empty_alternative(const char* at)
+{
+    while ((at = strchr(at, '|'))) {
+        at += 1 + strspn(at + 1, " \t\r\n");
+        if (*at == ')' || *at == '|' || *at == '^') return true;
+    }
+    return false;
+}
+
+/// Like "(a)*+".
+bool has_possessive_capture(const char* at)
+{
+    uint64_t captures = 0; // a bit for each group that is open
+    for (; (at = strpbrk(at, "\\()")) && at[1]; at++) {
+        if (*at == '\\') {
+            at++;
+        } else if (*at == '(') {
+            captures = captures << 1 | (at[1] != '?' || strchr("<P'", at[2]));
+        } else {
+            const char* quantifier = at[1] == '{' ? strchr(at, '}') : at + 1;
+            if (captures & 1 && quantifier && strchr("*+?}", *quantifier) && quantifier[1] == '+') return true;
+            captures >>= 1;
+        }
+    }
+    return false;
+}
+
+/// Machine code of libraries before 10.43 misses matches of groups that may hold nothing, and mixes up what stands in possessive ones.
 bool is_faulty_as_machine_code(const char* pattern)
 {
     static const bool is_old = [] {
         char version[64];
         return pcre2_config(PCRE2_CONFIG_VERSION, version) > 0 && strverscmp(version, "10.43") < 0;
     }();
-    if (!is_old) return false;
-    if (strstr(pattern, "|)") || strstr(pattern, "||")) return true;
-    while ((pattern = strchr(pattern, ')'))) {
-        pattern++;
-        const char* quantifier = *pattern == '{' ? strchr(pattern, '}') : pattern;
-        if (quantifier && *quantifier && strchr("*+?}", *quantifier) && quantifier[1] == '+') return true;
-    }
-    return false;
+    return is_old && (has_empty_alternative(pattern) || has_possessive_capture(pattern));
 }
 
 /// The library's result; the pattern can be used in any case.

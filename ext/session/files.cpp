@@ -8,6 +8,7 @@
 #include <dirent.h>
 #include <errno.h>
 #include <fcntl.h>
+#include <limits.h>
 #include <stdlib.h>
 #include <string.h>
 #include <sys/file.h>
@@ -38,8 +39,11 @@ struct ps_files_data {
 };
 ps_files_data* state_of(void** data) { return static_cast<ps_files_data*>(*data); }
 
-/// Ids become parts of paths: nothing but their own alphabet may get there.
-bool is_valid(const vorn_string* id) { return strlen(id->val) == id->len && qel_session_valid_key(id->val) == 0; }
+/// Ids become names of files: nothing but their own alphabet may get there, and no more than fits.
+bool is_valid(const vorn_string* id)
+{
+    return strlen(id->val) == id->len && id->len + strlen("sess_") <= NAME_MAX && qel_session_valid_key(id->val) == 0;
+}
 
 void close_file(ps_files_data* files)
 {

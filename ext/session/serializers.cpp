@@ -18,6 +18,7 @@ using namespace sessions;
 namespace {
 
 bool encoding_failed;
+bool is_to_be_stored = true; // else the script sees for itself what its text lacks
 
 /// Calls write(name, value) for every entry with a name. False as soon as that gives false.
 template <typename Write> bool write_entries(Write write)
@@ -60,7 +61,8 @@ vorn_string* encode_text()
         return write_entries([=](vorn_string* name, qval* value) {
             if (memchr(name->val, '|', name->len)) {
                 encoding_failed = true;
-                qel_error_docref(nullptr, E_WARNING, "The session cannot be stored with the entry \"%s\": its name holds a \"|\"", name->val);
+                if (is_to_be_stored)
+                    qel_error_docref(nullptr, E_WARNING, "The session cannot be stored with the entry \"%s\": its name holds a \"|\"", name->val);
                 return false;
             }
             smart_str_append(text, name);
@@ -76,7 +78,7 @@ vorn_string* encode_binary()
     return written_text([](smart_str* text, qel_var_serialize_state** state) {
         return write_entries([=](vorn_string* name, qval* value) {
             if (name->len > 127) {
-                qel_error_docref(nullptr, E_WARNING, "Skipping the entry \"%s\": its name is longer than 127 bytes", name->val);
+                if (is_to_be_stored) qel_error_docref(nullptr, E_WARNING, "Skipping the entry \"%s\": its name is longer than 127 bytes", name->val);
                 return true;
             }
             smart_str_appendc(text, char(name->len));
@@ -250,6 +252,7 @@ namespace {
 
 vorn_string* session_encode()
 {
+    const temporarily shown(is_to_be_stored, false);
     bool failed;
     return session_encode_vars(&failed);
 }

@@ -34,10 +34,7 @@ void free(vorn_object* object)
     unwrap(self);
     vorn_object_std_dtor(object);
     for (qval* cell : { &self->value, &self->key, &self->text, &self->children, &self->cache, &self->iterators }) qval_clear(cell);
-    if (self->callback) {
-        qval_release(&self->callback.info.function_name);
-        if (vorn_object* target = self->callback.cache.object) vorn_object_release(target);
-    }
+    if (self->callback) qval_release(&self->callback.info.function_name);
     if (self->pattern) vorn_string_release(self->pattern);
     self->pattern = nullptr;
 }
@@ -48,10 +45,7 @@ vorn_array* get_gc(vorn_object* object, qval** slots, int* count)
     gc_view view;
     for (const qval* cell : { &self->inner, &self->value, &self->key, &self->text, &self->children, &self->cache, &self->iterators }) view.add(cell);
     if (self->iterator) vorn_get_gc_buffer_add_object(view.buffer, &self->iterator->std);
-    if (self->callback) {
-        view.add(&self->callback.info.function_name);
-        if (vorn_object* target = self->callback.cache.object) vorn_get_gc_buffer_add_object(view.buffer, target);
-    }
+    if (self->callback) view.add(&self->callback.info.function_name);
     return view.finish(object, slots, count);
 }
 

@@ -17,16 +17,23 @@ void find_accepted(dual_iterator* self)
 
 // --- Children
 
+bool is_recursive(const qval& value) { return value.type == QVAL_TYPE_OBJECT && instanceof_function(value.obj->ce, vix_ce_RecursiveIterator); }
+
 /// A new object of the wrapper's class around the children of the current element.
 template <bool WithCallback> void get_children(dual_iterator* self, qval* return_value)
 {
     qval children = take_children(self);
     if (children.type == QVAL_TYPE_UNDEF) return;
     if (object_init_ex(return_value, self->std.ce) == 0) {
-        if constexpr (WithCallback)
-            construct(return_value->obj, &children, &self->callback.info.function_name);
-        else
-            construct(return_value->obj, &children);
+        dual_iterator* around = dual_iterator::from(return_value->obj);
+        if constexpr (!WithCallback) {
+            construct(&around->std, &children);
+        } else if (around->std.ce->constructor->type == VORN_INTERNAL_FUNCTION && is_recursive(children)) {
+            around->callback = self->callback; // which only its own class may call, perhaps
+            qval_hold(&around->callback.info.function_name);
+            wrap(around, children.obj, children.obj->ce);
+        } else
+            construct(&around->std, &children, vorn_callable_as_given(&self->callback.info.function_name));
     }
     qval_release(&children);
 }
@@ -37,8 +44,7 @@ template <native::text ClassName> void construct_with_callback(dual_iterator* se
 {
     if (!may_construct(self, ClassName.characters)) return;
     self->callback = callback;
-    qval_hold(&callback.info.function_name);
-    if (callback.cache.object) vorn_object_hold(callback.cache.object);
+    vorn_keep_callable(&self->callback.info.function_name, &callback.info.function_name);
     wrap(self, iterator, iterator->ce);
 }
 

@@ -2,6 +2,7 @@
 #include <string.h>
 
 #include "Vorn/api/resources.h"
+#include "main/streams/globals.h"
 #include "main/streams/internal.h"
 
 qel_stream_context* qel_stream_context_alloc()
@@ -14,6 +15,7 @@ qel_stream_context* qel_stream_context_alloc()
 
 void qel_stream_context_free(qel_stream_context* context)
 {
+    if (file_globals.default_context == context) file_globals.default_context = nullptr; // scripts still close their streams
     qval_clear(&context->options);
     if (qel_stream_notifier* notifier = context->notifier) {
         context->notifier = nullptr;

@@ -55,21 +55,16 @@ constexpr qel_stream_ops output_ops = {
 // --- input
 
 /// The body itself belongs to the request, and grows as it is read; each stream has its own place in it.
-struct request_input {
-    qel_stream* body;
-    int64_t position;
-};
-
-request_input* input_of(qel_stream* stream) { return static_cast<request_input*>(stream->abstract); }
+int64_t& place_of(qel_stream* stream) { return *static_cast<int64_t*>(stream->abstract); }
 
 ssize_t read_input(qel_stream* stream, char* buffer, size_t count)
 {
-    request_input* input = input_of(stream);
-    sapi_receive_post_data(input->position + int64_t(count));
-    if (!input->body->readfilters.head) _qel_stream_seek(input->body, input->position, SEEK_SET);
-    const ssize_t got = sapi_globals.post_lost ? -1 : _qel_stream_read(input->body, buffer, count);
+    int64_t& place = place_of(stream);
+    qel_stream* body = sapi_receive_post_data(place + int64_t(count));
+    if (!body->readfilters.head) _qel_stream_seek(body, place, SEEK_SET);
+    const ssize_t got = sapi_globals.post_lost ? -1 : _qel_stream_read(body, buffer, count);
     if (got > 0)
-        input->position += got;
+        place += got;
     else
         stream->eof = 1;
     return got;
@@ -77,10 +72,9 @@ ssize_t read_input(qel_stream* stream, char* buffer, size_t count)
 
 int seek_input(qel_stream* stream, int64_t offset, int whence, int64_t* new_offset)
 {
-    request_input* input = input_of(stream);
-    sapi_receive_post_data(whence == SEEK_END ? INT64_MAX : offset);
-    const int status = _qel_stream_seek(input->body, offset, whence);
-    *new_offset = input->position = input->body->position;
+    qel_stream* body = sapi_receive_post_data(whence == SEEK_END ? INT64_MAX : offset);
+    const int status = _qel_stream_seek(body, offset, whence);
+    *new_offset = place_of(stream) = body->position;
     return status;
 }
 
@@ -99,11 +93,8 @@ constexpr qel_stream_ops input_ops = {
 
 qel_stream* open_input()
 {
-    sapi_receive_post_data(0); // makes the body
-    auto* input = static_cast<request_input*>(_ecalloc(1, sizeof(request_input)));
-    input->body = sapi_globals.request.request_body;
-    _qel_stream_seek(input->body, 0, SEEK_SET);
-    return _qel_stream_alloc(&input_ops, input, nullptr, "rb");
+    _qel_stream_seek(sapi_receive_post_data(0), 0, SEEK_SET);
+    return _qel_stream_alloc(&input_ops, _ecalloc(1, sizeof(int64_t)), nullptr, "rb");
 }
 
 // --- Descriptors

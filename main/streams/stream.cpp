@@ -29,6 +29,7 @@
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/network.h"
+#include "main/sapi.h"
 #include "main/streams/globals.h"
 #include "main/streams/internal.h"
 
@@ -161,6 +162,10 @@ void remove_filters(qel_stream_filter_chain& chain)
 /// False when the wrapper hears only now that something has been lost.
 bool release_record(qel_stream* stream, int options)
 {
+    if (stream == sapi_globals.request.request_body) { // the rest of it has nowhere to go
+        sapi_globals.request.request_body = nullptr;
+        sapi_globals.post_read = true;
+    }
     streams::release_buckets(&record_of(stream)->unsent);
     stream->flags |= QEL_STREAM_FLAG_FILTERING; // nobody who hears of the end flushes the others: there is nothing to write to
     remove_filters(stream->readfilters);

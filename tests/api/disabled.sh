@@ -28,5 +28,5 @@ class Day extends DateTime { function __construct($a, $b) { } }
 function all(...$values) { }
 for ($i = 0; $i < 20; $i++) try { all(str_repeat("x", $i), [$i], new Day(str_repeat("y", $i), $i)); } catch (ErrorException $e) { $kept[] = "z$i"; }
 echo implode($kept);'
-run -d disable_classes=Countable -r 'class Pair implements Countable { function count() { return 2; } } echo count(new Pair);'
+run -d disable_classes=Countable,VixObjectStorage -r 'class Pair implements Countable { function count() { return 2; } } echo count(new Pair), count(@new VixObjectStorage);'
 run -d disable_functions=asort,uksort -r '$list = new ArrayObject(["b" => 2, "a" => 1]); var_dump($list->asort(), $list->uksort("strcmp")); echo json_encode($list);'

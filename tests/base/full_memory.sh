@@ -28,8 +28,13 @@ try 'a page whose weak maps need memory to be let go' 64M 'for ($i = 0; $i < 700
     ini_set("memory_limit", $limit);
     echo "all of it\n";'
 
-# Not the script's limit is reached, but the system has no more.
-USE_VORN_ALLOC=1 "$QEL" -n -r 'preg_match("/VmSize:\s+(\d+)/", file_get_contents("/proc/self/status"), $size);
-    exec("prlimit --pid " . getmypid() . " --as=" . ($size[1] + 20000) * 1024); echo "begun\n";
-    while (true) $list[] = str_repeat("x", 4000);' 2> /dev/null > "$SCRATCH/printed"
+# Not the script's limit is reached, but the system has no more: for the script, or even for the report.
+with_room_for() {
+    USE_VORN_ALLOC=1 "$QEL" -n -r 'preg_match("/VmSize:\s+(\d+)/", file_get_contents("/proc/self/status"), $size);
+        exec("prlimit --pid " . getmypid() . " --as=" . ($size[1] + '$1') * 1024); echo "begun\n";
+        while (true) $list[] = str_repeat("x", 4000);' 2> "$SCRATCH/errors" > "$SCRATCH/printed"
+}
+with_room_for 20000
 echo "status $?"; sed 's/ (allocated.*//' "$SCRATCH/printed"
+with_room_for -10000 && echo "taken for a success"
+grep -o 'Out of memory' "$SCRATCH/errors"

@@ -87,6 +87,7 @@ if ($_GET['how'] == 'late') {
     session_start();
 }
 if ($_GET['how'] == 'fork' && !pcntl_fork()) { ob_end_clean(); exit; }
+pcntl_wait($status); // a child holds $kept, too
 echo 'dirty';
 END
 cat > site/endless.qel <<'END'

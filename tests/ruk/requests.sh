@@ -12,7 +12,7 @@ foreach (['SCRIPT_FILENAME', 'SCRIPT_NAME', 'PATH_INFO', 'PATH_TRANSLATED', 'QEL
         if (isset($_SERVER[$key])) echo " $key=", str_replace(getcwd(), '', $_SERVER[$key]);
 ''')
 write('body.qel', '<?qel $b = file_get_contents("qel://input"); echo strlen($b), " ", md5($b), " ", $_SERVER["HTTP_X_A"] ?? "", implode(getallheaders());')
-write('stored.qel', '<?qel file_put_contents("result", json_encode([copy("qel://input", "stored"), strlen(file_get_contents("qel://input")), error_get_last()["message"]]));')
+write('stored.qel', '<?qel file_put_contents("result", json_encode([copy("qel://input", "stored"), strlen(file_get_contents("qel://input")), $_POST, error_get_last()["message"]]));')
 write('variables.qel', '<?qel putenv("A=1"); putenv("abc"); echo json_encode(array_intersect_key(getenv(), ["A" => 0, "abc" => 0, "argv" => 0])); isset($_SERVER["A"]);')
 write('memory.qel', '<?qel echo @fopen("/proc/self/mem", "r+") ? "open" : "closed";')
 write('late.qel', '''<?qel
@@ -85,11 +85,18 @@ with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel
         'too many chunks': dict(CONTENT_LENGTH=-1, QEL_ADMIN_VALUE='post_max_size=9000'),
     }.items():
         show(label, manager.request('form.qel', form, CONTENT_TYPE='multipart/form-data; boundary=x', **parameters)[0].split('||')[-1])
-    visitor = Connection(manager.address)
-    visitor.send(begin(), record(PARAMS, pairs(dict(REQUEST_METHOD='PUT', SCRIPT_FILENAME=f'{here}/stored.qel', CONTENT_LENGTH=50000))), record(PARAMS),
-                 record(STDIN, b'the beginning'))
-    visitor.socket.close()
-    show('the visitor leaves', manager.request('body.qel', b'another')[0] + ' ' + open('result').read())
+    for kind, body in {
+        'application/x-www-form-urlencoded': b'a=1&b=' + b'x' * 20000,
+        'multipart/form-data; boundary=x': b'--x\r\nContent-Disposition: form-data; name="b"\r\n\r\n' + b'x' * 20000 + b'\r\n--x--',
+    }.items():
+        show('a field beyond the limit', manager.request('form.qel', body, CONTENT_TYPE=kind, CONTENT_LENGTH=-1,
+            QEL_ADMIN_VALUE='post_max_size=9000\ndisplay_errors=0')[0])
+    for method, body in {'PUT': b'the beginning', 'POST': b'--x\r\nContent-Disposition: form-data; name="a"\r\n\r\nthe beginning'}.items():
+        visitor = Connection(manager.address)
+        visitor.send(begin(), record(PARAMS, pairs(dict(REQUEST_METHOD=method, SCRIPT_FILENAME=f'{here}/stored.qel', CONTENT_LENGTH=50000,
+            CONTENT_TYPE='multipart/form-data; boundary=x'))), record(PARAMS), record(STDIN, body))
+        visitor.socket.close()
+        show('the visitor leaves', manager.request('body.qel', b'another')[0] + ' ' + open('result').read())
 
     pid = manager.request('pid.qel')[0]
     for _ in range(9):

@@ -1,4 +1,4 @@
-# What an exception ends that nobody catches, and what is told about it.
+# What an exception ends that nobody catches, or an assertion that may not fail, and what is told about it.
 cd "$SCRATCH"
 run() { "$QEL" -n "$@" 2>&1 | sed "s,$PWD/,,"; echo "status ${PIPESTATUS[0]}"; }
 cat > guard.inc <<'END'
@@ -22,3 +22,4 @@ throw new Unpaid('card refused');
 END
 for how in failure exit; do run text.qel $how; done
 run -r 'throw new ErrorException("nowhere", 0, 1, "", 0);'
+run -d assert.exception=0 -d assert.bail=1 -r 'assert(1 > 2); echo "never\n";'

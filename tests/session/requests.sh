@@ -62,7 +62,7 @@ function upload($cookie, $fields) {
 switch ($argv[3]) {
 case 'cookies':
     ask('/count.qel');
-    foreach (['QELSESSID=known', 'QELSESSID=known', 'QELSESSID[]=known', 'QELSESSID=a%3Cb', 'QELSESSID=a_b'] as $cookie) ask('/count.qel', "Cookie: $cookie\r\n");
+    foreach (['QELSESSID=known', 'QELSESSID=known', 'QELSESSID[]=known', 'QELSESSID=a%3Cb', 'QELSESSID=a_b', 'QELSESSID=' . str_repeat('a', 251)] as $cookie) ask('/count.qel', "Cookie: $cookie\r\n");
     ask('/count.qel?QELSESSID=known');
     foreach (['public', 'private', 'private_no_expire', '', 'unknown'] as $cache) ask("/cookie.qel?cache=$cache");
     ask('/late.qel');

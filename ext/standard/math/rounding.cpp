@@ -46,14 +46,6 @@ double round_to_integer(double value, int mode)
     return stays ? result : result - one;
 }
 
-/// Where value * 10^places is not exact any more.
-double round_as_text(double value, int places)
-{
-    char text[400];
-    ap_qel_snprintf(text, sizeof text, "%.*F", places, value);
-    return vorn_strtod(text, nullptr);
-}
-
 // --- Script functions
 
 void absolute(qval* number, qval* return_value)
@@ -97,8 +89,10 @@ double _qel_math_round(double value, int places, int mode)
         digits = round_to_integer(shift(value, significant_places), mode) / power_of_ten(significant_places - places);
     else {
         digits = shift(value, places);
-        if (fabs(digits) >= (places < 0 ? 1e15 : 0x1p52)) return value; // nothing to round
-        if (places > 0 && fabs(digits) >= 1e15) return round_as_text(value, places);
+        const bool is_exact = places >= 0 && places <= 22; // the power, not the product
+        if (fabs(digits) >= (is_exact ? 0x1p52 : 1e15)) return value; // nothing to round
+        const double lost = fabs(digits) >= 1e15 ? fma(value, power_of_ten(places), -digits) : 0;
+        if (lost != 0 && fabs(digits - trunc(digits)) == 0.5) digits += copysign(0.5, lost); // not quite a half
     }
     digits = round_to_integer(digits, mode);
     if (abs(places) <= 22) return shift(digits, -places);

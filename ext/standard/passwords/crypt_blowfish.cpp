@@ -67,8 +67,8 @@ bool decode_salt(const char* text, uint32_t (&salt)[4])
     uint32_t bits = 0;
     int pending = 0, count = 0;
     memset(salt, 0, sizeof salt);
-    for (; count < 16 && *text != '$'; text++) {
-        const int value = value_of(*text);
+    for (; count < 16 && (*text != '$' || count == 15); text++) {
+        const int value = *text == '$' ? 0 : value_of(*text); // the result has a "." for the last one
         if (value < 0) return false;
         bits = bits << 6 | uint32_t(value);
         pending += 6;

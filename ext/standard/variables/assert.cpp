@@ -66,7 +66,10 @@ bool check(qval* assertion, qval* description)
         qel_error_docref(nullptr, E_WARNING, "%s failed", text->val);
     else if (assert_globals.warning)
         qel_error_docref(nullptr, E_WARNING, "Assertion failed");
-    if (assert_globals.bail) vorn_bailout();
+    if (assert_globals.bail) {
+        executor_globals.exit_status = 255;
+        vorn_bailout();
+    }
     return false;
 }
 
