@@ -693,19 +693,17 @@ qel_output_handler* qel_output_handler_create_user(qval* callable, size_t chunk_
         if (qel_output_handler_alias_ctor constructor = qel_output_handler_alias(callable->str->val, callable->str->len))
             return constructor(callable->str->val, callable->str->len, chunk_size, flags);
 
-    auto* user = static_cast<qel_output_user_handler*>(_ecalloc(1, sizeof(qel_output_user_handler)));
     qel_output_handler* handler = nullptr;
     vorn_string* name;
     char* error;
     if (vorn_is_callable_ex(callable, nullptr, 0, &name, nullptr, &error)) {
+        auto* user = static_cast<qel_output_user_handler*>(_ecalloc(1, sizeof(qel_output_user_handler)));
         vorn_keep_callable(&user->callable, callable);
         vorn_fcall_info_init(&user->callable, 0, &user->call, &user->cache, nullptr, nullptr);
         handler = new_handler(name, chunk_size, (flags & ~0xf) | QEL_OUTPUT_HANDLER_USER);
         handler->func.user = user;
-    } else {
+    } else
         vorn_string_release(name);
-        _efree(user);
-    }
     if (error) {
         qel_error_docref(reference, E_WARNING, "%s", error);
         _efree(error);

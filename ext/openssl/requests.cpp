@@ -148,15 +148,12 @@ vorn_object* openssl_csr_new(vorn_array* distinguished_names, reference private_
 {
     request_config config;
     if (!config.read(options)) return nullptr;
-    key handle;
-    const qval* given = private_key.value();
+    qval* given = private_key.value();
     const bool is_new = given->type <= QVAL_TYPE_FALSE || (given->type == QVAL_TYPE_STRING && !given->str->len);
-    if (is_new)
-        handle = config.generate_key();
-    else
-        handle = need_private_key(private_key.value(), 2, "Cannot get private key from parameter 2");
-    if (executor_globals.exception || (!handle && !is_new)) return nullptr;
-    if (!handle) return warn("Unable to generate a private key"), nullptr;
+    key handle = is_new ? config.generate_key() : need_private_key(given, 2, "Cannot get private key from parameter 2");
+    if (executor_globals.exception) return nullptr;
+    if (!handle && is_new) warn("Unable to generate a private key");
+    if (!handle) return nullptr;
     signing_request request = X509_REQ_new();
     if (!request) return failed(), nullptr;
     if (!fill(request, config, distinguished_names, extra_attributes, handle)) return nullptr;
