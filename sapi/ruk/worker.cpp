@@ -89,6 +89,12 @@ void answer()
     }
 }
 
+void drop_path()
+{
+    if (sapi_globals.request.path_translated) _efree(sapi_globals.request.path_translated);
+    sapi_globals.request.path_translated = nullptr;
+}
+
 void end_request()
 {
     if (body_file_fd >= 0) close(body_file_fd);
@@ -100,8 +106,7 @@ void end_request()
     }
     ruk_request_end();
     ruk_log_write(nullptr);
-    if (sapi_globals.request.path_translated) _efree(sapi_globals.request.path_translated);
-    sapi_globals.request.path_translated = nullptr;
+    drop_path();
     qel_request_shutdown(nullptr);
     ruk_stdio_mark_end_of_request();
     ruk_request_over();
@@ -109,14 +114,20 @@ void end_request()
 
 int serve(fastcgi_request* request, int max_requests)
 {
+    const bool only_reports = ruk_scoreboard_current()->shared; // whoever can connect may ask for the status, but has nothing else to say here
     for (int count = 1; fastcgi_accept(request) >= 0; count++) {
         sapi_globals.server_context = request;
         body_file_fd = -1;
         executor_globals.exit_status = 0; // of the last request
         ruk_request_params_fixup(request);
-        drop_settings_of_scripts(request);
-        apply_settings(get_parameter(request, "QEL_VALUE"), RUK_SETTING_USER);
-        apply_settings(get_parameter(request, "QEL_ADMIN_VALUE"), RUK_SETTING_SYSTEM);
+        if (only_reports) {
+            drop_path(); // and with it the settings of its folder
+            set_parameter(request, "REQUEST_BODY_FILE", nullptr);
+        } else {
+            drop_settings_of_scripts(request);
+            apply_settings(get_parameter(request, "QEL_VALUE"), RUK_SETTING_USER);
+            apply_settings(get_parameter(request, "QEL_ADMIN_VALUE"), RUK_SETTING_SYSTEM);
+        }
         ruk_request_info();
         const bool is_ready = qel_request_startup() == 0; // else its input took too much memory, which the client has been told
         if (count == max_requests) fastcgi_stop_accepting();

@@ -61,6 +61,16 @@ with Manager('pm = static\npm.max_children = 1\npm.max_requests = 1\npm.status_p
         text = page(manager, '/status')[1]
     print('one after the other:', *re.findall(r'active processes: +\d+', text))
 
+# Whoever can connect to the status page's own address can do nothing but read it.
+write('site/runs.qel', '<?qel echo "runs";')
+write('site/.user.ini', 'default_charset = other')
+with Manager(f'pm = static\npm.max_children = 1\npm.status_path = /status\npm.status_listen = {os.getcwd()}/status.sock') as manager:
+    manager.address = os.path.abspath('status.sock')
+    for uri in ['/status', '/runs.qel']:
+        answer = manager.request('site/runs.qel', SCRIPT_NAME=uri, DOCUMENT_ROOT=os.getcwd(), QEL_VALUE='default_charset=other',
+                                 QEL_ADMIN_VALUE='default_charset=other')[0]
+        print('own address:', *re.findall(r'charset=\S+|pool: +\w+|File.*|runs', answer))
+
 with Manager('pm = static\npm.max_children = 1\nlisten.allowed_clients = 10.9.8.7,nonsense\ncatch_workers_output = yes', tcp=True) as manager:
     print('refused:', Connection(manager.address).record())
 log = open('error.log').read() + open('stderr.log').read()
