@@ -38,7 +38,7 @@ echo stream_select($read, $none, $none, 1), ' ready, ';
 var_dump(flock($file, LOCK_EX));
 ''')
 write('slow_requests.qel', '<?qel echo ruk_get_status()["slow-requests"];')
-write('forever.qel', '<?qel for (;;);')
+write('forever.qel', '<?qel if ($_FILES) copy($_FILES["f"]["tmp_name"], "received"); for (;;);')
 write('environment.qel', '<?qel $all = getenv(); ksort($all); unset($all["USER"], $all["HOME"]); echo json_encode($all);')
 
 
@@ -120,9 +120,8 @@ os.mkdir('uploads')
 with Manager(one + f'request_terminate_timeout = 1\nqel_admin_value[upload_tmp_dir] = {here}/uploads') as manager:
     form = b'--x\r\nContent-Disposition: form-data; name="f"; filename="a"\r\n\r\nprivate\r\n--x--\r\n'
     endless = manager.ask('forever.qel', form, CONTENT_TYPE='multipart/form-data; boundary=x')
-    until(lambda: os.listdir('uploads'))
     until(lambda: log('signal 15'))
-    print(*log('terminating|signal 15'), os.listdir('uploads'), sep='\n')
+    print(*log('terminating|signal 15'), open('received').read(), os.listdir('uploads'), sep='\n')
 
 # Workers that are asked to leave while somebody waits, and one that only waits for its web server.
 with Manager(one + 'access.log = access.log\nprefix = ' + here + '\n[global]\nprocess_control_timeout = 200') as manager:
