@@ -275,8 +275,8 @@ void ruk_children_bury()
         if (WIFSTOPPED(status)) {
             ruk_error_log(RUK_NOTICE, "child %d stopped for tracing", pid);
             if (child && child->tracer) child->tracer(child);
-        } else if (!child) {
-            ruk_error_log(RUK_ALERT, "oops, unknown child (%d) exited %s. Please open a bug report", pid, describe(status, nullptr).text);
+        } else if (!child) { // the last reload has not waited for it
+            ruk_error_log(RUK_NOTICE, "unknown child (%d) exited %s", pid, describe(status, nullptr).text);
         } else if (!bury(child, status))
             return;
     }

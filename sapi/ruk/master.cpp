@@ -73,7 +73,8 @@ void ruk_pctl_timeout_handler(ruk_event*, short, void*)
 
 void ruk_pctl_next_action()
 {
-    if (!ruk_globals.running_children) ruk_pctl_last_action();
+    // Even a killed worker stays while it waits for a file system, which may be its user's own and never answer.
+    if (!ruk_globals.running_children || last_signal == SIGKILL) ruk_pctl_last_action();
     int signal, seconds = 1; // at least, for what workers do at SIGTERM
     if (!last_signal) {
         signal = state == RUK_PCTL_TERMINATING ? SIGTERM : SIGQUIT;

@@ -1,6 +1,7 @@
 # The master: replacing workers, relaying what they write, slow requests, reloading, pools without workers, daemons.
 export PYTHONPATH=$PWD PYTHONDONTWRITEBYTECODE=1 GIVEN=x
 cd "$SCRATCH" && exec timeout 280 python3 - <<'EOF'
+import ctypes
 import fcntl
 import os
 import re
@@ -61,7 +62,7 @@ def workers(manager):
 def log(pattern, name='error.log'):
     """The lines of the log that match, without what differs from run to run."""
     lines = [re.sub(r'^\[.*?\] ', '', line) for line in open(name).read().splitlines() if re.search(pattern, line)]
-    return [re.sub(r'child \d+', 'child N', re.sub(r'\d+\.\d{6}', 'T', line)).replace(here, '').replace('\0', '<0>') for line in lines]
+    return [re.sub(r'child \(?\d+\)?', 'child N', re.sub(r'\d+\.\d{6}', 'T', line)).replace(here, '').replace('\0', '<0>') for line in lines]
 
 
 one = 'pm = static\npm.max_children = 1\n'
@@ -122,6 +123,17 @@ with Manager(one + f'request_terminate_timeout = 1\nqel_admin_value[upload_tmp_d
     endless = manager.ask('forever.qel', form, CONTENT_TYPE='multipart/form-data; boundary=x')
     until(lambda: log('signal 15'))
     print(*log('terminating|signal 15'), open('received').read(), os.listdir('uploads'), sep='\n')
+
+# Nobody can bury a worker while it is traced, as if not even SIGKILL had ended it.
+with Manager(one + 'process.dumpable = yes') as manager:
+    stuck = pid(manager)
+    ctypes.CDLL(None).ptrace(0x4206, stuck, None, None)  # PTRACE_SEIZE
+    os.kill(manager.process.pid, signal.SIGUSR2)
+    until(lambda: ') Z ' in open(f'/proc/{stuck}/stat').read())
+    print('reloaded without it:', pid(manager) != stuck)
+    os.waitpid(stuck, 0)
+    until(lambda: log('unknown'))
+    print(*log('unknown'), sep='\n')
 
 # Workers that are asked to leave while somebody waits, and one that only waits for its web server.
 with Manager(one + 'access.log = access.log\nprefix = ' + here + '\n[global]\nprocess_control_timeout = 200') as manager:
