@@ -3,6 +3,7 @@
    A temp stream owns its inner stream, which is on the list of resources like any other: see qel_stream_encloses. */
 #include <string.h>
 #include <strings.h>
+#include <unistd.h>
 
 #include "Vorn/api/builders.h"
 #include "Vorn/base/errors.h"
@@ -146,6 +147,7 @@ bool move_to_file(qel_stream* stream)
     qel_stream* memory = temp->innerstream;
     qel_stream* file = _qel_stream_fopen_temporary_file(temp->tmpdir, "qel", nullptr);
     if (!file) return false;
+    unlink(file->orig_path); // which nobody can ask for, and which would stay when the process is killed
     size_t length;
     const char* bytes = _qel_stream_memory_get_buffer(memory, &length);
     const int64_t position = memory->position;

@@ -120,8 +120,9 @@ print(re.sub('0x[0-9a-f]{16}', 'FRAME', re.sub(r'\[\d.*pid \d+', 'TIME', open('s
 os.mkdir('uploads')
 with Manager(one + f'request_terminate_timeout = 1\nqel_admin_value[upload_tmp_dir] = {here}/uploads') as manager:
     form = b'--x\r\nContent-Disposition: form-data; name="f"; filename="a"\r\n\r\nprivate\r\n--x--\r\n'
-    endless = manager.ask('forever.qel', form, CONTENT_TYPE='multipart/form-data; boundary=x')
-    until(lambda: log('signal 15'))
+    manager.ask('forever.qel', form, CONTENT_TYPE='multipart/form-data; boundary=x').answer()
+    manager.ask('forever.qel', b'x' * 20000, CONTENT_TYPE='application/json').answer()
+    until(lambda: len(log('signal 15')) == 2)
     print(*log('terminating|signal 15'), open('received').read(), os.listdir('uploads'), sep='\n')
 
 # Nobody can bury a worker while it is traced, as if not even SIGKILL had ended it.
