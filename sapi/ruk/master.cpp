@@ -183,11 +183,11 @@ void serve_waiting(ruk_pool* pool, bool has_just_come)
         is_taken = is_taken || is_free(child, !has_just_come);
         somebody_leaves = somebody_leaves || child->idle_kill;
     }
+    if (!is_readable(pool->listening_socket)) return; // somebody has taken it, and may have looked busy with it
     if (is_full && !somebody_leaves && !has_just_come) {
         if (!is_taken) reached_max_children(pool, "max_children");
         return;
     }
-    if (!is_readable(pool->listening_socket)) return; // somebody has taken it meanwhile
     if (!is_full && !is_taken) {
         pool->warned_max_children = 0;
         if (!ruk_children_make(pool, true, 1, true)) return;
@@ -200,7 +200,7 @@ void serve_waiting(ruk_pool* pool, bool has_just_come)
 void look_again(ruk_event*, short, void* argument)
 {
     auto pool = static_cast<ruk_pool*>(argument);
-    if (is_master() && ruk_pctl_is_normal() && !pool->failed_start && is_readable(pool->listening_socket)) serve_waiting(pool, false);
+    if (is_master() && ruk_pctl_is_normal() && !pool->failed_start) serve_waiting(pool, false);
 }
 
 void maintain_ondemand(ruk_pool* pool, const census& workers)
