@@ -534,13 +534,6 @@ void sapi_discard_post_data(const char* reason)
     qel_error_docref(nullptr, E_WARNING, "%s; all data discarded", reason);
 }
 
-int sapi_store_post_block(const char* buffer, size_t count)
-{
-    if (!sapi_globals.post_lost && _qel_stream_write(sapi_globals.request.request_body, buffer, count) != ptrdiff_t(count))
-        sapi_discard_post_data("POST data can't be buffered");
-    return sapi_globals.post_lost ? -1 : 0;
-}
-
 qel_stream* sapi_receive_post_data(int64_t wanted)
 {
     qel_stream*& body = sapi_globals.request.request_body;
@@ -550,7 +543,8 @@ qel_stream* sapi_receive_post_data(int64_t wanted)
         const size_t received = sapi_read_post_block(block, size_t(std::min(wanted - sapi_globals.read_post_bytes, int64_t(sizeof block))));
         if (!received) break;
         _qel_stream_seek(body, 0, SEEK_END);
-        sapi_store_post_block(block, received);
+        if (!sapi_globals.post_lost && _qel_stream_write(body, block, received) != ptrdiff_t(received))
+            sapi_discard_post_data("POST data can't be buffered");
     }
     return body;
 }
@@ -563,20 +557,11 @@ void sapi_read_standard_form_data()
         qel_error_docref(nullptr, E_WARNING, "POST Content-Length of %ld bytes exceeds the limit of %ld bytes", request.content_length, limit);
         return;
     }
-    request.request_body = _qel_stream_temp_create_ex(0, post_block_size, core_globals.upload_tmp_dir);
-    if (!sapi_module.read_post) return;
-    char* block = static_cast<char*>(_emalloc(post_block_size));
-    size_t read;
-    do {
-        read = sapi_read_post_block(block, post_block_size);
-        if (sapi_store_post_block(block, read) != 0) break;
-        if (limit > 0 && sapi_globals.read_post_bytes > limit) {
-            qel_error_docref(nullptr, E_WARNING, "Actual POST length does not match Content-Length, and exceeds %ld bytes", limit);
-            release(request.content_type_dup); // no form is made of a part of it
-            break;
-        }
-    } while (read == post_block_size);
-    _efree(block);
+    sapi_receive_post_data(limit > 0 && limit < INT64_MAX ? limit + 1 : INT64_MAX);
+    if (limit > 0 && sapi_globals.read_post_bytes > limit) {
+        qel_error_docref(nullptr, E_WARNING, "Actual POST length does not match Content-Length, and exceeds %ld bytes", limit);
+        release(request.content_type_dup); // no form is made of a part of it
+    }
     _qel_stream_seek(request.request_body, 0, SEEK_SET);
 }
 

@@ -185,8 +185,6 @@ VORN_API size_t sapi_read_post_block(char* buffer, size_t count);
 VORN_API void sapi_read_standard_form_data(void);
 /* Forgets the body and warns: what is there of it would pass for the whole. */
 VORN_API void sapi_discard_post_data(const char* reason);
-/* Adds a block to the request's body. 0, or -1 when there is no body any more. */
-VORN_API int sapi_store_post_block(const char* buffer, size_t count);
 /* The body, once so many bytes of it have been received and stored, or all. */
 VORN_API qel_stream* sapi_receive_post_data(int64_t wanted);
 VORN_API void qel_default_post_reader(void);
