@@ -275,7 +275,7 @@ void ruk_children_bury()
         if (WIFSTOPPED(status)) {
             ruk_error_log(RUK_NOTICE, "child %d stopped for tracing", pid);
             if (child && child->tracer) child->tracer(child);
-        } else if (!child) { // the last reload has not waited for it
+        } else if (!child) { // a reload has not waited for it, or it was started by a worker that is gone
             ruk_error_log(RUK_NOTICE, "unknown child (%d) exited %s", pid, describe(status, nullptr).text);
         } else if (!bury(child, status))
             return;

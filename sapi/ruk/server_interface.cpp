@@ -101,6 +101,7 @@ bool send_status(const sapi_header_list* headers, int& code)
 int send_headers(sapi_header_list* headers)
 {
     if (sapi_globals.request.no_headers) return SAPI_HEADER_SENT_SUCCESSFULLY;
+    if (body_file_fd == -2) ruk_log_write(nullptr); // when the script ended, status and headers could still change
     int code = sapi_globals.headers.http_response_code;
     bool has_sent_status = (ruk_cgi_globals.nph || code != 200) && send_status(headers, code);
     for (vorn_llist_element* element = headers->headers.head; element; element = element->next) {

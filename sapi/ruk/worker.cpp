@@ -97,15 +97,15 @@ void drop_path()
 
 void end_request()
 {
-    if (body_file_fd >= 0) close(body_file_fd);
-    body_file_fd = -2;
     const char* header = ruk_cgi_globals.error_header;
     if (core_globals.last_error_type & VORN_FATAL_ERRORS && header && *header && !sapi_globals.headers_sent) {
         sapi_header_line line = { header, strlen(header), 0 };
         sapi_header_op(SAPI_HEADER_REPLACE, &line);
     }
     ruk_request_end();
-    ruk_log_write(nullptr);
+    if (sapi_globals.headers_sent) ruk_log_write(nullptr); // else send_headers() does
+    if (body_file_fd >= 0) close(body_file_fd);
+    body_file_fd = -2;
     drop_path();
     qel_request_shutdown(nullptr);
     ruk_stdio_mark_end_of_request();

@@ -25,7 +25,7 @@ extern sapi_module_record ruk_fcgi_sapi_record;
 extern bool ruk_master_started;
 /// True until the process is a worker.
 extern bool ruk_parent_flag;
-/// The file that holds the request's body: -1 not opened, -2 between requests.
+/// The file that holds the request's body: -1 not opened, -2 once the script has ended.
 extern int body_file_fd;
 
 inline fastcgi_request* current_request() { return static_cast<fastcgi_request*>(sapi_globals.server_context); }

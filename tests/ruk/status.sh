@@ -14,13 +14,14 @@ $status = ruk_get_status();
 echo $status['pool'], ' ', $status['process-manager'], ' ', count($status['procs']);
 foreach ($status['procs'] as $worker) if ($worker['pid'] == getmypid()) echo ' ', $worker['state'], ' ', $worker['request-uri'], ' ', $worker['query-string'];
 ''')
+write('late.qel', '<?qel ob_start(); register_shutdown_function(function () { http_response_code(503); echo "sorry"; });')
 settings = '''pm = static
 pm.max_children = 2
 pm.status_path = /status
 ping.path = /ping
 ping.response = pong
 access.log = access.log
-access.format = "%m %r%Q%q %s %{x-of-script}o %{HTTP_HOST}e %u %n %l %{kilo}M %{mili}d %{%Y}t %% %f"
+access.format = "%m %r%Q%q %s %{x-of-script}o %{content-type}o %{HTTP_HOST}e %u %n %l %{kilo}M %{mili}d %{%Y}t %% %f"
 prefix = ''' + os.getcwd()
 
 
@@ -33,6 +34,7 @@ with Manager(settings) as manager:
     print('ping:', page(manager, '/ping'), page(manager, '/ping', method='HEAD')[1:])
     print('script:', manager.request('status.qel', b'b=1', CONTENT_LENGTH='', QUERY_STRING='a=1', HTTP_HOST='example',
                                      HTTP_AUTHORIZATION='Basic YWxpY2U6eA==')[0].split('\r\n\r\n')[1])
+    manager.request('late.qel')
     text = page(manager, '/status')[1]
     print(re.sub(r'\d+/\w+/\S+ \S+', 'TIME', re.sub(r'(start since|accepted conn|idle processes|active processes|total processes): +\d+', r'\1: N', text)))
     page(manager, '/status', '"\\<b>&')
@@ -47,8 +49,9 @@ with Manager(settings) as manager:
     print('html:', 'a=&lt;b&gt;' in page(manager, '/status', 'full&html&a=<b>')[1])
 log = open('access.log', errors='replace').readlines()
 print('own lines:', [line for line in log if line.startswith('forged')])
-line = next(line for line in log if 'status.qel' in line)
-print(re.sub(r'\d+ \d+\.\d{3} 20\d\d', 'MEMORY TIME YEAR', line).replace(os.getcwd(), ''), end='')
+for line in log:
+    if '.qel' in line:
+        print(re.sub(r'\d+ \d+\.\d{3} 20\d\d', 'MEMORY TIME YEAR', line).replace(os.getcwd(), ''), end='')
 
 with Manager(settings) as manager:
     kept = Connection(manager.address)
