@@ -30,7 +30,9 @@ write('precious', '')
 write('site/slow\n* * * * *.qel', '<?qel sleep(1000);')
 write('site/logs/slow.log', '')
 os.symlink(f'{here}/precious', 'site/slow.log')
+os.symlink(f'{here}/precious', 'site/backup')  # root's own link
 os.symlink('logs', 'site/current')
+os.symlink('current', 'site/latest')  # root's, too
 reader = subprocess.Popen(['sleep', '1000'], stdin=open('precious'), user=user)
 os.symlink(f'/proc/{reader.pid}/fd/0', 'site/open.log')
 for name in ['site', 'site/logs', 'site/slow.log', 'site/open.log', 'site/current']:
@@ -38,7 +40,8 @@ for name in ['site', 'site/logs', 'site/slow.log', 'site/open.log', 'site/curren
 for log, told in {
     'slow.log': ('error.log', 'unable to open slowlog'),
     'open.log': ('error.log', f'unable to open slowlog ({here}/site/open.log)'),
-    'current/slow.log': ('site/logs/slow.log', 'sleep'),
+    'backup': ('error.log', f'unable to open slowlog ({here}/site/backup)'),
+    'latest/slow.log': ('site/logs/slow.log', 'sleep'),
 }.items():
     os.rename(f'site/{log}', 'site/link')
     with Manager(pool + f'request_slowlog_timeout = 1\nslowlog = {here}/site/{log}') as manager:
