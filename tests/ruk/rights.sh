@@ -84,7 +84,7 @@ with Manager(pool + f'slowlog = {here}/site/taken\nrequest_slowlog_timeout = 1\n
 
 os.chdir('closed')
 with Manager(pool) as manager:
-    print('away from a closed folder:', until(lambda: os.readlink(f'/proc/{workers(manager)[0]}/cwd') == '/'))
+    print('away from a closed folder:', until(lambda: [os.readlink(f'/proc/{worker}/cwd') for worker in workers(manager)] == ['/', '/']))
 os.chdir('..')
 
 write('secret', 'secret')
