@@ -1,7 +1,7 @@
 /* The paths that pools name: root opens them, and their folders may belong to the pool's user.
 
    He must not lead root to a file or folder that is not his, nor keep the master waiting, nor the other pools from starting. So links are followed
-   here, one by one: root's own lead anywhere, those of another user only to what belongs to him, too. */
+   here, one by one: those that only root can put there lead anywhere, those of another user only to what belongs to him, too. */
 #include <errno.h>
 #include <fcntl.h>
 #include <limits.h>
@@ -20,11 +20,12 @@ namespace {
 constexpr int flags = O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NONBLOCK; // a pipe without a reader is an error
 constexpr mode_t mode = 0600;
 constexpr int most_links = 40;
+constexpr uid_t nobody = -1; // has no files
 
 class path_walk {
     int folder; // where the rest of the path begins
     std::string rest;
-    uid_t guide = 0; // whose links have been followed, unless they were root's
+    uid_t guide = 0; // whose links have been followed, unless only root can have put them there
     int links = 0;
 
     void enter(int next)
@@ -98,15 +99,18 @@ public:
             if (as_log && rest.empty())
                 if (const int file = open_file(name.c_str()); file >= 0 || errno != ELOOP) return file;
             const int item = openat(folder, name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC);
-            struct stat status;
-            if (item < 0 || fstat(item, &status)) return -1;
+            struct stat place, status;
+            if (item < 0 || fstat(folder, &place) || fstat(item, &status)) return -1;
+            uid_t owner = status.st_uid;
+            // What is root's may have been moved here by whoever can write to the folder.
+            if (!owner && !S_ISDIR(status.st_mode)) owner = !place.st_uid && place.st_mode & (S_IWGRP | S_IWOTH) ? nobody : place.st_uid;
             const bool is_open = S_ISDIR(status.st_mode) && status.st_mode & (S_IWGRP | S_IWOTH) && !(status.st_mode & S_ISVTX);
-            meets_others = meets_others || status.st_uid || is_open;
+            meets_others = meets_others || owner || is_open;
             if (!S_ISLNK(status.st_mode)) {
                 enter(item);
                 continue;
             }
-            const bool followed = follow(item, status.st_uid);
+            const bool followed = follow(item, owner);
             close(item);
             if (!followed) return -1;
         }

@@ -244,8 +244,13 @@ int unix_socket(ruk_pool* pool, purpose purpose)
     strcpy(address.sun_path, path);
     if (purpose != TO_TEST) {
         const int descriptor = get_socket(pool, path, reinterpret_cast<sockaddr*>(&address), sizeof address, purpose);
-        const std::string folder(path, strrchr(path, '/') + 1); // whoever owns the socket has no hand in who listens there
-        return descriptor < 0 && purpose == TO_LISTEN && ruk_starts_without(folder.c_str()) ? spoilt : descriptor;
+        if (descriptor >= 0 || purpose != TO_LISTEN) return descriptor;
+        std::string place(path, strrchr(path, '/') + 1); // whoever owns the socket has no hand in who listens there
+        struct stat folder, item;
+        const bool is_shared = !stat(place.c_str(), &folder) && folder.st_mode & S_ISVTX && !lstat(path, &item);
+        // In /tmp anybody may have taken the name, unless it is another manager's socket: that has the same owner.
+        if (is_shared && !(S_ISSOCK(item.st_mode) && (!item.st_uid || static_cast<int>(item.st_uid) == pool->socket_uid))) place = path;
+        return ruk_starts_without(place.c_str()) ? spoilt : descriptor;
     }
     struct stat status;
     if (!lstat(path, &status) && !S_ISSOCK(status.st_mode)) {

@@ -23,14 +23,18 @@ write('jail/etc/group', f'root:x:0:{user}\n')
 write('jail/hello.qel', '<?qel echo "hello";')
 with Manager(pool + f'chroot = {here}/jail') as manager:
     print('jail:', body(manager.request('', SCRIPT_FILENAME='/hello.qel')))
+    os.chmod('.', 0o1777)  # like /tmp
     print('a second master:', subprocess.run([os.environ['QEL_RUK'], '-n', '-D', '-y', 'ruk.conf'], stderr=subprocess.DEVNULL).returncode)
+    os.chmod('.', 0o755)
     print(*re.findall('(?:Uid|Groups):.*', open(f'/proc/{workers(manager)[0]}/status').read()), sep='\n')
 
 write('precious', '')
 write('site/slow\n* * * * *.qel', '<?qel sleep(1000);')
 write('site/logs/slow.log', '')
 os.symlink(f'{here}/precious', 'site/slow.log')
+os.symlink(f'{here}/precious', 'site/backup')  # root's own link
 os.symlink('logs', 'site/current')
+os.symlink('current', 'site/latest')  # root's, too
 reader = subprocess.Popen(['sleep', '1000'], stdin=open('precious'), user=user)
 os.symlink(f'/proc/{reader.pid}/fd/0', 'site/open.log')
 for name in ['site', 'site/logs', 'site/slow.log', 'site/open.log', 'site/current']:
@@ -38,7 +42,8 @@ for name in ['site', 'site/logs', 'site/slow.log', 'site/open.log', 'site/curren
 for log, told in {
     'slow.log': ('error.log', 'unable to open slowlog'),
     'open.log': ('error.log', f'unable to open slowlog ({here}/site/open.log)'),
-    'current/slow.log': ('site/logs/slow.log', 'sleep'),
+    'backup': ('error.log', f'unable to open slowlog ({here}/site/backup)'),
+    'latest/slow.log': ('site/logs/slow.log', 'sleep'),
 }.items():
     os.rename(f'site/{log}', 'site/link')
     with Manager(pool + f'request_slowlog_timeout = 1\nslowlog = {here}/site/{log}') as manager:
@@ -51,6 +56,11 @@ print('slow log:', re.sub(r'pid \d+|\[[^]]*\]', '[]', open('site/logs/slow.log')
 
 # A user who spoils what his pools need keeps no other pool from starting, and leaves no jail by a link.
 write('site/taken/x', '')
+os.mkdir('shared')
+os.chmod('shared', 0o1777)
+os.rename('site/backup', 'shared/log')
+taken = socket.create_server('shared/taken', family=socket.AF_UNIX)
+os.chown('shared/taken', user + 1, user)
 os.mkdir('closed', 0o700)
 os.symlink(f'{here}/closed', 'site/away')
 os.symlink('/', 'site/out')
@@ -59,6 +69,7 @@ for name in ['site/taken', 'site/away', 'site/out']:
     os.chown(name, user, user, follow_symlinks=False)
 others = ''.join(f'[{name}]\n{pool}{setting}\n' for name, setting in {
     'no socket': f'listen = {here}/site/taken',
+    'no place': f'listen = {here}/shared/taken\naccess.log = {here}/shared/log',
     'no folder': f'listen = {here}/home/pool.sock',
     'no jail': f'listen = {here}/none.sock\nchroot = {here}/site/none',
     'no way': f'listen = {here}/away.sock\nchdir = {here}/site/away',
@@ -67,13 +78,13 @@ others = ''.join(f'[{name}]\n{pool}{setting}\n' for name, setting in {
 with Manager(pool + f'slowlog = {here}/site/taken\nrequest_slowlog_timeout = 1\naccess.log = {here}/site/taken\n{others}') as manager:
     print('among spoilt pools:', body(manager.request('jail/hello.qel')))
     spoilt = lambda: sorted(set(re.findall(r'pool (out|no \w+)\] .*?(exited with code \d+|has no socket)', open('error.log').read())))
-    until(lambda: len(spoilt()) == 5)
+    until(lambda: len(spoilt()) == 6)
     print(*map(': '.join, spoilt()), sep='\n')
     print('the test tells:', subprocess.run([os.environ['QEL_RUK'], '-n', '-t', '-y', 'ruk.conf'], stderr=subprocess.DEVNULL).returncode)
 
 os.chdir('closed')
 with Manager(pool) as manager:
-    print('away from a closed folder:', until(lambda: os.readlink(f'/proc/{workers(manager)[0]}/cwd') == '/'))
+    print('away from a closed folder:', until(lambda: [os.readlink(f'/proc/{worker}/cwd') for worker in workers(manager)] == ['/', '/']))
 os.chdir('..')
 
 write('secret', 'secret')
