@@ -478,7 +478,6 @@ void streams::end_content(qel_stream* stream)
     if (record_of(stream)->end == content_end::unknown) return;
     record_of(stream)->end = content_end::reached;
     record_of(stream)->missing = 0;
-    stream->eof = 1;
     stream->flags |= QEL_STREAM_FLAG_SUPPRESS_ERRORS;
 }
 
@@ -890,6 +889,7 @@ int _qel_stream_eof(qel_stream* stream)
 {
     if (buffered(stream)) return 0;
     stream_hold hold(stream);
+    if (record_of(stream)->end == streams::content_end::reached) stream->eof = 1;
     if (!stream->eof && _qel_stream_set_option(stream, QEL_STREAM_OPTION_LIVENESS, 0, nullptr) == QEL_STREAM_OPTION_RETURN_ERR) {
         stream->eof = 1;
         look_at_end(stream);
