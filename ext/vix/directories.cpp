@@ -59,9 +59,12 @@ bool skips_dots(const file_object* self) { return self->flags & SKIP_DOTS; }
 
 void start_again(file_object* self, bool skips_dots)
 {
+    qel_stream* stream = stream_of(self);
+    // A server's list is told only once. It may still stand at its first name, which has been read when it was opened.
+    const bool stays = stream && !stream->ops->seek && !self->directory.index && self->directory.entry;
     self->directory.index = 0;
-    if (qel_stream* stream = stream_of(self)) _qel_stream_seek(stream, 0, SEEK_SET);
-    read_entry(self, skips_dots);
+    if (stream && !stays) _qel_stream_seek(stream, 0, SEEK_SET);
+    if (!stays || (skips_dots && is_dot(self))) read_entry(self, skips_dots);
 }
 
 void move_on(file_object* self, bool skips_dots)

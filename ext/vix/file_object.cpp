@@ -12,6 +12,7 @@
 #include "ext/standard/files/files.h"
 #include "ext/standard/strings/scan.h"
 #include "ext/vix/file_system.h"
+#include "main/streams/internal.h"
 
 using namespace vix;
 
@@ -93,6 +94,15 @@ vorn_string* without_line_break(vorn_string* line)
     return rest;
 }
 
+/// A local file can have grown since its end was met.
+bool has_ended(qel_stream* stream)
+{
+    if (!_qel_stream_eof(stream)) return false;
+    stream_hold hold(stream);
+    if (streams::fills_requests(stream)) _qel_stream_fill_read_buffer(stream, 1);
+    return _qel_stream_eof(stream);
+}
+
 /// The next line, whole, becomes the current one, and the line number grows by `step`. False at the end, after throwing unless `silent`.
 bool read_whole_line(file_object* self, bool silent, int64_t step)
 {
@@ -100,7 +110,7 @@ bool read_whole_line(file_object* self, bool silent, int64_t step)
     qel_stream* stream = stream_of(self);
     if (!stream) return false;
     stream_hold hold(stream);
-    if (_qel_stream_eof(stream)) {
+    if (has_ended(stream)) {
         if (!silent) vorn_throw_exception_ex(vix_ce_RuntimeException, 0, "Cannot read from file %s", name_of(self));
         return false;
     }
@@ -151,7 +161,7 @@ bool read_by_script(file_object* self)
     const int64_t line_number = self->file.line_number + holds_element(self);
     drop_element(self);
     qel_stream* stream = stream_of(self);
-    if (!stream || _qel_stream_eof(stream)) return false;
+    if (!stream || has_ended(stream)) return false;
     qval line = call(self->file.get_current_line, &self->std);
     if (line.type == QVAL_TYPE_UNDEF) return false;
     self->file.line_number = line_number;

@@ -48,7 +48,7 @@ FILE* open_cookie(qel_stream* stream)
     if (!file) vorn_error_noreturn(E_ERROR, "fopencookie failed");
     stream->fclose_stdiocast = QEL_STREAM_FCLOSE_FOPENCOOKIE;
     const bool can_seek = stream->ops->seek && !(stream->flags & QEL_STREAM_FLAG_NO_SEEK);
-    if (can_seek && stream->position > 0) fseeko(file, stream->position, SEEK_SET);
+    if (can_seek && stream->position > 0) fseeko(file, _qel_stream_tell(stream), SEEK_SET);
     return file;
 }
 

@@ -393,7 +393,7 @@ int close_directory(qel_stream* stream, int)
 {
     auto* d = static_cast<directory*>(stream->abstract);
     const bool is_read_to_end = d->names->eof;
-    _qel_stream_free(d->names, QEL_STREAM_FREE_CLOSE);
+    _qel_stream_free_enclosed(d->names, QEL_STREAM_FREE_CLOSE); // first, and at the request's end, too: some servers wait for it
     if (is_read_to_end) is_confirmed(d->control);
     _qel_stream_free(d->control, QEL_STREAM_FREE_CLOSE);
     _efree(d);

@@ -11,7 +11,6 @@
 
 #include "Vorn/api/classes.h"
 #include "Vorn/api/print.h"
-#include "Vorn/api/resources.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/base/owned.h"

@@ -78,9 +78,10 @@ constexpr int any_tls_client = 121;
 
 /// What the content that a server sends ends with. When it ends in another way, reading fails, after a warning.
 enum class content_end { unknown, connection, length, last_chunk, reached };
-/// `length`: of the whole content, the least for one that ends with the connection. What has come of it is in the read buffer.
+/// `length`: of the whole content, the least for one that ends with the connection. What has come of it is in the read buffer;
+/// what stands behind it there is dropped.
 void expect_end(qel_stream* stream, content_end end, uint64_t length = 0);
-/// The content is complete, and with it the stream: what becomes of the connection does not matter any more.
+/// All of the content has come: the next read that finds nothing more ends the stream, whatever becomes of the connection.
 void end_content(qel_stream* stream);
 /// Whether reading gives some bytes, or the end, without a look at the connection.
 bool can_read_at_once(qel_stream* stream);

@@ -127,7 +127,8 @@ ssize_t stdio_write(qel_stream* stream, const char* buffer, size_t count)
     if (data->fd < 0) return data->file ? ssize_t(fwrite(buffer, 1, count, data->file)) : -1;
     const ssize_t written = despite_signals(stream, POLLOUT, [=] { return write(data->fd, buffer, count); });
     if (written >= 0) {
-        if (*stream->mode == 'a' && data->is_seekable) // the file's end, wherever the stream was
+        // The file's end, wherever the stream was. Where nothing is read, only _qel_stream_tell() wants to know.
+        if (*stream->mode == 'a' && data->is_seekable && strchr(stream->mode, '+'))
             stream->position = std::max(lseek(data->fd, 0, SEEK_CUR) - written, int64_t(0));
         return written;
     }

@@ -52,43 +52,43 @@ int delete_file(qel_stream_wrapper*, const char* url, int options, qel_stream_co
     return 1;
 }
 
-/// A copy with the owner, group, rights and times of the original; of a link, the link.
+/// False after the warning about errno.
+bool fail(const char* from, const char* to)
+{
+    qel_error_docref2(nullptr, from, to, E_WARNING, "%s", strerror(errno));
+    return false;
+}
+
+bool copy_link(const char* from, const char* place, const char* to)
+{
+    char target[VORN_MAX_PATH];
+    const ssize_t length = basedir::readlink(from, target, sizeof target - 1);
+    if (length < 0) return fail(from, to);
+    target[length] = 0;
+    basedir::unlink(place);
+    return basedir::symlink(target, place) == 0 || fail(from, to);
+}
+
+/// A copy with the owner, group, rights and times of the original.
 bool copy_with_rights(const char* from, const char* place, const char* to)
 {
     struct stat status;
-    const auto warn = [&] { qel_error_docref2(nullptr, from, to, E_WARNING, "%s", strerror(errno)); };
-    const bool is_there = basedir::lstat(from, &status) == 0;
-    if (!is_there || S_ISDIR(status.st_mode)) {
-        if (is_there) errno = EXDEV; // which is why rename() has failed
-        warn();
-        return false;
-    }
-    if (S_ISLNK(status.st_mode)) {
-        char target[VORN_MAX_PATH];
-        const ssize_t length = basedir::readlink(from, target, sizeof target - 1);
-        if (length >= 0) {
-            target[length] = 0;
-            basedir::unlink(place);
-            if (basedir::symlink(target, place) == 0) return true;
-        }
-        warn();
-        return false;
+    if (basedir::lstat(from, &status) != 0) return fail(from, to);
+    if (S_ISDIR(status.st_mode)) {
+        errno = EXDEV; // which is why rename() has failed
+        return fail(from, to);
     }
     {
         const mode_t mask = umask(077); // nobody else can read the copy before it has its rights
         at_scope_end restore_mask([=] { umask(mask); });
         if (qel_copy_file(from, place) != 0) return false;
     }
-    if (basedir::chown(place, status.st_uid, status.st_gid) != 0) {
+    const auto is_forbidden = [=] { // the copy is as good as it can be
         const bool forbidden = errno == EPERM;
-        warn();
-        if (!forbidden) return false;
-    }
-    if (basedir::chmod(place, status.st_mode) != 0) {
-        const bool forbidden = errno == EPERM;
-        warn();
-        if (!forbidden) return false;
-    }
+        return fail(from, to) || forbidden;
+    };
+    if (basedir::chown(place, status.st_uid, status.st_gid) != 0 && !is_forbidden()) return false;
+    if (basedir::chmod(place, status.st_mode) != 0 && !is_forbidden()) return false;
     const utimbuf times = { status.st_atime, status.st_mtime };
     basedir::utime(place, &times);
     return true;
@@ -99,15 +99,11 @@ int rename_path(qel_stream_wrapper*, const char* url_from, const char* url_to, i
     const char *from = without_scheme(url_from), *to = without_scheme(url_to);
     if (qel_check_open_basedir(from) != 0 || qel_check_open_basedir(to) != 0) return 0;
     if (basedir::rename(from, to) != 0) {
-        if (errno != EXDEV) {
-            qel_error_docref2(nullptr, from, to, E_WARNING, "%s", strerror(errno));
-            return 0;
-        }
-        if (!streams::replace_file(from, to, 0600, copy_with_rights)) return 0;
-        if (basedir::unlink(from) != 0) {
-            qel_error_docref2(nullptr, from, to, E_WARNING, "%s", strerror(errno));
-            return 0;
-        }
+        if (errno != EXDEV) return fail(from, to);
+        struct stat status;
+        const bool is_link = basedir::lstat(from, &status) == 0 && S_ISLNK(status.st_mode);
+        if (!streams::replace_file(from, to, 0600, is_link ? copy_link : copy_with_rights)) return 0;
+        if (basedir::unlink(from) != 0) return fail(from, to);
     }
     forget(true);
     return 1;
@@ -285,13 +281,10 @@ bool streams::replace_file(const char* from, const char* to, mode_t rights, bool
     char beside[VORN_MAX_PATH];
     const int length = ap_qel_snprintf(beside, sizeof beside, "%.*s.qelXXXXXX", slash ? int(slash + 1 - to) : 0, to);
     if (is_special || size_t(length) >= sizeof beside) return copy(from, to, to);
-    const auto warn = [=] { qel_error_docref2(nullptr, from, to, E_WARNING, "%s", strerror(errno)); };
     const int descriptor = basedir::mkstemp(beside);
     if (descriptor < 0) {
         const bool is_full = errno == ENOSPC || errno == EDQUOT || errno == EMFILE || errno == ENFILE;
-        if (!is_full) return copy(from, to, to); // into a file that scripts may write to, in a folder that they may not
-        warn();
-        return false;
+        return is_full ? fail(from, to) : copy(from, to, to); // into a file that scripts may write to, in a folder that they may not
     }
     fchmod(descriptor, rights);
     close(descriptor);
@@ -306,6 +299,5 @@ bool streams::replace_file(const char* from, const char* to, mode_t rights, bool
     // Something is mounted there, or the folder lets nobody but the file's owner replace it.
     if (copied && (error == EBUSY || error == EPERM || error == EACCES)) return copy(from, to, to);
     errno = error;
-    if (copied) warn();
-    return false;
+    return copied && fail(from, to);
 }

@@ -478,7 +478,6 @@ void streams::end_content(qel_stream* stream)
     if (record_of(stream)->end == content_end::unknown) return;
     record_of(stream)->end = content_end::reached;
     record_of(stream)->missing = 0;
-    stream->eof = 1;
     stream->flags |= QEL_STREAM_FLAG_SUPPRESS_ERRORS;
 }
 
@@ -890,6 +889,7 @@ int _qel_stream_eof(qel_stream* stream)
 {
     if (buffered(stream)) return 0;
     stream_hold hold(stream);
+    if (record_of(stream)->end == streams::content_end::reached) stream->eof = 1;
     if (!stream->eof && _qel_stream_set_option(stream, QEL_STREAM_OPTION_LIVENESS, 0, nullptr) == QEL_STREAM_OPTION_RETURN_ERR) {
         stream->eof = 1;
         look_at_end(stream);
@@ -967,6 +967,7 @@ int _qel_stream_seek(qel_stream* stream, int64_t offset, int whence)
     if (can_seek(stream)) {
         if ((stream->writefilters.head || has_unsent(stream)) && _qel_stream_flush(stream, 0) < 0) return -1;
         const bool relative = whence == SEEK_CUR;
+        if (relative) (void)_qel_stream_tell(stream); // which finds out where it is
         const int status = stream->ops->seek(stream, relative ? target_of(stream, offset) : offset, relative ? SEEK_SET : whence, &stream->position);
         if (status == 0) {
             drop_read_buffer(stream);
@@ -982,7 +983,12 @@ int _qel_stream_seek(qel_stream* stream, int64_t offset, int whence)
     return -1;
 }
 
-int64_t _qel_stream_tell(qel_stream* stream) { return stream->position; }
+int64_t _qel_stream_tell(qel_stream* stream)
+{
+    const bool only_appends = stream->ops == &qel_stream_stdio_ops && *stream->mode == 'a' && !strchr(stream->mode, '+');
+    if (only_appends && can_seek(stream) && !buffered(stream)) (void)stream->ops->seek(stream, 0, SEEK_CUR, &stream->position);
+    return stream->position;
+}
 
 int _qel_stream_stat(qel_stream* stream, qel_stream_statbuf* buffer)
 {

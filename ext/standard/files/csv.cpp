@@ -221,8 +221,8 @@ void append_field(smart_str* line, const vorn_string* field, const csv::format& 
     const auto is_escape = [&](char byte) { return static_cast<unsigned char>(byte) == format.escape; };
     const bool hides_enclosure = field->len && is_escape(field->val[field->len - 1]); // from those who read the record
     const auto is_special = [&](char byte) {
-        return byte == format.delimiter || byte == format.enclosure || (is_escape(byte) && !hides_enclosure) || byte == '\n' || byte == '\r'
-            || byte == '\t' || byte == ' ';
+        return byte == format.delimiter || byte == format.enclosure || byte == '\n' || byte == '\r'
+            || (!hides_enclosure && (is_escape(byte) || byte == '\t' || byte == ' '));
     };
     const char *byte = field->val, *const end = byte + field->len;
     while (byte < end && !is_special(*byte)) byte++;
