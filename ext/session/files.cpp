@@ -314,7 +314,7 @@ int files_update_timestamp(void** data, vorn_string* id, vorn_string* value, int
 bool sessions::files_can_hold(void** data, const vorn_string* id)
 {
     file_path path;
-    return path.build(state_of(data), id) && (*strrchr(path.text, '/') = 0, access(path.text, F_OK) == 0);
+    return path.build(state_of(data), id);
 }
 
 void qel_session_make_folder(uid_t user, gid_t group)
