@@ -63,6 +63,9 @@ switch ($argv[3]) {
 case 'cookies':
     ask('/count.qel');
     foreach (['QELSESSID=known', 'QELSESSID=known', 'QELSESSID[]=known', 'QELSESSID=a%3Cb', 'QELSESSID=a_b', 'QELSESSID=' . str_repeat('a', 251)] as $cookie) ask('/count.qel', "Cookie: $cookie\r\n");
+    rename('stored', 'away'); // for a moment: visitors keep their ids
+    echo substr_count(talk("GET /count.qel HTTP/1.1\r\nCookie: QELSESSID=known\r\n\r\n"), 'Set-Cookie'), "\n";
+    rename('away', 'stored');
     ask('/count.qel?QELSESSID=known');
     foreach (['public', 'private', 'private_no_expire', '', 'unknown'] as $cache) ask("/cookie.qel?cache=$cache");
     ask('/late.qel');
