@@ -317,6 +317,8 @@ bool sessions::files_can_hold(void** data, const vorn_string* id)
     return path.build(state_of(data), id);
 }
 
+bool sessions::files_are_away(void** data) { return access(state_of(data)->base_dir, F_OK) != 0; }
+
 void qel_session_make_folder(uid_t user, gid_t group)
 {
     char path[VORN_MAX_PATH];

@@ -241,8 +241,10 @@ bool announce_cache_limiter()
 bool may_use_id()
 {
     const ps_module* handler = ps_globals.handler;
-    if (ps_globals.use_strict_mode && handler->validate_sid) return handler->validate_sid(&ps_globals.handler_data, held_id()) == 0;
-    return !is_id_sent || handler != &files_handler || files_can_hold(&ps_globals.handler_data, ps_globals.id);
+    void** data = &ps_globals.handler_data;
+    if (ps_globals.use_strict_mode && handler->validate_sid)
+        return handler->validate_sid(data, held_id()) == 0 || (handler == &files_handler && files_are_away(data));
+    return !is_id_sent || handler != &files_handler || files_can_hold(data, ps_globals.id);
 }
 
 int open_and_read(bool is_start)

@@ -3,7 +3,7 @@ cd "$SCRATCH"
 mkdir site stored
 cat > site/count.qel <<'END_OF_PAGE'
 <?qel
-session_start();
+session_start(['use_strict_mode' => isset($_GET['strict'])]);
 $_SESSION['n'] = ($_SESSION['n'] ?? 0) + 1;
 echo session_id(), ' ', $_SESSION['n'], ' [', SID, '] <a href="count.qel?x=1">again</a>';
 END_OF_PAGE
@@ -64,7 +64,7 @@ case 'cookies':
     ask('/count.qel');
     foreach (['QELSESSID=known', 'QELSESSID=known', 'QELSESSID[]=known', 'QELSESSID=a%3Cb', 'QELSESSID=a_b', 'QELSESSID=' . str_repeat('a', 251)] as $cookie) ask('/count.qel', "Cookie: $cookie\r\n");
     rename('stored', 'away'); // for a moment: visitors keep their ids
-    echo substr_count(talk("GET /count.qel HTTP/1.1\r\nCookie: QELSESSID=known\r\n\r\n"), 'Set-Cookie'), "\n";
+    foreach (['', '?strict=1'] as $query) echo substr_count(talk("GET /count.qel$query HTTP/1.1\r\nCookie: QELSESSID=known\r\n\r\n"), 'Set-Cookie'), "\n";
     rename('away', 'stored');
     ask('/count.qel?QELSESSID=known');
     foreach (['public', 'private', 'private_no_expire', '', 'unknown'] as $cache) ask("/cookie.qel?cache=$cache");
