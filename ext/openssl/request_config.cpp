@@ -18,14 +18,6 @@ namespace crypto {
 
 namespace {
 
-/// Null also for one that is null.
-qval* option(vorn_array* options, const char* name)
-{
-    qval* value = options ? vorn_hash_str_find(options, name, strlen(name)) : nullptr;
-    value = value ? qval_deref(value) : nullptr;
-    return value && value->type != QVAL_TYPE_NULL ? value : nullptr;
-}
-
 /// Numbers can be texts, as configuration files give them.
 bool read_number(const qval* value, int64_t* number)
 {
