@@ -26,6 +26,15 @@ bool read_number(const qval* value, int64_t* number)
         && vorn_numeric_string(value->str->val, value->str->len, number, nullptr, false, nullptr) == QVAL_TYPE_LONG;
 }
 
+/// What the options say, else the configuration file. Null for an unknown one.
+const EVP_MD* choose_digest(const qval* wanted, const char* usual)
+{
+    int64_t number;
+    if (wanted && read_number(wanted, &number)) return digest_by_number(number);
+    if (wanted) return wanted->type == QVAL_TYPE_STRING ? digest_by_name(wanted->str->val) : nullptr;
+    return usual && strcmp(usual, "default") != 0 ? digest_by_name(usual) : EVP_sha256();
+}
+
 /// Leaves `number` alone when there is no such option. False after a warning.
 bool number_option(vorn_array* options, const char* name, int64_t* number)
 {
@@ -223,17 +232,7 @@ bool request_config::read(vorn_array* options)
         key_cipher = cipher_by_number(cipher);
         if (!key_cipher) return warn("Unknown cipher algorithm for private key");
     }
-    const qval* wanted_digest = option(options, "digest_alg");
-    const char* usual_digest = value("default_md");
-    int64_t number;
-    if (wanted_digest && read_number(wanted_digest, &number))
-        digest = digest_by_number(number);
-    else if (wanted_digest)
-        digest = wanted_digest->type == QVAL_TYPE_STRING ? digest_by_name(wanted_digest->str->val) : nullptr;
-    else if (usual_digest && strcmp(usual_digest, "default") != 0)
-        digest = digest_by_name(usual_digest);
-    else
-        digest = EVP_sha256();
+    digest = choose_digest(option(options, "digest_alg"), value("default_md"));
     if (!digest) return failed("Unknown digest algorithm");
     if (!check_extensions(*this, "extensions_section", extensions, filename)) return false;
     if (curve && OBJ_sn2nid(curve) == NID_undef) return warn("Unknown elliptic curve (short) name %s", curve);
