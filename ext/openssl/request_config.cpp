@@ -42,15 +42,16 @@ bool number_option(vorn_array* options, const char* name, int64_t* number)
     return !value || read_number(value, number) || warn("The option \"%s\" must be an integer", name);
 }
 
-/// Whether the text of a configuration file has the library read another one: ".include" begins a line. A backslash joins lines.
+/// Whether the text of a configuration file has the library read another one: ".include" begins a line, or follows "section::" there. A
+/// backslash joins lines.
 bool includes_files(std::string_view text)
 {
     constexpr std::string_view directive = ".include";
-    for (size_t start = 0; (start = text.find_first_not_of(" \t\r\n\\\xEF\xBB\xBF", start)) != text.npos;) { // a byte order mark can open the file
+    for (size_t start = 0; (start = text.find_first_not_of(" \t\r\n:\\\xEF\xBB\xBF", start)) != text.npos;) { // a byte order mark can open the file
         size_t matched = 0;
         for (size_t at = start; (at = text.find_first_not_of("\\\r\n", at)) != text.npos && text[at] == directive[matched]; at++)
             if (++matched == directive.size()) return true;
-        start = text.find_first_of("\r\n", start);
+        start = text.find_first_of("\r\n:", start);
     }
     return false;
 }

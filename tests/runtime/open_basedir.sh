@@ -29,7 +29,7 @@ set_error_handler(function ($level, $message) { echo '  ! ', $message, "\n"; ret
 chdir('site');
 $key = openssl_pkey_new(['private_key_bits' => 2048]);
 $usual = "[req]\ndistinguished_name = dn\nreq_extensions = e\n[dn]\ncommonName_default = name\n[e]\n";
-foreach (["subjectAltName = DNS:www.includes.com", "# .include ../outside/file", "proxyCertInfo = language:id-ppl-anyLanguage,policy:file:../outside/file", "\n.include ../outside/file", "\n.incl\\\nude ../outside/file"] as $line) {
+foreach (["subjectAltName = DNS:www.includes.com", "# .include ../outside/file", "proxyCertInfo = language:id-ppl-anyLanguage,policy:file:../outside/file", "\n.include ../outside/file", "\n.incl\\\nude ../outside/file", "\nx::.include ../outside/file"] as $line) {
     file_put_contents('request.cnf', $usual . $line);
     echo json_encode($line), ' ', is_object(openssl_csr_new([], $key, ['config' => 'request.cnf'])) ? 'used' : 'refused', "\n";
 }
