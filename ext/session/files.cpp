@@ -317,7 +317,7 @@ bool sessions::files_can_hold(void** data, const vorn_string* id)
     return path.build(state_of(data), id);
 }
 
-bool sessions::files_are_away(void** data) { return access(state_of(data)->base_dir, F_OK) != 0; }
+bool sessions::files_are_away(void** data) { return access(state_of(data)->base_dir, X_OK) != 0; }
 
 void qel_session_make_folder(uid_t user, gid_t group)
 {
