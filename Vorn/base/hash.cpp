@@ -754,7 +754,7 @@ template <bool squeeze> vorn_array* duplicate(vorn_array* source)
     target->table_size = source->table_size;
     target->used = used;
     target->element_count = source->element_count;
-    target->internal_pointer = std::min(source->internal_pointer, used);
+    target->internal_pointer = source->internal_pointer < used ? source->internal_pointer : 0;
     if (vorn_hash_is_packed(source)) {
         if (is_mostly_empty(source)) target->table_size = asked_size(used);
         duplicate_list(source, target);
