@@ -170,7 +170,7 @@ void become_packed(vorn_array* table, qval* cells)
     if (const uint32_t before = free_before(table)) {
         move_begin(table, -static_cast<int32_t>(before));
         memmove(table->cells, table->cells + before, table->used * sizeof(qval));
-        if (before > table->used / 2 && least <= table->table_size) return;
+        if (before > table->used / 8 && least <= table->table_size) return;
     }
     uint32_t size = next_list_size(table->table_size);
     if (size < least) size = least;
@@ -653,8 +653,8 @@ void vorn_hash_drop_first(vorn_array* list, uint32_t count)
 void vorn_hash_open_front(vorn_array* list, uint32_t count)
 {
     if (free_before(list) < count) {
-        const uint32_t room = count + list->used / 2;
-        vorn_hash_extend(list, list->used + room, true);
+        vorn_hash_extend(list, list->used + count + list->used / 32, true); // with less to spare the elements would move too often
+        const uint32_t room = count + (list->table_size - list->used - count) / 4 * 3; // the end keeps some
         memmove(list->cells + room, list->cells, list->used * sizeof(qval));
         move_begin(list, static_cast<int32_t>(room));
     }
