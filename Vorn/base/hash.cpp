@@ -5,8 +5,6 @@
    compacts. While a value's destructor runs, the table is complete and no longer shows that value. */
 #include "Vorn/base/hash.h"
 
-#include <algorithm>
-
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/services.h"
