@@ -221,18 +221,19 @@ struct resolver {
         return found;
     }
 
-    bool resolve_array(qval* callable)
+    bool take_resolved(const vorn_array* parts)
     {
-        vorn_array* array = callable->arr;
-        if (is_resolved(callable)) {
-            const qval& target = array->cells[1];
-            cache.function_handler = static_cast<vorn_function*>(array->cells[0].ptr);
-            cache.object = target.type == QVAL_TYPE_OBJECT ? target.obj : nullptr;
-            cache.called_scope = cache.object ? cache.object->ce : static_cast<vorn_class_entry*>(target.ptr);
-            if (!cache.function_handler)
-                cache.function_handler = vorn_get_call_trampoline_func(cache.called_scope, array->cells[3].str, !cache.object);
-            return true;
-        }
+        const qval& target = parts->cells[1];
+        cache.function_handler = static_cast<vorn_function*>(parts->cells[0].ptr);
+        cache.object = target.type == QVAL_TYPE_OBJECT ? target.obj : nullptr;
+        cache.called_scope = cache.object ? cache.object->ce : static_cast<vorn_class_entry*>(target.ptr);
+        if (!cache.function_handler) cache.function_handler = vorn_get_call_trampoline_func(cache.called_scope, parts->cells[3].str, !cache.object);
+        return true;
+    }
+
+    /// [object or class, method]
+    bool resolve_pair(const vorn_array* array)
+    {
         if (array->element_count != 2) return refuse("array must have exactly two members");
         qval *target = vorn_hash_index_find(array, 0), *method = vorn_hash_index_find(array, 1);
         if (target) target = qval_deref(target);
@@ -272,7 +273,7 @@ struct resolver {
                 return true;
             }
             return resolve_name(callable->str);
-        case QVAL_TYPE_ARRAY: return resolve_array(callable);
+        case QVAL_TYPE_ARRAY: return is_resolved(callable) ? take_resolved(callable->arr) : resolve_pair(callable->arr);
         case QVAL_TYPE_OBJECT: {
             vorn_object* target = callable->obj;
             if (target->handlers->get_closure

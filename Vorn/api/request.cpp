@@ -238,10 +238,14 @@ void vorn_call_destructors()
 
 void vorn_close_resources()
 {
-    guarded([] { vorn_llist_destroy(&compiler_globals.open_files); });
+    guarded([] { vorn_llist_clean(&compiler_globals.open_files); });
     executor_globals.flags |= VORN_EXECUTOR_IN_RESOURCE_SHUTDOWN | (compiler_globals.unclean_shutdown ? VORN_EXECUTOR_GIVEN_UP : 0);
-    guarded([] { vorn_close_rsrc_list(&executor_globals.regular_list); });
+    guarded([] {
+        vorn_close_rsrc_list(&executor_globals.regular_list);
+        if (executor_globals.exception) vorn_exception_error(executor_globals.exception, E_ERROR);
+    });
     executor_globals.active = false;
+    guarded([] { vorn_close_rsrc_list(&executor_globals.regular_list); }); // what was opened to the last: its classes go next
 }
 
 void vorn_executor_deactivate()

@@ -5,8 +5,6 @@
    compacts. While a value's destructor runs, the table is complete and no longer shows that value. */
 #include "Vorn/base/hash.h"
 
-#include <algorithm>
-
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/services.h"
@@ -170,7 +168,7 @@ void become_packed(vorn_array* table, qval* cells)
     if (const uint32_t before = free_before(table)) {
         move_begin(table, -static_cast<int32_t>(before));
         memmove(table->cells, table->cells + before, table->used * sizeof(qval));
-        if (before > table->used / 2 && least <= table->table_size) return;
+        if (before > table->used / 8 && least <= table->table_size) return;
     }
     uint32_t size = next_list_size(table->table_size);
     if (size < least) size = least;
@@ -653,8 +651,8 @@ void vorn_hash_drop_first(vorn_array* list, uint32_t count)
 void vorn_hash_open_front(vorn_array* list, uint32_t count)
 {
     if (free_before(list) < count) {
-        const uint32_t room = count + list->used / 2;
-        vorn_hash_extend(list, list->used + room, true);
+        vorn_hash_extend(list, list->used + count + list->used / 32, true); // with less to spare the elements would move too often
+        const uint32_t room = count + (list->table_size - list->used - count) / 4 * 3; // the end keeps some
         memmove(list->cells + room, list->cells, list->used * sizeof(qval));
         move_begin(list, static_cast<int32_t>(room));
     }
@@ -754,7 +752,7 @@ template <bool squeeze> vorn_array* duplicate(vorn_array* source)
     target->table_size = source->table_size;
     target->used = used;
     target->element_count = source->element_count;
-    target->internal_pointer = std::min(source->internal_pointer, used);
+    target->internal_pointer = source->internal_pointer < used ? source->internal_pointer : 0;
     if (vorn_hash_is_packed(source)) {
         if (is_mostly_empty(source)) target->table_size = asked_size(used);
         duplicate_list(source, target);

@@ -180,7 +180,7 @@ VORN_API vorn_array* vorn_proptable_to_symtable(vorn_array* table, bool always_c
 
 /* Moves the elements together and gives them the keys 0, 1, 2, … Iterators go along. */
 void vorn_hash_make_list(vorn_array* table);
-/* For a packed table whose first positions are empty, and only those: the others move up, in constant time. */
+/* For a packed table without gaps whose first elements have been taken out: the others move up, in constant time. */
 void vorn_hash_drop_first(vorn_array* list, uint32_t count);
 /* Lets a packed table begin with so many cells more, which the caller fills and counts. Mostly in constant time. */
 void vorn_hash_open_front(vorn_array* list, uint32_t count);

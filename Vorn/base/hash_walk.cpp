@@ -35,8 +35,13 @@ uint32_t vorn_hash_first_position(vorn_array* table)
 uint32_t vorn_hash_position_of(vorn_array* table, uint32_t number)
 {
     if (table->element_count == table->used) return std::min(number, table->used);
+    if (number > table->element_count / 2) { // the end is nearer
+        uint32_t position = table->used;
+        for (; number < table->element_count; number += vorn_hash_is_live(table, position)) position--;
+        return position;
+    }
     uint32_t position = vorn_hash_first_position(table);
-    while (number-- > 0 && position < table->used) position = live_from(table, position + 1);
+    while (number-- > 0) position = live_from(table, position + 1);
     return position;
 }
 

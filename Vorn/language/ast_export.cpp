@@ -1,7 +1,7 @@
 /* Syntax trees back to source text, for the message of a failed assertion and for constant expressions that are shown.
 
-   The text is canonical, not a copy: fixed spacing, and parentheses only where priorities ask for them. An operator whose own
-   priority is lower than that of the place it stands in gets them. */
+   The text is canonical, not a copy: fixed spacing, and parentheses only where they are needed. An operator whose own priority
+   is lower than that of the place it stands in gets them, and what would take in the text behind it, such as an arrow function. */
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/nesting.h"

@@ -3,7 +3,6 @@
 
 #include <string.h>
 
-#include "Vorn/base/errors.h"
 #include "Vorn/base/string.h"
 #include "Vorn/language/scanning.h"
 

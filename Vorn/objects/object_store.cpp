@@ -108,7 +108,7 @@ void vorn_object_std_dtor(vorn_object* object)
 void vorn_objects_destroy_object(vorn_object* object)
 {
     vorn_function* destructor = object->ce->destructor;
-    if (!destructor || !executor_globals.active) return; // made while the last output was sent: no script code runs any more
+    if (!destructor || !executor_globals.active) return; // at the request's end no script code runs any more
     if (destructor->common.fn_flags & (VORN_ACC_PRIVATE | VORN_ACC_PROTECTED) && !may_destroy(object, destructor)) return;
 
     vorn_object_hold(object);

@@ -30,9 +30,10 @@ const filter_entry& filter_find(int64_t id)
     return *raw;
 }
 
-/// A definition may give a filter's name where its id belongs.
-int64_t filter_named(qval* named)
+/// A definition may give a filter's name where its id belongs. One that gives none leaves it at what was `chosen`, if anything.
+int64_t filter_named(qval* named, int64_t chosen)
 {
+    if (!named || named->type == QVAL_TYPE_NULL) return chosen == -1 ? FILTER_DEFAULT : chosen;
     const auto id = named->type == QVAL_TYPE_STRING ? filter_id(view(named->str)) : std::nullopt;
     return id ? *id : qval_get_long(named);
 }
@@ -120,16 +121,13 @@ void filter_call(qval* value, int64_t filter, qval* definition, int64_t flags)
     qval options; // held: a reference among the options can change meanwhile
     qval_set_undef(&options);
     if (definition && definition->type == QVAL_TYPE_ARRAY) {
-        if (qval* id = filter_option(definition, "filter"))
-            filter = filter_named(id);
-        else if (filter == -1)
-            filter = FILTER_DEFAULT;
+        filter = filter_named(filter_option(definition, "filter"), filter);
         if (qval* given = filter_option(definition, "flags")) flags = require_scalar_unless_array(qval_get_long(given));
         qval* given = filter_option(definition, "options");
         if (given && (given->type == QVAL_TYPE_ARRAY || filter == FILTER_CALLBACK)) qval_copy(&options, given);
         if (given && filter == FILTER_CALLBACK) flags = 0;
     } else if (filter == -1)
-        filter = filter_named(definition);
+        filter = filter_named(definition, filter);
     else
         flags = require_scalar_unless_array(definition ? qval_get_long(definition) : 0);
 

@@ -9,7 +9,6 @@
 #include "Vorn/base/convert.h"
 #include "ext/filter/filter.h"
 #include "ext/standard/core/info.h"
-#include "main/errors.h"
 #include "main/globals.h"
 
 filter_globals_record filter_globals = { .received = {}, .default_filter = FILTER_UNSAFE_RAW, .default_filter_flags = 0 };

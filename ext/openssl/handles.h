@@ -102,6 +102,14 @@ inline string_ref text_of(qval* value)
     return string_ref(value->type == QVAL_TYPE_STRING ? vorn_string_hold(value->str) : qval_try_get_string_func(value));
 }
 
+/// One of a script's options, references followed; null also for one that is null.
+inline qval* option(const vorn_array* options, const char* name)
+{
+    qval* value = options ? vorn_hash_str_find(options, name, strlen(name)) : nullptr;
+    value = value ? qval_deref(value) : nullptr;
+    return value && value->type != QVAL_TYPE_NULL ? value : nullptr;
+}
+
 /// A value as it is now, held while this lives: script code can change what references in options lead to.
 struct held_value {
     qval value;

@@ -14,8 +14,7 @@ namespace {
 
 number number_from(vorn_array* values, const char* name)
 {
-    qval* value = vorn_hash_str_find(values, name, strlen(name));
-    value = value ? qval_deref(value) : nullptr;
+    const qval* value = option(values, name);
     if (!value || value->type != QVAL_TYPE_STRING || value->str->len > INT_MAX) return {};
     number result = BN_secure_new();
     return BN_bin2bn(reinterpret_cast<uint8_t*>(value->str->val), int(value->str->len), result) ? std::move(result) : number();
@@ -130,8 +129,7 @@ key dh_key(vorn_array* values)
 
 key ec_key(vorn_array* values)
 {
-    qval* name = vorn_hash_str_find(values, VORN_LITERAL("curve_name"));
-    name = name ? qval_deref(name) : nullptr;
+    const qval* name = option(values, "curve_name");
     const int id = name && name->type == QVAL_TYPE_STRING ? OBJ_sn2nid(name->str->val) : NID_undef;
     if (id == NID_undef) return warn("Unknown curve name"), key();
     const owned<EC_GROUP, EC_GROUP_free> group = EC_GROUP_new_by_curve_name(id);
@@ -168,8 +166,7 @@ vorn_object* openssl_pkey_new(vorn_array* options)
         key (*make)(vorn_array* values);
     } kinds[] = { { "rsa", rsa_key }, { "dsa", dsa_key }, { "dh", dh_key }, { "ec", ec_key } };
     for (const auto& [name, make] : kinds) {
-        qval* values = options ? vorn_hash_str_find(options, name, strlen(name)) : nullptr;
-        values = values ? qval_deref(values) : nullptr;
+        const qval* values = option(options, name);
         if (!values || values->type != QVAL_TYPE_ARRAY) continue;
         key made = make(values->arr);
         return made ? make_object(std::move(made)) : nullptr;

@@ -57,15 +57,14 @@ bundle make_bundle(qval* certificate_value, qval* key_value, vorn_string* passph
     const key private_key = need_private_key(key_value, 3, "Cannot get private key from parameter 3");
     if (!private_key) return {};
     if (!X509_check_private_key(owner, private_key)) return failed("Private key does not correspond to cert"), bundle();
-    qval* name = options ? vorn_hash_str_find(options, VORN_LITERAL("friendly_name")) : nullptr;
-    name = name ? qval_deref(name) : nullptr;
     certificate_list others;
-    if (qval* given = options ? vorn_hash_str_find(options, VORN_LITERAL("extracerts")) : nullptr) {
+    if (qval* given = option(options, "extracerts")) {
         bool is_complete; // what could be read goes into the bundle
         others = certificates_from(given, { 5, "extracerts" }, &is_complete);
         if (!is_complete && !executor_globals.exception) warn("Not all certificates of \"extracerts\" can be read");
         if (executor_globals.exception) return {};
     }
+    const qval* name = option(options, "friendly_name");
     bundle result = PKCS12_create(
         passphrase->val, name && name->type == QVAL_TYPE_STRING ? name->str->val : nullptr, private_key, owner, others, 0, 0, 0, 0, 0);
     if (!result) drain_errors();

@@ -18,20 +18,21 @@ namespace crypto {
 
 namespace {
 
-/// Null also for one that is null.
-qval* option(vorn_array* options, const char* name)
-{
-    qval* value = options ? vorn_hash_str_find(options, name, strlen(name)) : nullptr;
-    value = value ? qval_deref(value) : nullptr;
-    return value && value->type != QVAL_TYPE_NULL ? value : nullptr;
-}
-
 /// Numbers can be texts, as configuration files give them.
 bool read_number(const qval* value, int64_t* number)
 {
     if (value->type == QVAL_TYPE_LONG) return *number = value->lval, true;
     return value->type == QVAL_TYPE_STRING
         && vorn_numeric_string(value->str->val, value->str->len, number, nullptr, false, nullptr) == QVAL_TYPE_LONG;
+}
+
+/// What the options say, else the configuration file. Null for an unknown one.
+const EVP_MD* choose_digest(const qval* wanted, const char* usual)
+{
+    int64_t number;
+    if (wanted && read_number(wanted, &number)) return digest_by_number(number);
+    if (wanted) return wanted->type == QVAL_TYPE_STRING ? digest_by_name(wanted->str->val) : nullptr;
+    return usual && strcmp(usual, "default") != 0 ? digest_by_name(usual) : EVP_sha256();
 }
 
 /// Leaves `number` alone when there is no such option. False after a warning.
@@ -41,19 +42,16 @@ bool number_option(vorn_array* options, const char* name, int64_t* number)
     return !value || read_number(value, number) || warn("The option \"%s\" must be an integer", name);
 }
 
-/// Whether the text of a configuration file has the library read another one. A backslash joins lines.
+/// Whether the text of a configuration file has the library read another one: ".include" begins a line, or follows "section::" there. A
+/// backslash joins lines.
 bool includes_files(std::string_view text)
 {
     constexpr std::string_view directive = ".include";
-    size_t matched = 0;
-    for (size_t start = 0, end; start < text.size(); start = end + 1) {
-        end = std::min(text.find_first_of("\r\n", start), text.size());
-        if (const size_t first = text.find_first_not_of(" \t", start); first < end && text[first] == '#') continue;
-        for (char c : text.substr(start, end - start)) {
-            if (c == '\\') continue;
-            matched = c == directive[matched] ? matched + 1 : c == '.';
-            if (matched == directive.size()) return true;
-        }
+    for (size_t start = 0; (start = text.find_first_not_of(" \t\r\n:\\\xEF\xBB\xBF", start)) != text.npos;) { // a byte order mark can open the file
+        size_t matched = 0;
+        for (size_t at = start; (at = text.find_first_not_of("\\\r\n", at)) != text.npos && text[at] == directive[matched]; at++)
+            if (++matched == directive.size()) return true;
+        start = text.find_first_of("\r\n:", start);
     }
     return false;
 }
@@ -63,11 +61,12 @@ bool load_checked(CONF* file, const char* filename)
 {
     qel_stream* stream = _qel_stream_open_wrapper_ex(filename, "rb", QEL_OPEN_REPORT_ERRORS, nullptr, nullptr);
     if (!stream) return false;
-    const string_ref text(_qel_stream_copy_to_mem(stream, QEL_STREAM_COPY_ALL, 0));
+    const string_ref contents(_qel_stream_copy_to_mem(stream, QEL_STREAM_COPY_ALL, 0));
     _qel_stream_free(stream, QEL_STREAM_FREE_CLOSE);
+    const char* text = contents ? contents.c_str() : ""; // an empty file has none
     long line;
-    if (includes_files(text.c_str())) return warn("%s includes other files, which open_basedir does not allow", filename);
-    return NCONF_load_bio(file, bio(read_from(text.c_str())), &line) > 0 || failed();
+    if (includes_files(text)) return warn("%s includes other files, which open_basedir does not allow", filename);
+    return NCONF_load_bio(file, bio(read_from(text)), &line) > 0 || failed();
 }
 
 /// Names a kind of object by its number, like "1.2.3.4". One that has a name already, in the library or from another file, gets a further one.
@@ -125,7 +124,8 @@ bool check_extensions(const request_config& config, const char* kind, const char
     return X509V3_EXT_add_nconf(config.file, &context, section, nullptr) || failed("Error loading %s section %s of %s", kind, section, filename);
 }
 
-/// The file in which the library keeps randomness from one run to the next, when one is configured and scripts may use it.
+/// The file in which the library keeps randomness from one run to the next, when one is configured. Within open_basedir there is none: the
+/// library writes to whatever the name leads to by then.
 struct random_state {
     const char* name;
     bool is_loaded;
@@ -134,7 +134,7 @@ struct random_state {
         : name(configured)
     {
         ERR_set_mark();
-        is_loaded = name && qel_check_open_basedir_ex(name, false) == 0 && RAND_load_file(name, -1) > 0;
+        is_loaded = name && !basedir::is_set() && RAND_load_file(name, -1) > 0;
         ERR_pop_to_mark(); // it need not be there
         if (!is_loaded && !RAND_status()) failed("Unable to load random state; not enough random data!");
     }
@@ -231,17 +231,7 @@ bool request_config::read(vorn_array* options)
         key_cipher = cipher_by_number(cipher);
         if (!key_cipher) return warn("Unknown cipher algorithm for private key");
     }
-    const qval* wanted_digest = option(options, "digest_alg");
-    const char* usual_digest = value("default_md");
-    int64_t number;
-    if (wanted_digest && read_number(wanted_digest, &number))
-        digest = digest_by_number(number);
-    else if (wanted_digest)
-        digest = wanted_digest->type == QVAL_TYPE_STRING ? digest_by_name(wanted_digest->str->val) : nullptr;
-    else if (usual_digest && strcmp(usual_digest, "default") != 0)
-        digest = digest_by_name(usual_digest);
-    else
-        digest = EVP_sha256();
+    digest = choose_digest(option(options, "digest_alg"), value("default_md"));
     if (!digest) return failed("Unknown digest algorithm");
     if (!check_extensions(*this, "extensions_section", extensions, filename)) return false;
     if (curve && OBJ_sn2nid(curve) == NID_undef) return warn("Unknown elliptic curve (short) name %s", curve);

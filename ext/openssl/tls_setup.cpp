@@ -161,6 +161,14 @@ bool set_authorities(SSL_CTX* context, const options& options, bool is_client)
 
 // --- Certificates of one's own
 
+/// The library would open the file by its name, which can lead elsewhere since it has been checked.
+bool use_key(SSL_CTX* context, const char* path)
+{
+    const crypto::bio file = crypto::open_resolved(path, "r");
+    const crypto::key key = file ? PEM_read_bio_PrivateKey(file, nullptr, give_passphrase, SSL_CTX_get_default_passwd_cb_userdata(context)) : nullptr;
+    return key && SSL_CTX_use_PrivateKey(context, key) == 1;
+}
+
 bool set_certificate(SSL_CTX* context, const options& options)
 {
     const string_ref file = options.text("local_cert");
@@ -176,7 +184,7 @@ bool set_certificate(SSL_CTX* context, const options& options)
     const char* key = key_file ? tsrm_realpath(key_file.c_str(), key_path) : path;
     if (!key) return warn("There is no file `%s', which local_pk names", key_file.c_str()), true;
     if (qel_check_open_basedir(key) != 0) return false;
-    if (SSL_CTX_use_PrivateKey_file(context, key, SSL_FILETYPE_PEM) != 1) return warn("Unable to set private key file `%s'", key);
+    if (!use_key(context, key)) return warn("Unable to set private key file `%s'", key);
     if (!SSL_CTX_check_private_key(context)) warn("Private key does not match certificate!");
     return true;
 }
@@ -221,8 +229,7 @@ server_context context_of_host(qval* given, int security_level, string_ref* pass
                     "issuer",
                    path),
                server_context();
-    if (SSL_CTX_use_PrivateKey_file(context, key, SSL_FILETYPE_PEM) != 1)
-        return warn("Failed setting private key from file `%s'", key), server_context();
+    if (!use_key(context, key)) return warn("Failed setting private key from file `%s'", key), server_context();
     SSL_CTX_set_default_passwd_cb_userdata(context, nullptr);
     return context;
 }

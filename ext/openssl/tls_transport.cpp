@@ -13,7 +13,6 @@
 #include "main/network.h"
 #include "main/streams/globals.h"
 #include "main/streams/internal.h"
-#include "main/url.h"
 
 namespace {
 

@@ -314,20 +314,22 @@ int files_update_timestamp(void** data, vorn_string* id, vorn_string* value, int
 bool sessions::files_can_hold(void** data, const vorn_string* id)
 {
     file_path path;
-    return path.build(state_of(data), id) && (*strrchr(path.text, '/') = 0, access(path.text, F_OK) == 0);
+    return path.build(state_of(data), id);
 }
+
+bool sessions::files_are_away(void** data) { return access(state_of(data)->base_dir, X_OK) != 0; }
 
 void qel_session_make_folder(uid_t user, gid_t group)
 {
     char path[VORN_MAX_PATH];
     ap_qel_snprintf(path, sizeof path, "%s/%u", QEL_SESSION_DIR, user);
-    unlink(path); // removes no folder
-    mkdir(path, 0700);
-    const int folder = open(path, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
     struct stat status;
-    const bool is_taken = folder >= 0 && fstat(folder, &status) == 0 && status.st_uid != user;
-    if (is_taken && fchown(folder, user, group) == 0) fchmod(folder, 0700);
-    if (folder >= 0) close(folder);
+    if (lstat(path, &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == user) return;
+    // Whoever has taken the name may hold that folder open: a fresh one comes in its place. rename() replaces only an empty folder.
+    char fresh[] = QEL_SESSION_DIR "/XXXXXX";
+    if (!mkdtemp(fresh)) return;
+    if (lchown(fresh, user, group) != 0 || (rename(fresh, path) != 0 && renameat2(AT_FDCWD, fresh, AT_FDCWD, path, RENAME_EXCHANGE) != 0))
+        rmdir(fresh);
 }
 
 const ps_module sessions::files_handler = { "files", files_open, files_close, files_read, files_write, files_destroy, files_gc, files_create_sid,

@@ -240,9 +240,11 @@ bool announce_cache_limiter()
 /// Whether the session may have the id that there is. One that a visitor sent and "files" cannot use would lock that visitor out.
 bool may_use_id()
 {
-    if (ps_globals.use_strict_mode && can_validate()) return ps_globals.handler->validate_sid(&ps_globals.handler_data, held_id()) == 0;
-    const ps_module* handler = ps_globals.parent_handler_open ? ps_globals.previous_handler : ps_globals.handler; // scripts may build on "files"
-    return !is_id_sent || handler != &files_handler || files_can_hold(&ps_globals.handler_data, ps_globals.id);
+    const ps_module* handler = ps_globals.handler;
+    void** data = &ps_globals.handler_data;
+    if (ps_globals.use_strict_mode && handler->validate_sid)
+        return handler->validate_sid(data, held_id()) == 0 || (handler == &files_handler && files_are_away(data));
+    return !is_id_sent || handler != &files_handler || files_can_hold(data, ps_globals.id);
 }
 
 int open_and_read(bool is_start)

@@ -113,6 +113,7 @@ constexpr vorn_module_dep dependencies[]
 void qel_end_session()
 {
     while (!guarded([] { qel_session_flush(1); })) { } // after an error it does nothing unless trying again may help
+    guarded([] { session_abort_active(); }); // whatever went wrong, the handler has locks to give back
 }
 
 vorn_module_entry session_module_entry = {

@@ -83,6 +83,8 @@ void forget_foreign_serializers();
 extern const ps_module files_handler;
 /// Whether there can be a file for the id.
 bool files_can_hold(void** data, const vorn_string* id);
+/// Whether the folder of all of them cannot be found or entered at the moment. Nobody can tell then which ids there are.
+bool files_are_away(void** data);
 extern const ps_module user_handler;
 extern const ps_module* ps_module_registry[32];
 extern ps_serializer ps_serializer_registry[33];

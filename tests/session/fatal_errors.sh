@@ -34,3 +34,5 @@ done
 cat sess_long; echo
 "$QEL" -n -d assert.bail=1 -r 'session_save_path("."); session_id("other"); session_start(); register_shutdown_function(fn() => assert(!$_SESSION));' | sed 's/ in .*//;/^[# ]/d'
 cat sess_other
+echo
+"$QEL" -n -r 'session_set_save_handler(fn() => true, fn() => (bool)print("closed\n"), fn() => "", fn() => exit("no room, "), fn() => true, fn() => 0); session_start();'

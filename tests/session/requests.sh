@@ -3,7 +3,7 @@ cd "$SCRATCH"
 mkdir site stored
 cat > site/count.qel <<'END_OF_PAGE'
 <?qel
-session_start();
+session_start(['use_strict_mode' => isset($_GET['strict'])]);
 $_SESSION['n'] = ($_SESSION['n'] ?? 0) + 1;
 echo session_id(), ' ', $_SESSION['n'], ' [', SID, '] <a href="count.qel?x=1">again</a>';
 END_OF_PAGE
@@ -63,6 +63,15 @@ switch ($argv[3]) {
 case 'cookies':
     ask('/count.qel');
     foreach (['QELSESSID=known', 'QELSESSID=known', 'QELSESSID[]=known', 'QELSESSID=a%3Cb', 'QELSESSID=a_b', 'QELSESSID=' . str_repeat('a', 251)] as $cookie) ask('/count.qel', "Cookie: $cookie\r\n");
+    $count = fn($id, $query) => substr_count(talk("GET /count.qel$query HTTP/1.1\r\nCookie: QELSESSID=$id\r\n\r\n"), 'Set-Cookie');
+    rename('stored', 'away'); // for a moment: visitors keep their ids
+    foreach (['', '?strict=1'] as $query) echo $count('known', $query), "\n";
+    rename('away', 'stored');
+    foreach (['' => 0700, '?strict=1' => 0] as $query => $rights) { // the same for a folder that only root can enter
+        chmod('stored', $rights);
+        echo $count('other', $query), "\n";
+    }
+    chmod('stored', 0700);
     ask('/count.qel?QELSESSID=known');
     foreach (['public', 'private', 'private_no_expire', '', 'unknown'] as $cache) ask("/cookie.qel?cache=$cache");
     ask('/late.qel');

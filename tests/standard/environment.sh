@@ -26,3 +26,6 @@ default_properties = "missing=yes"
 SETTINGS
 "$QEL" -n -r 'putenv("OPENSSL_CONF=$argv[1]"); var_dump(openssl_digest("a", "md5"));' "$SCRATCH/own.cnf"
 "$QEL" -n -r 'putenv("OPENSSL_MODULES=/missing"); var_dump(openssl_digest("a", "md4") === hash("md4", "a"));'
+
+# Files that the C library would read by itself.
+"$QEL" -n -d open_basedir=/tmp -r 'foreach (["HOSTALIASES", "RESOLV_HOST_CONF", "KNOWN"] as $name) var_dump(@putenv("$name=/etc/passwd"), getenv($name));'

@@ -13,6 +13,8 @@
 #include "Vorn/base/hash.h"
 #include "Vorn/compiler/auto_globals.h"
 #include "ext/standard/core/core.h"
+#include "main/basedir.h"
+#include "main/errors.h"
 #include "main/options.h"
 #include "main/request_variables.h"
 #include "main/sapi.h"
@@ -53,7 +55,7 @@ char* find_in_environment(const char* name, size_t length)
     return nullptr;
 }
 
-/// Libraries of this process read such variables at their first use. That has to come before the script's change.
+/// Variables that name code to load are read by libraries of this process at their first use. That has to come before the script's change.
 void let_libraries_read(std::string_view name)
 {
     if (name.starts_with("OPENSSL_") && qel_before_openssl_putenv) qel_before_openssl_putenv();
@@ -100,7 +102,12 @@ bool put_variable(vorn_string* assignment)
         return false;
     }
     const size_t length = equals ? size_t(equals - assignment->val) : strlen(assignment->val);
-    let_libraries_read({ assignment->val, length });
+    const std::string_view name(assignment->val, length);
+    if (basedir::is_set() && (name == "HOSTALIASES" || name == "RESOLV_HOST_CONF")) { // the C library looks up or prints what such a file says
+        qel_error_docref(nullptr, E_WARNING, "open_basedir does not allow changing %.*s", int(length), name.data());
+        return false;
+    }
+    let_libraries_read(name);
     vorn_hash_str_del(&basic_globals.changed_environment, assignment->val, length); // the value from before the request is back
     auto* variable = static_cast<changed_variable*>(__vorn_malloc(sizeof(changed_variable)));
     variable->assignment = vorn_strndup(assignment->val, assignment->len);
