@@ -21,7 +21,7 @@ def body(answer):
 pool = f'user = {user}\ngroup = {user}\nlisten.owner = {user}\npm = static\npm.max_children = 2\n'
 write('jail/etc/group', f'root:x:0:{user}\n')
 write('jail/hello.qel', '<?qel echo "hello";')
-os.makedirs('log')
+os.mkdir('log')
 os.chmod('log', 0o775)  # like /var/log on some systems
 os.mkdir('disk')
 os.symlink(f'{here}/disk', 'log/shop')
