@@ -241,8 +241,9 @@ const char* behind_empty_alternative(const char* at)
     return nullptr;
 }
 
-/// False if the pattern is to be interpreted. What repeats behind an empty alternative misses matches, unless something else that repeats stands
-/// before the group, though no character fits it. Atomic groups need an assertion there, with which long texts take longer.
+/// What repeats behind an empty alternative misses matches, unless something else that repeats stands before the group. So such a pattern is compiled
+/// again behind "[^\\h\\H]*+", which fits no character. Atomic groups need an assertion there, with which long texts take longer.
+/// False if the pattern is to be interpreted.
 bool avoid_faults(const pattern_text& pattern, pcre2_code** code)
 {
     static const bool is_old = [] {

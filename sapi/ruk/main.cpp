@@ -227,7 +227,7 @@ int main(int count, char** words)
         default: return print_plainly(option == -2 ? EXIT_USAGE : EXIT_OK, [=] { print_usage(words[0]); });
         }
     }
-    // What is open is no business of the sites' programs, but a test may read a configuration that another program writes.
+    // What is open is no business of the sites' programs, but -t may read a configuration that another program writes.
     if (!command.test_level && !ruk_sockets_are_inherited()) close_range(STDERR_FILENO + 1, ~0u, 0);
     if (command.show_information) {
         front_end.info_as_text = 1;

@@ -59,7 +59,7 @@ void ruk_pctl_argv_release(int kind, void*)
     exit(70);
 }
 
-/// Once no worker is left. Does not return when the master is on its way out.
+/// Once no worker is left, or none that can be ended. Does not return when the master is on its way out.
 void ruk_pctl_last_action()
 {
     if (state == RUK_PCTL_RELOADING) ruk_pctl_exec();

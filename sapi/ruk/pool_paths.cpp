@@ -102,7 +102,7 @@ public:
             struct stat place, status;
             if (item < 0 || fstat(folder, &place) || fstat(item, &status)) return -1;
             uid_t owner = status.st_uid;
-            // What is root's may have been moved here by whoever can write to the folder. A group that can, as in /var/log, may lead to folders only.
+            // Whoever can write to the folder may have moved root's link here. Where only a group can, as in /var/log, it still leads to folders.
             const mode_t movers = rest.empty() ? S_IWGRP | S_IWOTH : S_IWOTH;
             if (!owner && !S_ISDIR(status.st_mode)) owner = !place.st_uid && place.st_mode & movers ? nobody : place.st_uid;
             const bool is_open = S_ISDIR(status.st_mode) && status.st_mode & (S_IWGRP | S_IWOTH) && !(status.st_mode & S_ISVTX);
