@@ -131,6 +131,7 @@ struct period_iterator {
     qval value; // undefined until it is asked for
     horlo_time* time; // null: not begun
     int64_t position;
+    bool steps_back;
     static period_iterator* from(vorn_object_iterator* iterator) { return reinterpret_cast<period_iterator*>(iterator); }
     period_object* period() const { return period_object::from(it.data.obj); }
 };
@@ -151,7 +152,10 @@ void rewind(vorn_object_iterator* iterator)
         vorn_throw_error(nullptr, "DatePeriod has not been initialized correctly");
         return;
     }
-    if (!period->includes_start) advance(self);
+    advance(self);
+    const int direction = horlo_time_compare(self->time, period->start); // "-1 day" is not inverted
+    self->steps_back = direction ? direction < 0 : period->interval->invert;
+    if (period->includes_start) replace(self->time, copy_of(period->start));
     replace(period->current, copy_of(self->time));
     forget_value(iterator);
 }
@@ -174,7 +178,7 @@ int valid(vorn_object_iterator* iterator)
     if (!self->time) return -1;
     if (!period->end) return self->position - period->includes_start < period->recurrences ? 0 : -1;
     const int64_t now = self->time->epoch_seconds, end = period->end->epoch_seconds;
-    return (period->interval->invert ? now > end : now < end) ? 0 : -1;
+    return (self->steps_back ? now > end : now < end) ? 0 : -1;
 }
 
 /// The built-in class that a class of dates comes from.

@@ -7,6 +7,8 @@
    Traps: a warning runs script code, which can compile patterns itself. So nothing is added to the table after one. */
 #include "ext/pcre/cache.h"
 
+#include <string>
+
 #include "Vorn/base/characters.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
@@ -150,10 +152,8 @@ const char* message_of(int error, char (&buffer)[128])
 }
 
 /// False after a warning.
-bool compile(const vorn_string* text, const vorn_string* locale, pcre_cache_entry* entry)
+bool compile(const pattern_text& pattern, const vorn_string* locale, pcre_cache_entry* entry)
 {
-    pattern_text pattern;
-    if (!read_pattern(text, &pattern)) return false;
     const uint8_t* tables = nullptr;
     if (locale && !(tables = tables_of_locale(locale))) return false;
     pcre2_set_character_tables(compile_context, tables);
@@ -187,26 +187,32 @@ bool can_make_machine_code()
     return succeeded;
 }
 
-/// Like "(a|)" and "(a|^)". Extended patterns may have blanks there.
-bool has_empty_alternative(const char* at)
+// --- Machine code of libraries before 10.43, which has faults
+
+/// The next bracket or bar that means one; null behind the last.
+const char* next_mark(const char* at)
 {
-    while ((at = strchr(at, '|'))) {
-        at += 1 + strspn(at + 1, " \t\r\n");
-        if (*at == ')' || *at == '|' || *at == '^') return true;
+    for (; (at = strpbrk(at, "\\[(|)")) && at[1]; at++) {
+        if (*at == '\\') {
+            at++;
+        } else if (*at == '[') {
+            at += at[1] == '^';
+            at += at[1] == ']';
+            while (at[1] && at[1] != ']') at += at[1] == '\\' && at[2] ? 2 : 1;
+        } else
+            return at;
     }
-    return false;
+    return nullptr;
 }
 
-/// Like "(a)*+".
+/// Like "(a)*+": what such a group holds gets mixed up.
 bool has_possessive_capture(const char* at)
 {
     uint64_t captures = 0; // a bit for each group that is open
-    for (; (at = strpbrk(at, "\\()")) && at[1]; at++) {
-        if (*at == '\\') {
-            at++;
-        } else if (*at == '(') {
+    for (; (at = next_mark(at)); at++) {
+        if (*at == '(') {
             captures = captures << 1 | (at[1] != '?' || strchr("<P'", at[2]));
-        } else {
+        } else if (*at == ')') {
             const char* quantifier = at[1] == '{' ? strchr(at, '}') : at + 1;
             if (captures & 1 && quantifier && strchr("*+?}", *quantifier) && quantifier[1] == '+') return true;
             captures >>= 1;
@@ -215,20 +221,60 @@ bool has_possessive_capture(const char* at)
     return false;
 }
 
-/// Machine code of libraries before 10.43 misses matches of groups that may hold nothing, and mixes up what stands in possessive ones.
-bool is_faulty_as_machine_code(const char* pattern)
+/// What stands behind an alternative that holds nothing, as in "(a|)", "(|a)", "(a|^)" and "(\\b|a)"; null if none does. "(^|a)" does no harm.
+const char* behind_empty_alternative(const char* at)
+{
+    for (; (at = next_mark(at)); at++) {
+        const char* next = at + 1;
+        if (*at == '(') next += strspn(next, "?:>");
+        while (true) {
+            next += strspn(next, *at == '|' ? "^$ \t\r\n" : " \t\r\n");
+            if (*next == '#')
+                next += strcspn(next, "\n"); // perhaps a comment
+            else if (*next == '\\' && next[1] && strchr("bBAzZG", next[1]))
+                next += 2;
+            else
+                break;
+        }
+        if (*at == '|' ? *next == '|' || *next == ')' : *at == '(' && *next == '|' && next[-1] != '?') return next;
+    }
+    return nullptr;
+}
+
+/// False if the pattern is to be interpreted. What repeats behind an empty alternative misses matches, unless something else that repeats stands
+/// before the group, though no character fits it. Atomic groups need an assertion there, with which long texts take longer.
+bool avoid_faults(const pattern_text& pattern, pcre2_code** code)
 {
     static const bool is_old = [] {
         char version[64];
         return pcre2_config(PCRE2_CONFIG_VERSION, version) > 0 && strverscmp(version, "10.43") < 0;
     }();
-    return is_old && (has_empty_alternative(pattern) || has_possessive_capture(pattern));
+    if (!is_old) return true;
+    if (has_possessive_capture(pattern.body)) return false;
+    uint32_t all_options = 0;
+    pcre2_pattern_info(*code, PCRE2_INFO_ALLOPTIONS, &all_options);
+    const char* rest = all_options & PCRE2_ANCHORED ? nullptr : behind_empty_alternative(pattern.body);
+    if (!rest) return true;
+    if (strstr(pattern.body, "(*")) return false; // verbs have faults of their own
+    const bool is_atomic = strstr(pattern.body, "(?>") || strstr(pattern.body, "}+");
+    if (!is_atomic && !strpbrk(rest, "*+{")) return true;
+    const std::string guarded = (is_atomic ? "(?=)(?:" : "[^\\h\\H]*+(?:") + std::string(pattern.body, pattern.end_of_body) + ")";
+    int error;
+    size_t error_offset;
+    pcre2_code* result = pcre2_compile(
+        reinterpret_cast<const unsigned char*>(guarded.data()), guarded.size(), pattern.options, &error, &error_offset, compile_context);
+    if (!result) return false; // it ends with a comment
+    pcre2_code_free(*code);
+    *code = result;
+    return true;
 }
 
+// --- Machine code
+
 /// The library's result; the pattern can be used in any case.
-int compile_to_machine_code(const vorn_string* text, pcre_cache_entry* entry)
+int compile_to_machine_code(const pattern_text& pattern, pcre_cache_entry* entry)
 {
-    if (!pcre_globals.jit || is_faulty_as_machine_code(text->val)) return 0;
+    if (!pcre_globals.jit || !avoid_faults(pattern, &entry->re)) return 0;
     const int result = pcre2_jit_compile(entry->re, PCRE2_JIT_COMPLETE);
     // Some patterns can only be interpreted. Newer libraries say so (PCRE2_ERROR_JIT_UNSUPPORTED), older ones call it "no memory", too.
     constexpr int only_interpreted = -68;
@@ -297,8 +343,9 @@ pcre_cache_entry* add_to_cache(vorn_string* key, const pcre_cache_entry& compile
 pcre_cache_entry* compile_into_cache(vorn_string* regex, vorn_string* key, vorn_string* locale)
 {
     pcre_cache_entry compiled = {};
-    if (!compile(regex, locale, &compiled)) return nullptr;
-    const int result = compile_to_machine_code(regex, &compiled);
+    pattern_text pattern;
+    if (!read_pattern(regex, &pattern) || !compile(pattern, locale, &compiled)) return nullptr;
+    const int result = compile_to_machine_code(pattern, &compiled);
     pcre_cache_entry* entry = add_to_cache(key, compiled);
     if (result != 0) [[unlikely]] {
         entry->refcount++;

@@ -192,7 +192,6 @@ int run(int count, char** words, command_line& command)
 
 int main(int count, char** words)
 {
-    if (!ruk_sockets_are_inherited()) close_range(STDERR_FILENO + 1, ~0u, 0); // no business of the sites' programs
     open_standard_streams();
     for (int number : processes::signals_of_writes) signal(number, SIG_IGN);
     if (ruk_signals_init_mask() < 0 || ruk_signals_block() < 0) ruk_error_log(RUK_WARNING, "Could die in the case of too early reload signal");
@@ -228,6 +227,8 @@ int main(int count, char** words)
         default: return print_plainly(option == -2 ? EXIT_USAGE : EXIT_OK, [=] { print_usage(words[0]); });
         }
     }
+    // What is open is no business of the sites' programs, but a test may read a configuration that another program writes.
+    if (!command.test_level && !ruk_sockets_are_inherited()) close_range(STDERR_FILENO + 1, ~0u, 0);
     if (command.show_information) {
         front_end.info_as_text = 1;
         return print_in_request([] { qel_print_info(INFO_ALL); });

@@ -102,8 +102,9 @@ public:
             struct stat place, status;
             if (item < 0 || fstat(folder, &place) || fstat(item, &status)) return -1;
             uid_t owner = status.st_uid;
-            // What is root's may have been moved here by whoever can write to the folder.
-            if (!owner && !S_ISDIR(status.st_mode)) owner = !place.st_uid && place.st_mode & (S_IWGRP | S_IWOTH) ? nobody : place.st_uid;
+            // What is root's may have been moved here by whoever can write to the folder. A group that can, as in /var/log, may lead to folders only.
+            const mode_t movers = rest.empty() ? S_IWGRP | S_IWOTH : S_IWOTH;
+            if (!owner && !S_ISDIR(status.st_mode)) owner = !place.st_uid && place.st_mode & movers ? nobody : place.st_uid;
             const bool is_open = S_ISDIR(status.st_mode) && status.st_mode & (S_IWGRP | S_IWOTH) && !(status.st_mode & S_ISVTX);
             meets_others = meets_others || owner || is_open;
             if (!S_ISLNK(status.st_mode)) {

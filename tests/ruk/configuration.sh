@@ -105,4 +105,8 @@ wanted = r'\[|WARN|ERROR|include|start_servers|process\.max|process_control|log_
 for label, text in accepted.items():
     process = start(text, '-tt')
     print(f'{label}:', *[line for line in messages(process) if re.search(wanted, line)], process.returncode, sep='\n  ')
+write('open.conf', f'[global]\nerror_log = {os.getcwd()}/open.log\n{pool}')
+with open('open.conf') as file:  # as a shell hands over what another program writes
+    command = [os.environ['QEL_RUK'], '-n', '-R', '-t', '-y', f'/dev/fd/{file.fileno()}']
+    print('open already:', subprocess.run(command, pass_fds=[file.fileno()], stderr=subprocess.DEVNULL).returncode)
 EOF

@@ -21,8 +21,13 @@ def body(answer):
 pool = f'user = {user}\ngroup = {user}\nlisten.owner = {user}\npm = static\npm.max_children = 2\n'
 write('jail/etc/group', f'root:x:0:{user}\n')
 write('jail/hello.qel', '<?qel echo "hello";')
-with Manager(pool + f'chroot = {here}/jail') as manager:
-    print('jail:', body(manager.request('', SCRIPT_FILENAME='/hello.qel')))
+os.mkdir('log')
+os.chmod('log', 0o775)  # like /var/log on some systems
+os.mkdir('disk')
+os.symlink(f'{here}/disk', 'log/shop')
+with Manager(pool + f'chroot = {here}/jail\naccess.log = {here}/log/shop/access.log\naccess.format = %r') as manager:
+    print('jail:', body(manager.request('', SCRIPT_FILENAME='/hello.qel', SCRIPT_NAME='/hello.qel')))
+    print('log on another disk:', open('disk/access.log').read().strip())
     os.chmod('.', 0o1777)  # like /tmp
     print('a second master:', subprocess.run([os.environ['QEL_RUK'], '-n', '-D', '-y', 'ruk.conf'], stderr=subprocess.DEVNULL).returncode)
     os.chmod('.', 0o755)
