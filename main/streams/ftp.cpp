@@ -81,7 +81,7 @@ struct session {
 
     const char* path() const { return url->path->len ? url->path->val : "/"; }
     bool encrypt(qel_stream* stream) const;
-    qel_stream* connect_data();
+    qel_stream* connect_data(const char* command);
     void log_failure();
 
     qel_stream_wrapper* wrapper;
@@ -214,9 +214,9 @@ bool enter_passive_mode(session& s)
     return true;
 }
 
-/// To the port that the server named, at the address where it is: another one would be an order to connect to somebody else. Its reply to the
-/// command that wants the connection follows.
-qel_stream* session::connect_data()
+/// To the port that the server named, at the address where it is: another one would be an order to connect to somebody else. Then comes the
+/// command that wants the connection: a server that refuses it closes the port at once.
+qel_stream* session::connect_data(const char* command)
 {
     vorn_string *server = nullptr, *reason = nullptr;
     if (qel_stream_xport_get_name(control, 1, &server, nullptr, nullptr) != 0) return nullptr;
@@ -230,7 +230,7 @@ qel_stream* session::connect_data()
         qel_stream_wrapper_log_error(wrapper, options, "Failed to set up data channel: %s", reason->val);
         vorn_string_release(reason);
     }
-    if (data && (read_reply() == 150 || code == 125)) {
+    if (data && (ask(command, path()) == 150 || code == 125)) {
         if (!protects_data || encrypt(data)) return data;
         *line = 0;
     }
@@ -304,9 +304,8 @@ qel_stream* start_transfer(session& s, transfer kind)
     if (!is_success(s.ask("TYPE I")) || !check_file(s, kind, &size) || !enter_passive_mode(s)) return nullptr;
     size_t left = size;
     if (kind == transfer::read && !skip_what_is_there(s, &left)) return nullptr;
-    s.send(kind == transfer::read ? "RETR" : kind == transfer::write ? "STOR" : "APPE", s.path());
     *s.line = 0;
-    qel_stream* data = s.connect_data();
+    qel_stream* data = s.connect_data(kind == transfer::read ? "RETR" : kind == transfer::write ? "STOR" : "APPE");
     if (!data) return nullptr;
     streams::start_progress(data, size);
     if (kind == transfer::read) streams::expect_end(data, streams::content_end::connection, left); // it can have grown
@@ -407,8 +406,7 @@ qel_stream* open_directory(qel_stream_wrapper* wrapper, const char* path, const 
     session s(wrapper, path, options, context);
     qel_stream* names = nullptr;
     if (s.control && is_success(s.ask("TYPE A")) && enter_passive_mode(s)) {
-        s.send("NLST", s.path());
-        names = s.connect_data();
+        names = s.connect_data("NLST");
         if (!names && s.code >= 400) s.error = ENOENT;
     }
     if (!names) {
