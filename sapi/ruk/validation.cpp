@@ -229,7 +229,8 @@ bool check_folders(ruk_pool* pool)
     if (jailed) {
         ruk_evaluate_full_path(&conf->chroot, pool, nullptr, true);
         if (*conf->chroot != '/') return refuse(RUK_ERROR, "[pool %s] the chroot path '%s' must start with a '/'", conf->name, conf->chroot);
-        if (!is_folder(conf->chroot)
+        const ruk_firm_path jail((std::string(conf->chroot) + "/").c_str()); // the way that workers take there
+        if (!is_folder(jail.text.c_str())
             && !refuse(RUK_ERROR, "[pool %s] the chroot path '%s' does not exist or is not a directory", conf->name, conf->chroot)
             && !ruk_starts_without(conf->chroot))
             return false;

@@ -85,7 +85,8 @@ with Manager(pool + f'slowlog = {here}/site/taken\nrequest_slowlog_timeout = 1\n
     spoilt = lambda: sorted(set(re.findall(r'pool (out|no \w+)\] .*?(exited with code \d+|has no socket)', open('error.log').read())))
     until(lambda: len(spoilt()) == 6)
     print(*map(': '.join, spoilt()), sep='\n')
-    print('the test tells:', subprocess.run([os.environ['QEL_RUK'], '-n', '-t', '-y', 'ruk.conf'], stderr=subprocess.DEVNULL).returncode)
+    test = subprocess.run([os.environ['QEL_RUK'], '-n', '-t', '-y', 'ruk.conf'], stderr=subprocess.PIPE, text=True)
+    print('the test tells:', test.returncode, re.findall(r'pool ([\w ]+)\] the chroot path', test.stderr))
 
 os.chdir('closed')
 with Manager(pool) as manager:
