@@ -226,7 +226,7 @@ const char* behind_empty_alternative(const char* at)
 {
     for (; (at = next_mark(at)); at++) {
         const char* next = at + 1;
-        if (*at == '(') next += strspn(next, "?:>");
+        if (*at == '(' && *next == '?') next += 2;
         while (true) {
             next += strspn(next, *at == '|' ? "^$ \t\r\n" : " \t\r\n");
             if (*next == '#')
@@ -236,14 +236,13 @@ const char* behind_empty_alternative(const char* at)
             else
                 break;
         }
-        if (*at == '|' ? *next == '|' || *next == ')' : *at == '(' && *next == '|' && next[-1] != '?') return next;
+        if (*at == '|' ? *next == '|' || *next == ')' : *at == '(' && *next == '|') return next;
     }
     return nullptr;
 }
 
 /// What repeats behind an empty alternative misses matches, unless something else that repeats stands before the group. So such a pattern is compiled
-/// again behind "[^\\h\\H]*+", which fits no character. Atomic groups need an assertion there, with which long texts take longer.
-/// False if the pattern is to be interpreted.
+/// again behind "[^\\h\\H]*+", which fits no character. False if the pattern is to be interpreted.
 bool avoid_faults(const pattern_text& pattern, pcre2_code** code)
 {
     static const bool is_old = [] {
@@ -256,10 +255,9 @@ bool avoid_faults(const pattern_text& pattern, pcre2_code** code)
     pcre2_pattern_info(*code, PCRE2_INFO_ALLOPTIONS, &all_options);
     const char* rest = all_options & PCRE2_ANCHORED ? nullptr : behind_empty_alternative(pattern.body);
     if (!rest) return true;
-    if (strstr(pattern.body, "(*")) return false; // verbs have faults of their own
-    const bool is_atomic = strstr(pattern.body, "(?>") || strstr(pattern.body, "}+");
-    if (!is_atomic && !strpbrk(rest, "*+{")) return true;
-    const std::string guarded = (is_atomic ? "(?=)(?:" : "[^\\h\\H]*+(?:") + std::string(pattern.body, pattern.end_of_body) + ")";
+    if (strstr(pattern.body, "|)") && (strstr(pattern.body, "(?>") || strstr(pattern.body, "}+"))) return false; // atomic groups find too much
+    if (!strpbrk(rest, "*+{")) return true;
+    const std::string guarded = "[^\\h\\H]*+(?:" + std::string(pattern.body, pattern.end_of_body) + ")";
     int error;
     size_t error_offset;
     pcre2_code* result = pcre2_compile(
