@@ -95,6 +95,7 @@ void flush_answer(void*)
 int send_headers(sapi_header_list* headers)
 {
     client* c = current_client();
+    if (c && c->is_logged_with_headers) log_request(c, headers->http_response_code);
     if (!c || sapi_globals.request.no_headers || c->what_scripts_write == answer::dropped) return SAPI_HEADER_SENT_SUCCESSFULLY;
     if (headers->http_status_line)
         c->out.append(headers->http_status_line).append("\r\n");
@@ -203,7 +204,6 @@ void run_script(const client* c)
     vorn_stream_init_filename(&handle, c->file.c_str());
     handle.primary_script = true;
     qel_execute_script(&handle);
-    log_request(c, sapi_globals.headers.http_response_code);
 }
 
 void describe_request(client* c)
@@ -267,10 +267,9 @@ bool web::run_request(client* c, bool is_script)
             // Nothing can be done about an answer that is on its way already.
             wants_file = !is_answered && c->what_scripts_write == answer::held;
         }
-        if (is_script)
-            run_script(c);
-        else if (!wants_file)
-            log_request(c, sapi_globals.headers.http_response_code);
+        if (is_script) run_script(c);
+        c->is_logged_with_headers = !wants_file && !sapi_globals.headers_sent; // until then the status can change
+        if (!wants_file && sapi_globals.headers_sent) log_request(c, sapi_globals.headers.http_response_code);
     }
     if (wants_file) {
         c->what_scripts_write = answer::dropped;

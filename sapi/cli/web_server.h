@@ -59,6 +59,7 @@ struct client {
     std::string out; // waiting to be sent
     size_t out_sent = 0;
     answer what_scripts_write = answer::sent;
+    bool is_logged_with_headers = false;
     int static_file = -1; // to be sent after that
     off_t file_offset = 0, file_size = 0;
 };

@@ -17,6 +17,7 @@ switch ($path = $_SERVER['REQUEST_URI']) {
 case '/own': echo 'own answer in ', getcwd() === getenv('SCRATCH') ? 'the first folder' : getcwd(); return;
 case '/large.css': for ($i = 0; $i < 30; $i++) echo str_repeat('x', 100000); return 0;
 case '/flushed.css': echo 'on its way'; flush(); return false;
+case '/late': ob_start(); register_shutdown_function(fn() => http_response_code(503)); echo 'sorry'; return;
 case '/exit.css': echo 'left'; exit;
 case '/fatal.css': ini_set('html_errors', 0); echo 'before'; undefined();
 case '/page.qel': case '/style.css': case '/none.css': $seen = 'the router'; header('X-Seen: yes'); echo 'printed '; return false;
@@ -25,7 +26,7 @@ END
 cat > client.qel <<'END'
 <?qel
 require $argv[2];
-foreach (['/own', '/page.qel', '/style.css', '/none.css', '/flushed.css', '/exit.css', '/fatal.css'] as $path) get($path);
+foreach (['/own', '/page.qel', '/style.css', '/none.css', '/flushed.css', '/late', '/exit.css', '/fatal.css'] as $path) get($path);
 echo 'large: ', strlen(explode("\r\n\r\n", talk("GET /large.css HTTP/1.1\r\n\r\n"))[1]), "\n";
 END
 cat > crowd.qel <<'END'
