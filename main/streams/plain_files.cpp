@@ -382,8 +382,16 @@ int open_by_name(const char* path, int flags, bool anywhere)
     if (!anywhere && basedir::is_set()) return basedir::open(path, flags, 0666);
     const auto open_it = [=] { return open(path, flags, 0666); };
     struct stat status;
-    const bool is_pipe = vorn_signals_end_waits && stat(path, &status) == 0 && S_ISFIFO(status.st_mode);
-    return is_pipe ? processes::wait_within(open_it, processes::may_call_again) : open_it(); // until somebody has opened its other end
+    if (!vorn_signals_end_waits || stat(path, &status) != 0 || !S_ISFIFO(status.st_mode)) return open_it();
+    do { // until somebody has opened its other end
+        const int next = open("/", O_PATH); // the number that the pipe will get
+        close(next);
+        const int descriptor = processes::until_signal(open_it);
+        if (descriptor >= 0 || errno != EINTR) return descriptor;
+        if (fcntl(next, F_GETFD) != -1) return next; // opened just before the signal
+    } while (processes::may_call_again());
+    errno = EINTR;
+    return -1;
 }
 
 bool names_a_place(const char* filename)
