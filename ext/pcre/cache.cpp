@@ -262,7 +262,7 @@ bool avoid_faults(const pattern_text& pattern, pcre2_code** code)
     size_t error_offset;
     pcre2_code* result = pcre2_compile(
         reinterpret_cast<const unsigned char*>(guarded.data()), guarded.size(), pattern.options, &error, &error_offset, compile_context);
-    if (!result) return false; // it ends with a comment
+    if (!result) return false; // it ends with a comment, or begins with a setting like "(*UTF)"
     pcre2_code_free(*code);
     *code = result;
     return true;

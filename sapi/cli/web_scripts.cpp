@@ -268,8 +268,10 @@ bool web::run_request(client* c, bool is_script)
             wants_file = !is_answered && c->what_scripts_write == answer::held;
         }
         if (is_script) run_script(c);
-        c->is_logged_with_headers = !wants_file && !sapi_globals.headers_sent; // until then the status can change
-        if (!wants_file && sapi_globals.headers_sent) log_request(c, sapi_globals.headers.http_response_code);
+        if (!wants_file && sapi_globals.headers_sent)
+            log_request(c, sapi_globals.headers.http_response_code);
+        else
+            c->is_logged_with_headers = !wants_file; // until then the status can change
     }
     if (wants_file) {
         c->what_scripts_write = answer::dropped;
