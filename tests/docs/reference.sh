@@ -5,6 +5,7 @@ here=$PWD
 cp inventory.part "$SCRATCH/inventory.qel"
 cd "$SCRATCH"
 "$QEL" -n inventory.qel > qel.json
+: > log
 "$QEL" -n -S 127.0.0.2:0 inventory.qel > log 2>&1 &
 until address=$(sed -n 's/.*(http:..\(.*\)) started/\1/p' log); [ "$address" ]; do sleep 0.05; done
 "$QEL" -n -r "copy('http://$address/', 'server.json');"
