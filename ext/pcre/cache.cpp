@@ -76,8 +76,6 @@ struct pattern_text {
     uint32_t options;
 };
 
-bool is_alphanumeric(char c) { return (c >= '0' && c <= '9') || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z'); }
-
 bool read_modifiers(const char* at, const char* end, uint32_t* options)
 {
     bool wants_evaluation = false;
@@ -110,7 +108,7 @@ bool read_pattern(const vorn_string* text, pattern_text* result)
     while (ascii::is_space(*at)) at++;
     const char opening = *at;
     if (!opening) return refuse(at < end ? "Null byte in regex" : "Empty regular expression");
-    if (is_alphanumeric(opening) || opening == '\\') return refuse("Delimiter must not be alphanumeric or backslash");
+    if (ascii::is_alphanumeric(opening) || opening == '\\') return refuse("Delimiter must not be alphanumeric or backslash");
     const char* const brackets = strchr("([{<", opening);
     const char closing = brackets ? ")]}>"[brackets - "([{<"] : opening;
     const char* body = ++at;
