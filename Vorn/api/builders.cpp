@@ -1,55 +1,13 @@
 /* Values put into arrays and properties: one body for each way of storing, one row for each kind of value. */
 #include "Vorn/api/builders.h"
 
+#include "Vorn/api/cells.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/vm/dimensions.h"
 
 namespace {
-
-qval cell_of()
-{
-    qval cell;
-    qval_set_null(&cell);
-    return cell;
-}
-qval cell_of(bool value)
-{
-    qval cell;
-    qval_set_bool(&cell, value);
-    return cell;
-}
-qval cell_of(int64_t value)
-{
-    qval cell;
-    qval_set_int(&cell, value);
-    return cell;
-}
-qval cell_of(double value)
-{
-    qval cell;
-    qval_set_double(&cell, value);
-    return cell;
-}
-qval cell_of(const char* value, size_t length)
-{
-    qval cell;
-    qval_set_string(&cell, vorn_string_init(value, length, false));
-    return cell;
-}
-qval cell_of(vorn_string* value)
-{
-    qval cell;
-    qval_set_string(&cell, value);
-    return cell;
-}
-qval cell_of(vorn_resource* value)
-{
-    qval cell;
-    qval_set_resource(&cell, value);
-    return cell;
-}
 
 void write_property(qval* object, const char* name, size_t length, qval value)
 {
@@ -66,21 +24,21 @@ int append(qval* array, qval value)
 
 } // namespace
 
-#define DEFINE(kind, parameters, arguments)                                                                 \
-    void add_assoc_##kind##_ex(qval* array, const char* key, size_t key_length VORN_AND parameters)         \
-    {                                                                                                       \
-        qval cell = cell_of arguments;                                                                      \
-        vorn_symtable_str_update(array->arr, key, key_length, &cell);                                       \
-    }                                                                                                       \
-    void add_index_##kind(qval* array, uint64_t index VORN_AND parameters)                                  \
-    {                                                                                                       \
-        qval cell = cell_of arguments;                                                                      \
-        vorn_hash_index_update(array->arr, index, &cell);                                                   \
-    }                                                                                                       \
-    int add_next_index_##kind(qval* array VORN_AND parameters) { return append(array, cell_of arguments); } \
-    void add_property_##kind##_ex(qval* object, const char* name, size_t name_length VORN_AND parameters)   \
-    {                                                                                                       \
-        write_property(object, name, name_length, cell_of arguments);                                       \
+#define DEFINE(kind, parameters, arguments)                                                                      \
+    void add_assoc_##kind##_ex(qval* array, const char* key, size_t key_length VORN_AND parameters)              \
+    {                                                                                                            \
+        qval cell = CELL(false, arguments);                                                                      \
+        vorn_symtable_str_update(array->arr, key, key_length, &cell);                                            \
+    }                                                                                                            \
+    void add_index_##kind(qval* array, uint64_t index VORN_AND parameters)                                       \
+    {                                                                                                            \
+        qval cell = CELL(false, arguments);                                                                      \
+        vorn_hash_index_update(array->arr, index, &cell);                                                        \
+    }                                                                                                            \
+    int add_next_index_##kind(qval* array VORN_AND parameters) { return append(array, CELL(false, arguments)); } \
+    void add_property_##kind##_ex(qval* object, const char* name, size_t name_length VORN_AND parameters)        \
+    {                                                                                                            \
+        write_property(object, name, name_length, CELL(false, arguments));                                       \
     }
 VORN_BUILDER_KINDS(DEFINE)
 #undef DEFINE

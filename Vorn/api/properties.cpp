@@ -5,6 +5,7 @@
 
 #include <strings.h>
 
+#include "Vorn/api/cells.h"
 #include "Vorn/api/classes.h"
 #include "Vorn/api/constants.h"
 #include "Vorn/api/engine.h"
@@ -122,38 +123,6 @@ template <typename Action> auto with_name(const char* name, size_t length, Actio
 }
 
 int fetch_mode(bool silent) { return silent ? VORN_ACCESS_ISSET : VORN_ACCESS_READ; }
-
-// --- Cells for the families. A persistent text is for native classes.
-qval cell_of(bool)
-{
-    qval cell;
-    qval_set_null(&cell);
-    return cell;
-}
-qval cell_of(bool, bool value)
-{
-    qval cell;
-    qval_set_bool(&cell, value);
-    return cell;
-}
-qval cell_of(bool, int64_t value)
-{
-    qval cell;
-    qval_set_int(&cell, value);
-    return cell;
-}
-qval cell_of(bool, double value)
-{
-    qval cell;
-    qval_set_double(&cell, value);
-    return cell;
-}
-qval cell_of(bool persistent, const char* value, size_t length)
-{
-    qval cell;
-    qval_set_string(&cell, vorn_string_init(value, length, persistent));
-    return cell;
-}
 
 void update(vorn_class_entry* scope, vorn_object* object, const char* name, size_t length, qval value)
 {
@@ -335,7 +304,6 @@ int vorn_try_assign_typed_ref_empty_string(vorn_reference* reference) { return v
 
 // --- The families
 
-#define CELL(persistent, arguments) cell_of(persistent VORN_AND arguments)
 #define DEFINE(kind, parameters, arguments)                                                                                                  \
     void vorn_declare_property_##kind(vorn_class_entry* ce, const char* name, size_t name_length VORN_AND parameters, int access)            \
     {                                                                                                                                        \
@@ -362,7 +330,6 @@ int vorn_try_assign_typed_ref_empty_string(vorn_reference* reference) { return v
     }
 VORN_SCALAR_KINDS(DEFINE)
 #undef DEFINE
-#undef CELL
 
 // --- Error handling and questions
 

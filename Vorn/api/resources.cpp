@@ -161,13 +161,16 @@ void vorn_init_rsrc_plist() { _vorn_hash_init(&executor_globals.persistent_list,
 
 void vorn_close_rsrc_list(vorn_array* list)
 {
-    int returns = 10; // there are destructors that always open another one
-    for (uint32_t position = list->used; position-- > 0;) {
-        const uint32_t end = list->used;
-        if (position >= end) continue;
-        const qval* cell = vorn_hash_value_at(list, position);
-        if (cell->type != QVAL_TYPE_UNDEF && cell->res->type >= 0) guarded([=] { close_resource(cell->res); });
-        if (list->used > end && returns-- > 0) position = list->used; // the newest first
+    bool found = true;
+    for (int rounds = 0; found && rounds < 3; rounds++) { // what is opened meanwhile serves the others to the last; some always open another one
+        found = false;
+        for (uint32_t position = list->used; position-- > 0;) {
+            if (position >= list->used) continue;
+            const qval* cell = vorn_hash_value_at(list, position);
+            if (cell->type == QVAL_TYPE_UNDEF || cell->res->type < 0) continue;
+            found = true;
+            guarded([=] { close_resource(cell->res); });
+        }
     }
 }
 

@@ -168,7 +168,7 @@ void become_packed(vorn_array* table, qval* cells)
     if (const uint32_t before = free_before(table)) {
         move_begin(table, -static_cast<int32_t>(before));
         memmove(table->cells, table->cells + before, table->used * sizeof(qval));
-        if (before > table->used / 8 && least <= table->table_size) return;
+        if (before > table->used / 8 + 2 && least <= table->table_size) return;
     }
     uint32_t size = next_list_size(table->table_size);
     if (size < least) size = least;

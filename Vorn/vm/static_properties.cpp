@@ -32,6 +32,20 @@ struct static_place {
     vorn_property_info* typed;
 };
 
+/// Whether an instruction on a static property always means the same one.
+inline bool names_fixed_place(const vorn_op* op)
+{
+    if (op->op1_type != VORN_OPERAND_CONST) return false;
+    if (op->op2_type != VORN_OPERAND_UNUSED) return op->op2_type == VORN_OPERAND_CONST;
+    const uint32_t kind = op->op2.num & VORN_LOOKUP_KIND;
+    return kind == VORN_LOOKUP_SELF || kind == VORN_LOOKUP_PARENT;
+}
+/// The cell of such a property when it was found before; null for everything that takes the general way.
+inline qval* known_static_place(vorn_execute_data* frame, const vorn_op* op, uint32_t cache_offset)
+{
+    return names_fixed_place(op) ? static_cast<qval*>(cache_slot(frame, cache_offset)[1]) : nullptr;
+}
+
 /// Releases op1. An uninitialised typed property is an error for whoever reads it.
 static_place find_place(vorn_execute_data* frame, const vorn_op* op, uint32_t cache_offset, int mode)
 {

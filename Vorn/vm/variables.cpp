@@ -356,12 +356,6 @@ vm_step test_by_name(vorn_execute_data* frame, const vorn_op* op)
 
 } // namespace
 
-qval* vorn_find_named_variable(vorn_execute_data* frame, const vorn_op* op)
-{
-    const qval* name = qval_deref(cell(frame, op, op->op1_type, op->op1));
-    return name->type == QVAL_TYPE_STRING ? find_variable(op, name->str) : nullptr;
-}
-
 VM_HANDLERS(VORN_QM_ASSIGN, is_value(v.op1), copy_value<v.op1>)
 VM_HANDLER(VORN_COPY_TMP, copy_temporary)
 VM_HANDLER(VORN_FREE, free_temporary)

@@ -33,9 +33,6 @@ inline void bind_reference(qval* cell, vorn_reference* reference, qval* result =
 /// `$this` reached by name (`$$name`, extract, …) in each fetch mode.
 void vorn_fetch_this_var(vorn_execute_data* frame, int mode, qval* result);
 
-/// The variable that a fetch for writing finds by its name. Null when there is none yet, or the name is no string.
-qval* vorn_find_named_variable(vorn_execute_data* frame, const vorn_op* op);
-
 /// "Only variables should be assigned by reference": assigns by value instead. `value` stays the caller's. Returns the cell
 /// whose value is the outcome.
 qval* vorn_wrong_assign_to_variable_reference(qval* variable, qval* value);

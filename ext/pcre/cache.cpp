@@ -76,8 +76,6 @@ struct pattern_text {
     uint32_t options;
 };
 
-bool is_alphanumeric(char c) { return (c >= '0' && c <= '9') || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z'); }
-
 bool read_modifiers(const char* at, const char* end, uint32_t* options)
 {
     bool wants_evaluation = false;
@@ -110,7 +108,7 @@ bool read_pattern(const vorn_string* text, pattern_text* result)
     while (ascii::is_space(*at)) at++;
     const char opening = *at;
     if (!opening) return refuse(at < end ? "Null byte in regex" : "Empty regular expression");
-    if (is_alphanumeric(opening) || opening == '\\') return refuse("Delimiter must not be alphanumeric or backslash");
+    if (ascii::is_alphanumeric(opening) || opening == '\\') return refuse("Delimiter must not be alphanumeric or backslash");
     const char* const brackets = strchr("([{<", opening);
     const char closing = brackets ? ")]}>"[brackets - "([{<"] : opening;
     const char* body = ++at;
@@ -198,7 +196,13 @@ const char* next_mark(const char* at)
         } else if (*at == '[') {
             at += at[1] == '^';
             at += at[1] == ']';
-            while (at[1] && at[1] != ']') at += at[1] == '\\' && at[2] ? 2 : 1;
+            while (at[1] && at[1] != ']') {
+                const size_t named = strncmp(at + 1, "[:", 2) == 0 ? 3 + strcspn(at + 3, ":]") : 0; // "[:alpha:]"
+                if (at[named] == ':' && at[named + 1] == ']')
+                    at += named + 1;
+                else
+                    at += at[1] == '\\' && at[2] ? 2 : 1;
+            }
         } else
             return at;
     }
@@ -221,28 +225,27 @@ bool has_possessive_capture(const char* at)
     return false;
 }
 
-/// What stands behind an alternative that holds nothing, as in "(a|)", "(|a)", "(a|^)" and "(\\b|a)"; null if none does. "(^|a)" does no harm.
-const char* behind_empty_alternative(const char* at)
+/// "(a|b)" as "(a(?=)|b)". What repeats behind alternatives of different lengths misses matches, unless one of them ends with an assertion.
+std::string with_assertions(const pattern_text& pattern)
 {
-    for (; (at = next_mark(at)); at++) {
-        const char* next = at + 1;
-        if (*at == '(' && *next == '?') next += 2;
-        while (true) {
-            next += strspn(next, *at == '|' ? "^$ \t\r\n" : " \t\r\n");
-            if (*next == '#')
-                next += strcspn(next, "\n"); // perhaps a comment
-            else if (*next == '\\' && next[1] && strchr("bBAzZG", next[1]))
-                next += 2;
-            else
-                break;
+    std::string text;
+    const char* copied = pattern.body;
+    int depth = 0;
+    for (const char* at = pattern.body; (at = next_mark(at)) && at < pattern.end_of_body; at++) {
+        if (*at == '(') {
+            depth++;
+            if (strncmp(at, "(?|", 3) == 0) at += 2;
+        } else if (*at == ')') {
+            depth--;
+        } else if (depth > 0) {
+            text.append(copied, at).append("(?=)");
+            copied = at;
         }
-        if (*at == '|' ? *next == '|' || *next == ')' : *at == '(' && *next == '|') return next;
     }
-    return nullptr;
+    return text.empty() ? text : text.append(copied, pattern.end_of_body);
 }
 
-/// What repeats behind an empty alternative misses matches, unless something else that repeats stands before the group. So such a pattern is compiled
-/// again behind "[^\\h\\H]*+", which fits no character. False if the pattern is to be interpreted.
+/// False if the pattern is to be interpreted.
 bool avoid_faults(const pattern_text& pattern, pcre2_code** code)
 {
     static const bool is_old = [] {
@@ -253,16 +256,17 @@ bool avoid_faults(const pattern_text& pattern, pcre2_code** code)
     if (has_possessive_capture(pattern.body)) return false;
     uint32_t all_options = 0;
     pcre2_pattern_info(*code, PCRE2_INFO_ALLOPTIONS, &all_options);
-    const char* rest = all_options & PCRE2_ANCHORED ? nullptr : behind_empty_alternative(pattern.body);
-    if (!rest) return true;
-    if (strstr(pattern.body, "|)") && (strstr(pattern.body, "(?>") || strstr(pattern.body, "}+"))) return false; // atomic groups find too much
-    if (!strpbrk(rest, "*+{")) return true;
-    const std::string guarded = "[^\\h\\H]*+(?:" + std::string(pattern.body, pattern.end_of_body) + ")";
+    if (all_options & PCRE2_ANCHORED) return true;
+    const char* body = pattern.body;
+    if (strstr(body, "|)") && (strstr(body, "(?>") || strstr(body, "}+"))) return false; // atomic groups find too much
+    if (strstr(body, "\\Q") && strchr(body, '|')) return false;
+    const std::string text = with_assertions(pattern);
+    if (text.empty()) return true;
     int error;
     size_t error_offset;
-    pcre2_code* result = pcre2_compile(
-        reinterpret_cast<const unsigned char*>(guarded.data()), guarded.size(), pattern.options, &error, &error_offset, compile_context);
-    if (!result) return false; // it ends with a comment, or begins with a setting like "(*UTF)"
+    pcre2_code* result
+        = pcre2_compile(reinterpret_cast<const unsigned char*>(text.data()), text.size(), pattern.options, &error, &error_offset, compile_context);
+    if (!result) return false; // a bar in a comment
     pcre2_code_free(*code);
     *code = result;
     return true;

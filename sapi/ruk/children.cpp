@@ -372,20 +372,8 @@ void ruk_cleanup_run_all(int kind)
 }
 
 // --- The clock
-namespace {
-bool monotonic;
-}
-
-int ruk_clock_setup()
-{
-    timespec time;
-    monotonic = !clock_gettime(CLOCK_MONOTONIC, &time);
-    return 0;
-}
-
 int ruk_clock_get(timeval* time)
 {
-    if (!monotonic) return gettimeofday(time, nullptr);
     timespec now;
     if (clock_gettime(CLOCK_MONOTONIC, &now)) {
         ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "clock_gettime() failed");

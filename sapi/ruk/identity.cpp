@@ -210,7 +210,6 @@ int ruk_unix_init_main()
     else if (conf.daemonize && become_daemon())
         return -1;
     setsid();
-    if (ruk_clock_setup() < 0) return -1;
     if (conf.process_priority != RUK_PRIORITY_UNSET) {
         if (geteuid())
             ruk_error_log(RUK_NOTICE, "'process.priority' directive is ignored when RUK is not running as root");
@@ -263,7 +262,6 @@ int ruk_unix_init_child(ruk_pool* pool)
     // Not before the change of user, which would end it. The master may have gone just now.
     prctl(PR_SET_PDEATHSIG, SIGQUIT, 0, 0, 0);
     if (getppid() != ruk_globals.master_pid) return failed(RUK_ERROR, "[pool %s] there is no master any more", conf->name);
-    if (ruk_clock_setup() < 0) return -1;
     return filled(conf->apparmor_hat) ? change_confinement(conf) : 0;
 }
 

@@ -6,7 +6,6 @@
 #include <fcntl.h>
 #include <limits.h>
 #include <linux/magic.h>
-#include <string.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
 #include <unistd.h>
@@ -100,11 +99,17 @@ public:
                 if (const int file = open_file(name.c_str()); file >= 0 || errno != ELOOP) return file;
             const int item = openat(folder, name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC);
             struct stat place, status;
-            if (item < 0 || fstat(folder, &place) || fstat(item, &status)) return -1;
+            if (item < 0 || fstat(folder, &place)) return -1;
+            if (fstat(item, &status)) { // a user has mounted something there that he shows to nobody, not even to root
+                meets_others = true;
+                close(item);
+                return -1;
+            }
             uid_t owner = status.st_uid;
             // Whoever can write to the folder may have moved root's link here. Where only a group can, as in /var/log, it still leads to folders.
             const mode_t movers = rest.empty() ? S_IWGRP | S_IWOTH : S_IWOTH;
             if (!owner && !S_ISDIR(status.st_mode)) owner = !place.st_uid && place.st_mode & movers ? nobody : place.st_uid;
+            if (S_ISLNK(status.st_mode) && place.st_ino == 1 && is_in_proc()) owner = 0; // "self" is the kernel's, but nobody's in a container
             const bool is_open = S_ISDIR(status.st_mode) && status.st_mode & (S_IWGRP | S_IWOTH) && !(status.st_mode & S_ISVTX);
             meets_others = meets_others || owner || is_open;
             if (!S_ISLNK(status.st_mode)) {
@@ -118,15 +123,6 @@ public:
     }
 };
 
-/// Whether others than root decide what is found there.
-bool is_in_other_hands(const char* path)
-{
-    if (geteuid()) return false;
-    path_walk walk(path);
-    if (const int item = walk.open(false); item >= 0) close(item);
-    return walk.meets_others;
-}
-
 } // namespace
 
 int ruk_open_log(const char* path)
@@ -138,16 +134,12 @@ int ruk_open_log(const char* path)
 int ruk_open_pool_folder(const char* path) { return path_walk(path).open(false); }
 
 ruk_firm_path::ruk_firm_path(const char* path)
+    : text(path)
 {
-    const char* slash = strrchr(path, '/');
-    const char* name = slash ? slash + 1 : path;
-    const std::string parent(path, name);
-    if (!is_in_other_hands(parent.c_str())) {
-        text = path;
-        return;
-    }
-    folder = ruk_open_pool_folder(parent.c_str());
-    if (folder >= 0) text = "/proc/self/fd/" + std::to_string(folder) + "/" + name;
+    const size_t name = text.rfind('/') + 1;
+    path_walk walk(text.substr(0, name).c_str());
+    folder = walk.open(false);
+    if (!geteuid() && walk.meets_others) text = folder < 0 ? "" : "/proc/self/fd/" + std::to_string(folder) + "/" + text.substr(name);
 }
 
 ruk_firm_path::~ruk_firm_path()
@@ -160,7 +152,10 @@ ruk_firm_path::~ruk_firm_path()
 
 bool ruk_starts_without(const char* path)
 {
-    if (!is_in_other_hands(path)) return false;
+    if (geteuid()) return false;
+    path_walk walk(path);
+    if (const int item = walk.open(false); item >= 0) close(item);
+    if (!walk.meets_others) return false;
     ruk_globals.leaves_out = true;
     return true;
 }

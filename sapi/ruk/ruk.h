@@ -67,7 +67,6 @@ enum { RUK_END_CHILD = 1, RUK_END_STARTER = 2, RUK_END_MASTER = 4, RUK_END_REEXE
 int ruk_cleanup_register(int mask, void (*handler)(int kind, void* argument), void* argument);
 void ruk_cleanup_run_all(int kind);
 
-int ruk_clock_setup();
 int ruk_clock_get(timeval* time); // the monotonic clock
 
 /// --- Signals (signals.cpp)

@@ -2,6 +2,7 @@
 [ "$(id -u)" = 0 ] || exec cat rights.out # nobody else can give a pool a user
 export PYTHONPATH=$PWD PYTHONDONTWRITEBYTECODE=1
 cd "$SCRATCH" && chmod 755 . && exec timeout 280 python3 - <<'EOF'
+import ctypes
 import os
 import re
 import subprocess
@@ -33,6 +34,10 @@ with Manager(pool + f'chroot = {here}/jail\naccess.log = {here}/log/shop/access.
     os.chmod('.', 0o755)
     print(*re.findall('(?:Uid|Groups):.*', open(f'/proc/{workers(manager)[0]}/status').read()), sep='\n')
 
+write('container.conf', '[global]\nerror_log = /proc/self/fd/2\n[www]\nuser = 0\nlisten = 9000\npm = static\npm.max_children = 1\n')
+test = 'unshare -r true && root="unshare -r"; $root $QEL_RUK -n -t -R -y container.conf 2>&1 | grep -om1 "test is.*"'
+print('root in a container:', subprocess.run(test, shell=True, user=user, capture_output=True, text=True).stdout.strip())
+
 write('precious', '')
 write('site/slow\n* * * * *.qel', '<?qel sleep(1000);')
 write('site/logs/slow.log', '')
@@ -61,6 +66,7 @@ print('slow log:', re.sub(r'pid \d+|\[[^]]*\]', '[]', open('site/logs/slow.log')
 
 # A user who spoils what his pools need keeps no other pool from starting, and leaves no jail by a link.
 write('site/taken/x', '')
+write('mounted/pool.sock/x', '')  # in the way even where nothing can be mounted
 os.mkdir('shared')
 os.chmod('shared', 0o1777)
 os.rename('site/backup', 'shared/log')
@@ -70,12 +76,18 @@ os.mkdir('closed', 0o700)
 os.symlink(f'{here}/closed', 'site/away')
 os.symlink('/', 'site/out')
 os.symlink(f'{here}/site/gone', 'home')  # root's own link
-for name in ['site/taken', 'site/away', 'site/out']:
+for name in ['site/taken', 'mounted', 'site/away', 'site/out']:
     os.chown(name, user, user, follow_symlinks=False)
+system = ctypes.CDLL(None)
+system.unshare(0x20000)  # mounts of its own, which end with the test
+system.mount(None, b'/', None, 0x44000, None)
+options = f'fd={system.open(b"/dev/fuse", os.O_RDWR)},rootmode=40000,user_id={user},group_id={user}'
+system.mount(b'fuse', b'mounted', b'fuse', 0, options.encode())  # the user's: root may not look
 others = ''.join(f'[{name}]\n{pool}{setting}\n' for name, setting in {
     'no socket': f'listen = {here}/site/taken',
     'no place': f'listen = {here}/shared/taken\naccess.log = {here}/shared/log',
     'no folder': f'listen = {here}/home/pool.sock',
+    'no sight': f'listen = {here}/mounted/pool.sock',
     'no jail': f'listen = {here}/none.sock\nchroot = {here}/site/none',
     'no way': f'listen = {here}/away.sock\nchdir = {here}/site/away',
     'out': f'listen = {here}/out.sock\nchroot = {here}/site/out',
@@ -83,7 +95,7 @@ others = ''.join(f'[{name}]\n{pool}{setting}\n' for name, setting in {
 with Manager(pool + f'slowlog = {here}/site/taken\nrequest_slowlog_timeout = 1\naccess.log = {here}/site/taken\n{others}') as manager:
     print('among spoilt pools:', body(manager.request('jail/hello.qel')))
     spoilt = lambda: sorted(set(re.findall(r'pool (out|no \w+)\] .*?(exited with code \d+|has no socket)', open('error.log').read())))
-    until(lambda: len(spoilt()) == 6)
+    until(lambda: len(spoilt()) == 7)
     print(*map(': '.join, spoilt()), sep='\n')
     test = subprocess.run([os.environ['QEL_RUK'], '-n', '-t', '-y', 'ruk.conf'], stderr=subprocess.PIPE, text=True)
     print('the test tells:', test.returncode, re.findall(r'pool ([\w ]+)\] the chroot path', test.stderr))

@@ -10,3 +10,10 @@ cd "$SCRATCH"
 echo '<?qel function f() { $this = 1; }' > broken
 echo '<?qel assert(!"late");' > late
 run 'ini_set("assert.bail", 1); set_error_handler(fn() => include "late"); fwrite($file = fopen("compress.zlib:///dev/full", "w"), "text"); include "broken";' | grep -o 'Uncaught.*)'
+run 'class store {
+         public $context;
+         function stream_open() { return true; }
+         function stream_close() { static $log; fwrite($log ??= fopen("log", "a"), "closed, "); }
+     }
+     stream_wrapper_register("store", "store"); $a = fopen("store://a", "r"); $b = fopen("store://b", "r"); $c = fopen("store://c", "r");'
+cat log

@@ -23,11 +23,11 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
-#include "Vorn/base/operators.h"
 #include "Vorn/base/smart_str.h"
 #include "Vorn/language/ini.h"
 #include "Vorn/language/source.h"
 #include "ext/standard/core/core.h"
+#include "ext/standard/strings/strings.h"
 #include "main/errors.h"
 #include "main/services.h"
 
@@ -61,7 +61,6 @@ struct browser_data {
 browser_data *of_server, *of_folder;
 char folder_file[PATH_MAX];
 
-bool equal_ci(string_view a, string_view b) { return a.size() == b.size() && vorn_binary_strcasecmp(a.data(), a.size(), b.data(), b.size()) == 0; }
 bool is_wildcard(char c) { return c == '*' || c == '?'; }
 
 // --- Reading

@@ -12,11 +12,11 @@
 #include "Vorn/base/characters.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
-#include "Vorn/base/operators.h"
 #include "Vorn/base/owned.h"
 #include "Vorn/base/smart_str.h"
 #include "ext/standard/core/core.h"
 #include "ext/standard/strings/html.h"
+#include "ext/standard/strings/strings.h"
 #include "main/globals.h"
 #include "main/output.h"
 #include "main/url.h"
@@ -35,7 +35,6 @@ void assign(smart_str* to, string_view text)
     if (to->s) to->s->len = 0;
     append(to, text);
 }
-bool equal_ci(string_view a, string_view b) { return a.size() == b.size() && vorn_binary_strcasecmp(a.data(), a.size(), b.data(), b.size()) == 0; }
 string_view separator() { return core_globals.arg_separator_output; }
 
 // --- Directives: lists with commas, looked through when they are needed

@@ -8,6 +8,7 @@
 #endif
 
 #include "Vorn/base/hash.h"
+#include "Vorn/base/operators.h"
 #include "Vorn/base/string.h"
 #include "main/services.h"
 
@@ -85,6 +86,12 @@ VORN_API vorn_string* qel_try_setlocale(int64_t category, qval* locale);
 VORN_API struct lconv* localeconv_r(struct lconv* result);
 
 #ifdef __cplusplus
+/// Equal but for ASCII letter case.
+inline bool equal_ci(std::string_view a, std::string_view b)
+{
+    return a.size() == b.size() && vorn_binary_strcasecmp(a.data(), a.size(), b.data(), b.size()) == 0;
+}
+
 /// One flag for each byte.
 struct byte_set {
     bool has[256] = {};
