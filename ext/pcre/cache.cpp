@@ -259,7 +259,7 @@ bool avoid_faults(const pattern_text& pattern, pcre2_code** code)
     if (all_options & PCRE2_ANCHORED) return true;
     const char* body = pattern.body;
     if (strstr(body, "|)") && (strstr(body, "(?>") || strstr(body, "}+"))) return false; // atomic groups find too much
-    if (strstr(body, "\\Q") && strchr(body, '|')) return false;
+    if (strstr(body, "\\Q") && strchr(body, '|')) return false; // the bar may be quoted
     const std::string text = with_assertions(pattern);
     if (text.empty()) return true;
     int error;
