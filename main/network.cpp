@@ -291,6 +291,7 @@ int qel_network_accept_incoming(int listener, vorn_string** text, sockaddr** add
     sockaddr_storage peer;
     socklen_t peer_length;
     int socket, events;
+    qel_set_sock_blocking(listener, false); // or accept4() would wait for the next one, without a limit
     do { // whoever knocked may be gone, or served by another process
         peer_length = sizeof peer;
         socket = -1;

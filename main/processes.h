@@ -17,6 +17,9 @@ VORN_API int qel_pclose(FILE* pipe, bool waits); /* the wait status, or -1 */
 #ifdef __cplusplus
 namespace processes {
 
+/// How often this process has been split in two. What was opened before the last time is open in both halves.
+inline uint32_t forks;
+
 /// A reader that goes away, and a file that may not grow any more, show as a failed write: this program ignores their signals. Those that it starts
 /// expect them.
 inline constexpr int signals_of_writes[] = { SIGPIPE, SIGXFSZ };

@@ -70,6 +70,7 @@ void begin_request()
     request.no_headers = false;
     request.post_entry = nullptr;
     sapi_globals.global_request_time = 0;
+    sapi_get_request_time(); // for whoever asks later
     sapi_globals.read_post_bytes = 0;
     sapi_globals.rfc1867_uploaded_files = nullptr;
     request.headers_only = request.request_method && strcmp(request.request_method, "HEAD") == 0;

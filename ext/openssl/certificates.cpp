@@ -206,7 +206,7 @@ void openssl_x509_checkpurpose(
         qval_set_bool(return_value, false);
         return;
     }
-    if (purpose >= 0 && !X509_STORE_CTX_set_purpose(context, int(purpose))) drain_errors();
+    if (purpose >= 0 && !X509_STORE_CTX_set_purpose(context, int(purpose))) return qval_set_bool(return_value, failed());
     const int result = X509_verify_cert(context);
     if (result < 0) drain_errors();
     if (result == 0 || result == 1)

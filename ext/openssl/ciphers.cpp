@@ -18,6 +18,7 @@ using namespace crypto;
 namespace {
 
 enum { RAW_DATA = 1, ZERO_PADDING = 2, DONT_ZERO_PAD_KEY = 4 };
+constexpr int64_t shortest_tag = 4; // by the standards of GCM and CCM
 
 /// Scripts of other modules call with arguments in an order of their own, so these messages number none.
 bool is_too_long(size_t length, const char* name)
@@ -92,7 +93,7 @@ bool set_up(EVP_CIPHER_CTX* context, const mode& mode, const operation& o)
     if ((mode.sets_tag_length || (o.encrypts && mode.sets_tag_length_when_encrypting))
         && EVP_CIPHER_CTX_ctrl(context, EVP_CTRL_AEAD_SET_TAG, int(o.tag_length), nullptr) <= 0)
         return failed("Setting tag length for AEAD cipher failed");
-    if (!o.encrypts && o.tag && !o.tag_length && mode.is_aead) return false; // whoever sent it wants nothing checked
+    if (!o.encrypts && o.tag && o.tag_length < shortest_tag && mode.is_aead) return false; // whoever sent it wants next to nothing checked
     if (!o.encrypts && o.tag && o.tag_length > 0) {
         if (!mode.is_aead)
             warn("The tag cannot be used because the cipher algorithm does not support AEAD");
@@ -144,7 +145,7 @@ bool deliver_tag(EVP_CIPHER_CTX* context, const mode& mode, vorn_reference* vari
     if (!mode.is_aead) return !tag || tag.set_null();
     if (!tag) return !mode.needs_tag || warn("A tag should be provided when using AEAD mode");
     char bytes[16];
-    if (length < 0 || size_t(length) > sizeof bytes || EVP_CIPHER_CTX_ctrl(context, EVP_CTRL_AEAD_GET_TAG, int(length), bytes) != 1)
+    if (length < shortest_tag || size_t(length) > sizeof bytes || EVP_CIPHER_CTX_ctrl(context, EVP_CTRL_AEAD_GET_TAG, int(length), bytes) != 1)
         return failed("Retrieving verification tag failed");
     return tag.set(std::string_view(bytes, size_t(length)));
 }

@@ -314,6 +314,8 @@ bio open_file(std::string_view name, uint32_t argument, const char* mode)
     if (!resolve_path(name, path, { argument })) return {};
     bio file = open_resolved(path, mode);
     if (!file) drain_errors();
+    // From a bare file the library takes lines as C strings, which end at a zero byte. A buffer knows their length.
+    if (file && *mode == 'r') return BIO_push(BIO_new(BIO_f_buffer()), file.give_away());
     return file;
 }
 

@@ -16,6 +16,18 @@ constexpr char no_detached_smime[] = "Detached signatures not possible with S/MI
 
 std::string_view name_of(path file) { return { file.string->val, file.string->len }; }
 
+/// What holds zero bytes is no text: its line ends stay as they are. A pipe can be read only once, so nobody looks into it.
+int64_t flags_for(BIO* input, int64_t flags)
+{
+    if (flags & (CMS_TEXT | CMS_BINARY) || BIO_reset(input) != 0) return flags;
+    char block[8192];
+    int length;
+    do length = BIO_read(input, block, sizeof block);
+    while (length > 0 && !memchr(block, 0, size_t(length)));
+    BIO_reset(input);
+    return length > 0 ? flags | CMS_BINARY : flags;
+}
+
 /// The mail headers that stand before a message; false after throwing.
 bool write_headers(BIO* output, vorn_array* headers)
 {
@@ -38,8 +50,13 @@ struct file_pair {
         output = open_file(name_of(to), 2, "w");
         return bool(output);
     }
-    /// Whether everything has got into the output.
-    bool finish(bool is_written) const { return (is_written && is_complete(output)) || failed(); }
+    /// Whether everything has got into the output. A folder can be opened, but not read.
+    bool finish(bool is_written) const
+    {
+        FILE* source;
+        BIO_get_fp(input, &source);
+        return (is_written && !ferror(source) && is_complete(output)) || failed();
+    }
 };
 
 /// False, with a warning unless something was thrown.
@@ -122,6 +139,7 @@ bool openssl_pkcs7_encrypt(
     const certificate_list recipients = files.input ? recipients_from(certificate) : certificate_list();
     const EVP_CIPHER* cipher = recipients ? message_cipher(cipher_algo) : nullptr;
     if (!cipher) return false;
+    flags = flags_for(files.input, flags);
     const pkcs7 message = PKCS7_encrypt(recipients, files.input, cipher, int(flags));
     if (!message) return failed();
     if (!files.open_output() || !write_headers(files.output, headers)) return false;
@@ -143,11 +161,12 @@ bool openssl_pkcs7_decrypt(path input_filename, path output_filename, qval* cert
 bool openssl_pkcs7_sign(path input_filename, path output_filename, qval* certificate, qval* private_key, vorn_array* headers,
     std::optional<int64_t> given_flags, std::optional<path> untrusted_certificates_filename)
 {
-    const int flags = int(given_flags.value_or(PKCS7_DETACHED));
+    int flags = int(given_flags.value_or(PKCS7_DETACHED));
     signer who;
     if (!who.load(certificate, private_key, untrusted_certificates_filename, 7)) return false;
     file_pair files = { input_filename, output_filename };
     if (!files.input) return cannot_open("input", input_filename);
+    if (!(flags & PKCS7_DETACHED)) flags = int(flags_for(files.input, flags)); // text beside its signature is read by lines
     const pkcs7 message = PKCS7_sign(who.owner, who.handle, who.others, files.input, flags);
     if (!message) return failed("Error creating PKCS7 structure!");
     BIO_reset(files.input);
@@ -221,6 +240,7 @@ bool openssl_cms_encrypt(path input_filename, path output_filename, qval* certif
     const certificate_list recipients = files.input ? recipients_from(certificate) : certificate_list();
     const EVP_CIPHER* cipher = recipients ? message_cipher(cipher_algo) : nullptr;
     if (!cipher) return false;
+    flags = flags_for(files.input, flags);
     const cms message = CMS_encrypt(recipients, files.input, cipher, unsigned(flags));
     if (!message) return failed();
     const int64_t form = encoding.value_or(ENCODING_SMIME);
@@ -249,6 +269,7 @@ bool openssl_cms_sign(path input_filename, path output_filename, qval* certifica
     if (form & ENCODING_SMIME && flags & CMS_DETACHED) return warn(no_detached_smime);
     file_pair files = { input_filename, output_filename };
     if (!files.input) return cannot_open("input", input_filename);
+    flags = flags_for(files.input, flags);
     const cms message = CMS_sign(who.owner, who.handle, who.others, files.input, unsigned(flags));
     if (!message) return failed("Error creating CMS structure!");
     if (BIO_reset(files.input) != 0) return failed();
@@ -269,6 +290,7 @@ bool openssl_cms_verify(path input_filename, int64_t flags, std::optional<path> 
         if (form == ENCODING_SMIME) return warn(no_detached_smime);
         signature = open_file(name_of(*sigfile), 8, "r");
         if (!signature) return false;
+        flags = flags_for(input, flags);
     }
     if (!is_encoding(form)) return warn("Unknown encoding");
     BIO* part_content = nullptr;

@@ -47,6 +47,7 @@ struct connection {
     SSL_CTX* context;
     timeval handshake_timeout;
     int method;
+    uint32_t forks; // processes::forks when it was last used
     bool starts_at_once; // behind connecting or accepting
     bool is_client, is_active, has_begun;
     bool awaits_goodbye; // encrypted no more, but the peer's last record has not come

@@ -11,6 +11,7 @@
 #include "Vorn/base/smart_str.h"
 #include "ext/openssl/tls.h"
 #include "main/network.h"
+#include "main/processes.h"
 #include "main/streams/globals.h"
 #include "main/streams/internal.h"
 
@@ -150,6 +151,7 @@ int shake_hands(qel_stream* stream)
     if (result <= 0) return -1;
     if (tls::verify_peer(stream, peer)) {
         data->is_active = true;
+        data->forks = processes::forks;
         return 1;
     }
     SSL_shutdown(data->ssl);
@@ -181,6 +183,7 @@ template <typename Bytes, int Transfer(SSL*, Bytes, int)> ssize_t transfer(qel_s
 {
     constexpr bool is_reading = std::is_same_v<Bytes, void*>;
     connection* data = connection_of(stream);
+    data->forks = processes::forks;
     socket_mode mode(data, false);
     const network::time_limit limit = limit_of(data->socket.timeout, mode.was_blocking());
     data->socket.timeout_event = 0;
@@ -281,7 +284,8 @@ int close(qel_stream* stream, int close_handle)
 {
     connection* data = connection_of(stream);
     if (close_handle) {
-        if (data->is_active) {
+        // After pcntl_fork() another process may go on with the connection: a goodbye would end it.
+        if (data->is_active && data->forks == processes::forks) {
             const bool expects_tickets = data->is_client && SSL_version(data->ssl) == TLS1_3_VERSION
                 && !SSL_SESSION_is_resumable(SSL_get0_session(data->ssl)) && is_sending(data->socket.socket);
             SSL_shutdown(data->ssl);

@@ -293,6 +293,7 @@ int64_t set_alarm(int64_t seconds) { return alarm(unsigned(seconds)); }
 int64_t fork_process()
 {
     const pid_t process = fork();
+    if (process >= 0) processes::forks++;
     if (failed(process)) warn_about_last_error();
     return process;
 }

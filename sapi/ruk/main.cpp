@@ -161,6 +161,7 @@ int run(int count, char** words, command_line& command)
     front_end.additional_functions = nullptr;
     front_end.executable_location = words[0];
     if (front_end.startup(&front_end) != 0) return EXIT_INTERNAL;
+    fflush(stdout); // warnings of the start: soon it leads nowhere
     if (qel_config_has_errors) {
         // Settings that are missing may be those that keep scripts in their place.
         ruk_error_log(RUK_ERROR, "the configuration of the interpreter has errors");

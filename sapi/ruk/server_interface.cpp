@@ -358,6 +358,7 @@ void show_module(vorn_module_entry* module)
 void ruk_import_request_params(qval* array)
 {
     for (const int source : { QEL_TRACK_ENV, QEL_TRACK_SERVER }) {
+        if (array == &core_globals.http_globals[QEL_TRACK_SERVER]) break; // filter_input() wants to see its variables one by one
         const qval& known = core_globals.http_globals[source];
         if (known.type != QVAL_TYPE_ARRAY || known.arr == array->arr || !vorn_array_count(known.arr)) continue;
         vorn_array* old = array->arr;

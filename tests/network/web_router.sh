@@ -35,7 +35,19 @@ $clients = $seen = [];
 for ($i = 0; $i < 30; $i++) fwrite($clients[] = stream_socket_client("tcp://$argv[1]"), "GET /pid.qel HTTP/1.1\r\n\r\n");
 foreach ($clients as $client) $seen[explode("\r\n\r\n", stream_get_contents($client))[1]] = true;
 echo count($seen) > 1 ? 'several processes answer' : 'one process answers', "\n";
+
+// Connections that are made ahead do not wait for a process that has a long script.
+$ahead = [];
+for ($i = 0; $i < 30; $i++) $ahead[] = stream_socket_client("tcp://$argv[1]");
+fwrite($news = stream_socket_client("tcp://$argv[1]"), "GET /news.qel HTTP/1.1\r\n\r\n");
+fgets($news);
+foreach ($ahead as $client) {
+    fwrite($client, "GET /style.css HTTP/1.1\r\n\r\n");
+    if (!$answer = fgets($client)) break;
+}
+echo 'meanwhile: ', rtrim($answer), "\n";
 END
+echo '<?qel while (true) { echo "news\n"; flush(); usleep(10000); }' > site/news.qel
 serve() { # nobody else uses this address, so that its ports stay free
     : > log
     "$QEL" -n -S 127.0.0.2:0 -t site "$@" > log 2>&1 &

@@ -205,8 +205,8 @@ with open('lock') as lock:
 print('daemon:', done.returncode, pid(manager) > 0)
 os.kill(int(open('pid').read()), signal.SIGKILL)
 until(lambda: not manager.listens())
-done = subprocess.run([os.environ['QEL_RUK'], '-n', '-D', '-R', '-y', 'daemon.conf'], stderr=subprocess.PIPE)
-print('after it was killed:', done.returncode, pid(manager) > 0)
+done = subprocess.run([os.environ['QEL_RUK'], '-n', '-d', 'extension=missing', '-D', '-R', '-y', 'daemon.conf'], capture_output=True, text=True)
+print('after it was killed:', done.returncode, pid(manager) > 0, *re.findall('Unable to load', done.stdout))
 os.kill(int(open('pid').read()), signal.SIGQUIT)
 print('finished:', until(lambda: not os.path.exists('pid')))
 EOF

@@ -14,6 +14,10 @@ foreach (['SCRIPT_FILENAME', 'SCRIPT_NAME', 'PATH_INFO', 'PATH_TRANSLATED', 'QEL
 write('body.qel', '<?qel $b = file_get_contents("qel://input"); echo strlen($b), " ", md5($b), " ", $_SERVER["HTTP_X_A"] ?? "", implode(getallheaders());')
 write('stored.qel', '<?qel file_put_contents("result", json_encode([copy("qel://input", "stored"), strlen(file_get_contents("qel://input")), $_POST, error_get_last()["message"]]));')
 write('variables.qel', '<?qel putenv("A=1"); putenv("abc"); echo json_encode(array_intersect_key(getenv(), ["A" => 0, "abc" => 0, "argv" => 0])); isset($_SERVER["A"]);')
+write('late_variables.qel', '''<?qel
+$now = microtime(true);
+echo json_encode([isset($_ENV['abc']), filter_input(INPUT_SERVER, 'abc'), eval('return $_SERVER["REQUEST_TIME_FLOAT"];') <= $now]);
+''')
 write('memory.qel', '<?qel echo @fopen("/proc/self/mem", "r+") ? "open" : "closed";')
 write('late.qel', '''<?qel
 if ($_SERVER['QUERY_STRING'] == 'answers first') fastcgi_finish_request();
@@ -115,6 +119,7 @@ with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel
     print('log:', 'to the log' in manager.request('answer.qel', QUERY_STRING='how=log')[1])
 
     show('changed variables', manager.request('variables.qel', abc='x')[0])
+    show('$_SERVER after $_ENV', manager.request('late_variables.qel', abc='x')[0].split('\r\n\r\n')[1])
     print("the worker's memory is closed:", os.getuid() == 0 or 'closed' in manager.request('memory.qel')[0])  # nothing is closed to root
 
     print('--- settings')
