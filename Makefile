@@ -48,7 +48,7 @@ endif
 install: setup
 	@$(as_owner) cmake --preset release -DCMAKE_INSTALL_PREFIX="$(PREFIX)" >/dev/null
 	@$(as_owner) cmake --build --preset release --target qel qel-ruk
-	@DESTDIR="$(DESTDIR)" cmake --install build/release
+	@umask 022 && DESTDIR="$(DESTDIR)" cmake --install build/release
 	@rm -f build/release/install_manifest.txt
 
 setup:

@@ -37,4 +37,4 @@ with_room_for() {
 with_room_for 20000
 echo "status $?"; sed 's/ (allocated.*//' "$SCRATCH/printed"
 with_room_for -10000 && echo "taken for a success"
-grep -o 'Out of memory' "$SCRATCH/errors"
+cat "$SCRATCH/errors" "$SCRATCH/printed" | grep -o 'Out of memory' # some systems have enough left for a report on standard output

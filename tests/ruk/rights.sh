@@ -1,5 +1,5 @@
 # A pool's user is no friend: what he puts into his folders, sends to his pool or writes into the shared memory gives him no rights.
-[ "$(id -u)" = 0 ] || exec cat rights.out # nobody else can give a pool a user
+grep -q 'CapEff.*[89a-f]....$' /proc/self/status || { echo 'which needs root with CAP_SYS_PTRACE'; exit 77; }
 export PYTHONPATH=$PWD PYTHONDONTWRITEBYTECODE=1
 cd "$SCRATCH" && chmod 755 . && exec timeout 280 python3 - <<'EOF'
 import ctypes
@@ -35,7 +35,8 @@ with Manager(pool + f'chroot = {here}/jail\naccess.log = {here}/log/shop/access.
     print(*re.findall('(?:Uid|Groups):.*', open(f'/proc/{workers(manager)[0]}/status').read()), sep='\n')
 
 write('container.conf', '[global]\nerror_log = /proc/self/fd/2\n[www]\nuser = 0\nlisten = 9000\npm = static\npm.max_children = 1\n')
-test = 'unshare -r true && root="unshare -r"; $root $QEL_RUK -n -t -R -y container.conf 2>&1 | grep -om1 "test is.*"'
+subprocess.run(['install', os.environ['QEL_RUK'], '.'])  # the user may not enter the folder that it lies in when that is /root
+test = 'unshare -r true && root="unshare -r"; $root ./qel-ruk -n -t -R -y container.conf 2>&1 | grep -om1 "test is.*"'
 print('root in a container:', subprocess.run(test, shell=True, user=user, capture_output=True, text=True).stdout.strip())
 
 write('precious', '')

@@ -1,5 +1,5 @@
 # Whoever has taken the name of a new user's folder, and holds that folder open, sees none of his sessions. The user's own stays.
-[ "$(id -u)" = 0 ] && unshare -m true 2>/dev/null || exec cat taken_folder.out # it takes a file system that only the test sees
+unshare -m true 2>/dev/null || { echo 'which needs a file system that only the test sees'; exit 77; }
 export FOLDER=$("$QEL" -n -r 'echo session_save_path();')
 cd "$SCRATCH" && exec unshare -m bash <<'END'
 there=$FOLDER
