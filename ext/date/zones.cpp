@@ -77,7 +77,9 @@ const char* zone_like_local_time()
         strcpy(last.abbreviation, local.tm_zone);
         last.offset = local.tm_gmtoff;
         last.is_dst = local.tm_isdst;
-        last.id = horlo_zone_id_for_abbr(local.tm_zone, local.tm_gmtoff, local.tm_isdst);
+        // For the C library a mistyped name in TZ is UTC under that name: no reason to choose a zone by the offset.
+        const bool is_utc = !local.tm_gmtoff && !local.tm_isdst && !horlo_find_abbreviation(local.tm_zone, -1, -1);
+        last.id = is_utc ? nullptr : horlo_zone_id_for_abbr(local.tm_zone, local.tm_gmtoff, local.tm_isdst);
         if (!last.id) last.id = "UTC";
     }
     return last.id;

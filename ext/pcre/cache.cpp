@@ -193,6 +193,8 @@ const char* next_mark(const char* at)
     for (; (at = strpbrk(at, "\\[(|)")) && at[1]; at++) {
         if (*at == '\\') {
             at++;
+        } else if (strncmp(at, "(?#", 3) == 0) {
+            if (!(at = strchr(at, ')'))) return nullptr;
         } else if (*at == '[') {
             at += at[1] == '^';
             at += at[1] == ']';
@@ -229,18 +231,16 @@ bool has_possessive_capture(const char* at)
 std::string with_assertions(const pattern_text& pattern)
 {
     std::string text;
-    const char* copied = pattern.body;
-    int depth = 0;
+    // One is enough for bars in a row, and those before the first group need none. Behind a "#", a bar may belong to a comment.
+    const char *copied = pattern.body, *const comment = strchrnul(copied, '#');
+    char last = '|';
     for (const char* at = pattern.body; (at = next_mark(at)) && at < pattern.end_of_body; at++) {
-        if (*at == '(') {
-            depth++;
-            if (strncmp(at, "(?|", 3) == 0) at += 2;
-        } else if (*at == ')') {
-            depth--;
-        } else if (depth > 0) {
+        if (*at == '|' && (last != '|' || comment < at)) {
             text.append(copied, at).append("(?=)");
             copied = at;
         }
+        last = *at;
+        if (strncmp(at, "(?|", 3) == 0) at += 2;
     }
     return text.empty() ? text : text.append(copied, pattern.end_of_body);
 }
@@ -266,7 +266,7 @@ bool avoid_faults(const pattern_text& pattern, pcre2_code** code)
     size_t error_offset;
     pcre2_code* result
         = pcre2_compile(reinterpret_cast<const unsigned char*>(text.data()), text.size(), pattern.options, &error, &error_offset, compile_context);
-    if (!result) return false; // a bar in a comment
+    if (!result) return false; // it got too long, or the bar belongs to a name
     pcre2_code_free(*code);
     *code = result;
     return true;
@@ -277,7 +277,8 @@ bool avoid_faults(const pattern_text& pattern, pcre2_code** code)
 /// The library's result; the pattern can be used in any case.
 int compile_to_machine_code(const pattern_text& pattern, pcre_cache_entry* entry)
 {
-    if (!pcre_globals.jit || !avoid_faults(pattern, &entry->re)) return 0;
+    const bool is_ignored = strstr(pattern.body, "(*NOTEMPTY"); // by machine code
+    if (!pcre_globals.jit || is_ignored || !avoid_faults(pattern, &entry->re)) return 0;
     const int result = pcre2_jit_compile(entry->re, PCRE2_JIT_COMPLETE);
     // Some patterns can only be interpreted. Newer libraries say so (PCRE2_ERROR_JIT_UNSUPPORTED), older ones call it "no memory", too.
     constexpr int only_interpreted = -68;

@@ -416,10 +416,13 @@ int64_t distance_to(const qel_stream* stream, int64_t offset, int whence)
 
 bool seek_in_buffer(qel_stream* stream, int64_t distance)
 {
-    if (stream->flags & QEL_STREAM_FLAG_NO_BUFFER || distance <= 0 || distance > int64_t(buffered(stream))) return false;
+    if (distance < 0 || distance > int64_t(buffered(stream))) return false;
+    // Others can go on in a file, or change what comes next. Unpacked text is the stream's own, and unpacked anew to go back.
+    const bool is_shared = stream->ops->cast;
+    if (is_shared ? stream->flags & QEL_STREAM_FLAG_NO_BUFFER || !distance : !buffered(stream)) return false;
     stream->readpos += distance;
     advance(stream, size_t(distance));
-    stream->eof = 0;
+    if (is_shared) stream->eof = 0;
     return true;
 }
 

@@ -28,6 +28,7 @@ for status in 0 1 75; do
     run -r 'var_dump(mail("you", "s", "m"));'
 done
 rm "$SCRATCH/status"
+run -d sendmail_path= -r 'var_dump(mail("you", "s", "m"));'
 
 echo "--- forced parameters, origin, log"
 run -d mail.force_extra_parameters='-f <root>' -d mail.add_x_header=1 -d mail.log="$SCRATCH/log" -d date.timezone=UTC \

@@ -57,6 +57,8 @@ void begin_special_relative(horlo_time* time)
     if (relative.special_type != HORLO_SPECIAL_NTH_WEEKDAY && relative.special_type != HORLO_SPECIAL_LAST_WEEKDAY) return;
     time->day = 1;
     time->month = add(time->month, add(relative.months, relative.special_type == HORLO_SPECIAL_LAST_WEEKDAY));
+    time->year = add(time->year, relative.years);
+    relative.years = 0;
     relative.months = 0;
 }
 

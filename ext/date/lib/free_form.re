@@ -117,6 +117,7 @@ free_form::action* free_form::next(horlo_scanner* scanner)
     month_day 't'? hour [:.] minute ([:.] second)? { return month_day_time_24h; }
 
     number blanks? (unit | 'week') { return relative_number; }
+    [+-] [0-9]+ [.,] [0-9]+ blanks? (unit | 'week') { return unexpected; } // no zone with five hours behind it
 
     [ .,\t\x00\n] { return skipped; }
     * { return unexpected; }

@@ -183,7 +183,7 @@ int deliver(const char* to, const char* subject, const char* message, const char
         return 0;
     }
     const char* program = setting("sendmail_path");
-    if (!program) return 0;
+    if (!program || !*program) return 0; // the shell runs an empty command with success
     const bool has_extra = extra_parameters && *extra_parameters;
     vorn_string* command = vorn_strpprintf(0, "%s%s%s", program, has_extra ? " " : "", has_extra ? extra_parameters : "");
     const int status = send(command->val, to, subject, headers, message);

@@ -52,12 +52,11 @@ public:
         begin_line(text, length);
     }
 
-    /// Null when the last line of the stream ends inside a field.
     vorn_array* read()
     {
         if (!by_bytes) (void)mblen(nullptr, 0);
-        bool is_first = true, more = true, complete = true;
-        while (more && complete) {
+        bool is_first = true, more = true;
+        while (more) {
             const char* quote = find_enclosure();
             if (is_first && (quote ? quote : at) == limit) {
                 qval nothing;
@@ -68,7 +67,7 @@ public:
             is_first = false;
             if (quote && quote < limit) {
                 at = quote + 1;
-                complete = read_enclosed();
+                read_enclosed();
             } else {
                 read_plain();
             }
@@ -76,9 +75,7 @@ public:
             if (more) at++;
         }
         vorn_string_release_if_any(line);
-        if (complete) return fields;
-        vorn_array_release(fields);
-        return nullptr;
+        return fields;
     }
 
 private:
@@ -142,21 +139,21 @@ private:
     }
 
     /// What stands between the closing quote and the next delimiter belongs to the field.
-    bool finish(smart_str* gathered, const char* start, const char* stop)
+    void finish(smart_str* gathered, const char* start, const char* stop)
     {
         const char* rest = at;
         at = find_delimiter();
         if (!gathered->s && rest == at) {
             add(vorn_string_init_fast(start, size_t(stop - start)));
-            return true;
+            return;
         }
         smart_str_appendl(gathered, start, size_t(stop - start));
         smart_str_appendl(gathered, rest, size_t(at - rest));
         add(smart_str_extract(gathered));
-        return true;
     }
 
-    bool read_enclosed()
+    /// A field that nothing closes ends with the text.
+    void read_enclosed()
     {
         enum { normal, escaped, after_enclosure } state = normal;
         smart_str gathered = {};
@@ -170,7 +167,7 @@ private:
                 state = normal;
             } else if (!length) {
                 smart_str_appendl(&gathered, start, size_t(end - start));
-                if (!next_line(&start)) return end_of_text(&gathered);
+                if (!next_line(&start)) return add(smart_str_extract(&gathered));
                 state = normal;
             } else {
                 if (length > 1 || state == escaped)
@@ -194,27 +191,7 @@ private:
         *start = at;
         return true;
     }
-
-    /// A field that nothing closes ends with the text, unless that was a single line of a stream without a line break.
-    bool end_of_text(smart_str* gathered)
-    {
-        at = limit;
-        if (!stream || line || limit != end) {
-            add(smart_str_extract(gathered));
-            return true;
-        }
-        smart_str_free(gathered);
-        return false;
-    }
 };
-
-void set_fields(vorn_array* fields, qval* return_value)
-{
-    if (fields)
-        qval_set_array(return_value, fields);
-    else
-        qval_set_bool(return_value, false);
-}
 
 void append_field(smart_str* line, const vorn_string* field, const csv::format& format)
 {
@@ -233,7 +210,7 @@ void append_field(smart_str* line, const vorn_string* field, const csv::format& 
     smart_str_appendc(line, format.enclosure);
     for (byte = field->val; byte < end; byte++) {
         if (static_cast<unsigned char>(*byte) == escape) {
-            escaped = true;
+            escaped = !escaped; // for readers an escaped one escapes nothing
         } else {
             if (!escaped && *byte == format.enclosure) smart_str_appendc(line, format.enclosure);
             escaped = false;
@@ -304,12 +281,9 @@ bool csv::read_escape(std::string_view text, uint32_t argument_number, int* esca
 
 void csv::parse(qel_stream* stream, const format& format, const char* text, size_t length, qval* return_value)
 {
-    if (stream) {
-        stream_hold hold(stream);
-        set_fields(record_parser(stream, format, text, length).read(), return_value);
-    } else {
-        set_fields(record_parser(nullptr, format, text, length).read(), return_value);
-    }
+    std::optional<stream_hold> hold;
+    if (stream) hold.emplace(stream);
+    qval_set_array(return_value, record_parser(stream, format, text, length).read());
 }
 
 void qel_fgetcsv(qel_stream* stream, char delimiter, char enclosure, int escape, size_t length, char* text, qval* return_value)

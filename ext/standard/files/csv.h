@@ -4,7 +4,7 @@
 #include "main/streams/stream.h"
 
 /* Reads one record into a new array. With a stream, a field in quotes can go on over further lines, and the text is freed; without one it
-   stays the caller's. False as the result: the stream ended inside a field of its first line. Can run script code. */
+   stays the caller's. Can run script code. */
 VORN_API void qel_fgetcsv(qel_stream* stream, char delimiter, char enclosure, int escape, size_t length, char* text, qval* return_value);
 /* Writes one record and a line end. The bytes written, or negative. Runs script code. */
 VORN_API ssize_t qel_fputcsv(qel_stream* stream, qval* fields, char delimiter, char enclosure, int escape);

@@ -86,19 +86,32 @@ int64_t write_text(qel_stream* stream, const vorn_string* text)
     return -1;
 }
 
+/// In large pieces: that is faster, and others who append to the same file do not get between the parts of a line.
 int64_t write_texts(qel_stream* stream, const vorn_array* texts, const char* filename)
 {
+    char piece[0x10000];
+    size_t length = 0;
     int64_t total = 0;
+    const auto write = [&](const char* bytes, size_t count) {
+        total += int64_t(count);
+        if (_qel_stream_write(stream, bytes, count) == ssize_t(count)) return true;
+        qel_error_docref(nullptr, E_WARNING, "Failed to write %zd bytes to %s", ssize_t(count), filename);
+        return false;
+    };
     for (uint32_t position = 0; position < texts->used; position++) {
         const vorn_string* text = vorn_hash_value_at(texts, position)->str;
-        if (!text->len) continue;
-        if (_qel_stream_write(stream, text->val, text->len) != ssize_t(text->len)) {
-            qel_error_docref(nullptr, E_WARNING, "Failed to write %zd bytes to %s", ssize_t(text->len), filename);
-            return -1;
+        if (length + text->len > sizeof piece) {
+            if (!write(piece, length)) return -1;
+            length = 0;
         }
-        total += int64_t(text->len);
+        if (text->len > sizeof piece) {
+            if (!write(text->val, text->len)) return -1;
+        } else {
+            memcpy(piece + length, text->val, text->len);
+            length += text->len;
+        }
     }
-    return total;
+    return write(piece, length) ? total : -1;
 }
 
 int64_t write_stream(qel_stream* stream, qel_stream* source)
