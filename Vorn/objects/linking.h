@@ -10,10 +10,10 @@ namespace linking {
 
 enum class fit { yes, no, unknown };
 
-/// A method as it stands in a class: `scope` is what "self" means in its types.
+/// A method as it stands in a class, which may have inherited it.
 struct declared_method {
     vorn_function* function;
-    vorn_class_entry* scope;
+    vorn_class_entry* holder;
 };
 
 /// Permission to load the classes that an answer needs. Script code runs then.
