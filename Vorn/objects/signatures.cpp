@@ -433,10 +433,17 @@ fit compare_signatures(declared_method child, declared_method parent, class_load
     return returned == fit::yes ? answer : returned;
 }
 
+bool same_type(vorn_type one, vorn_class_entry* scope, vorn_type other, vorn_class_entry* other_scope)
+{
+    return vorn_string_equals_ci(string_ref(vorn_type_to_string_resolved(one, scope)), string_ref(vorn_type_to_string_resolved(other, other_scope)));
+}
+
 fit compare_property_types(const vorn_property_info* child, const vorn_property_info* parent, class_loading* loading)
 {
     if (!vorn_type_is_set(child->type) && !vorn_type_is_set(parent->type)) return fit::yes;
     if (!vorn_type_is_set(child->type) || !vorn_type_is_set(parent->type)) return fit::no;
+    // `self` counts as what it is in the parent: each class can keep an object of its own.
+    if (child->type.type_mask & VORN_TYPE_CLASS_KINDS && same_type(child->type, parent->ce, parent->type, parent->ce)) return fit::yes;
     const type_in_scope ours = { child->type, child->ce }, theirs = { parent->type, parent->ce };
     const fit narrower = type_fits(ours, theirs, loading);
     if (narrower == fit::no) return narrower;
