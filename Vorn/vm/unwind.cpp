@@ -227,10 +227,9 @@ void vorn_running_calls_gc(vorn_get_gc_buffer* buffer)
 void vorn_cleanup_live_vars(vorn_execute_data* frame, uint32_t op_num, uint32_t catch_op_num)
 {
     const vorn_op_array& code = frame->func->op_array;
-    for (int32_t index = 0; index < code.last_live_range; index++) {
+    for (int32_t index = code.last_live_range; index-- > 0;) { // the innermost first
         const vorn_live_range& range = code.live_range[index];
-        if (range.start > op_num) break;
-        if (op_num < range.end && (!catch_op_num || catch_op_num >= range.end))
+        if (op_num >= range.start && op_num < range.end && (!catch_op_num || catch_op_num >= range.end))
             release_live_variable(frame, range.var & VORN_LIVE_KIND, range.var & ~uint32_t{ VORN_LIVE_KIND }, op_num);
     }
 }
