@@ -230,17 +230,20 @@ void abandon_suspension(vorn_generator* generator, uint32_t target)
     vorn_cleanup_unfinished_execution(frame, suspended_at(frame), target);
 }
 
+/// Lets go of what a `yield from` takes its values from.
+void give_up_source(vorn_generator* generator)
+{
+    drop(&generator->values);
+    if (generator->node.parent) release_generator(take_from_parent(generator));
+}
+
 /// A generator that is given up while it waits inside of try still runs the finally blocks around.
 void destroy_generator(vorn_object* object)
 {
     vorn_generator* generator = generator_of(object);
     if (generator->flags & VORN_GENERATOR_RUNNING) return;
-    release_of(generator, [=] {
-        drop(&generator->values);
-        if (!generator->node.parent) return;
-        forget_partner(vorn_generator_get_current(generator));
-        release_generator(take_from_parent(generator));
-    });
+    forget_partner(vorn_generator_get_current(generator));
+    release_of(generator, [=] { give_up_source(generator); });
     vorn_execute_data* frame = generator->execute_data;
     if (!frame || !(frame->func->common.fn_flags & VORN_FN_HAS_FINALLY)) return;
     if (!executor_globals.active || executor_globals.flags & VORN_EXECUTOR_GIVEN_UP) return;
@@ -266,10 +269,10 @@ void free_generator(vorn_object* object)
 {
     vorn_generator* generator = generator_of(object);
     vorn_object_std_dtor(object);
-    vorn_generator_close(generator, false);
     forget_partner(generator);
-    if (generator->node.parent) release_generator(take_from_parent(generator));
-    for (qval* cell : { &generator->values, &generator->value, &generator->key, &generator->retval }) drop(cell);
+    give_up_source(generator); // it may use the frame's variables
+    vorn_generator_close(generator, false);
+    for (qval* cell : { &generator->value, &generator->key, &generator->retval }) drop(cell);
 }
 
 vorn_object* create_object(vorn_class_entry* ce)
@@ -367,10 +370,7 @@ void throw_into(vorn_object* self, vorn_object* exception, qval* return_value)
         executor_globals.current_execute_data = frame;
         frame->prev_execute_data = caller;
         frame->opline--;
-        release_of(runner, [=] {
-            drop(&runner->values);
-            if (runner->node.parent) release_generator(take_from_parent(runner)); // it ended elsewhere
-        });
+        release_of(runner, [=] { give_up_source(runner); }); // a delegate that ended elsewhere
         vorn_throw_exception_internal(exception);
         executor_globals.current_execute_data = caller;
     } else

@@ -365,7 +365,7 @@ void check_override(vorn_class_entry* ce, qval* entry, declared_method parent, b
     if (is_constructor) {
         // Constructors are free, except where somebody demanded one.
         if (!(prototype->common.fn_flags & VORN_ACC_ABSTRACT)) return;
-        parent = { prototype, prototype->common.scope };
+        parent.function = prototype;
     }
     if (ours.prototype != prototype && !is_demand) {
         const bool is_shared = ours.scope != ce && ours.type != VORN_INTERNAL_FUNCTION && !entry->func->op_array.static_variables;

@@ -10,10 +10,10 @@ namespace linking {
 
 enum class fit { yes, no, unknown };
 
-/// A method as it stands in a class: `scope` is what "self" means in its types.
+/// A method as it stands in a class, which may have inherited it.
 struct declared_method {
     vorn_function* function;
-    vorn_class_entry* scope;
+    vorn_class_entry* holder;
 };
 
 /// Permission to load the classes that an answer needs. Script code runs then.
@@ -25,6 +25,8 @@ struct class_loading {
 /// May the child's declaration stand in for the parent's?
 fit compare_signatures(declared_method child, declared_method parent, class_loading* loading = nullptr);
 fit compare_property_types(const vorn_property_info* child, const vorn_property_info* parent, class_loading* loading = nullptr);
+/// Whether both read the same when "self" and "parent" are replaced by the classes that they are in those scopes.
+bool same_type(vorn_type one, vorn_class_entry* scope, vorn_type other, vorn_class_entry* other_scope);
 
 void check_signature(vorn_class_entry* ce, declared_method child, declared_method parent);
 void check_property_type(vorn_class_entry* ce, const vorn_property_info* child, const vorn_property_info* parent);

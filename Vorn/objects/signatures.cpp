@@ -39,7 +39,8 @@ bool is_named(const vorn_string* name, const char* text)
 
 struct type_in_scope {
     vorn_type type;
-    vorn_class_entry* scope;
+    vorn_class_entry* scope; // what "self" means
+    vorn_class_entry* called = nullptr; // what "static" means
     uint32_t mask() const { return type.type_mask; }
 };
 
@@ -168,6 +169,9 @@ fit type_fits(const type_in_scope& child, const type_in_scope& parent, class_loa
     uint32_t added = child.mask() & plain & ~parent.mask();
     if ((parent.mask() & VORN_TYPE_MAY_BE_ANY) == VORN_TYPE_MAY_BE_ANY) return added & VORN_TYPE_MAY_BE_VOID ? fit::no : fit::yes;
     if (parent.mask() & VORN_TYPE_MAY_BE_ITERABLE) added &= ~static_cast<uint32_t>(VORN_TYPE_MAY_BE_ARRAY);
+    if (added & VORN_TYPE_MAY_BE_ITERABLE && parent.mask() & VORN_TYPE_MAY_BE_ARRAY
+        && class_fits({ vorn_ce_traversable->name, vorn_ce_traversable }, parent, nullptr) == fit::yes)
+        added &= ~static_cast<uint32_t>(VORN_TYPE_MAY_BE_ITERABLE);
 
     fit answer = fit::yes;
     const auto add = [&](fit part) {
@@ -175,7 +179,7 @@ fit type_fits(const type_in_scope& child, const type_in_scope& parent, class_loa
         return part == fit::no;
     };
     if (added & VORN_TYPE_MAY_BE_STATIC) {
-        add(class_fits({ child.scope->name, child.scope }, parent, loading));
+        add(class_fits({ child.called->name, child.called }, parent, loading));
         added &= ~static_cast<uint32_t>(VORN_TYPE_MAY_BE_STATIC);
     }
     if (added) return fit::no;
@@ -184,6 +188,14 @@ fit type_fits(const type_in_scope& child, const type_in_scope& parent, class_loa
 }
 
 // --- Functions
+
+/// "self" is the class that declares the method, also for those that inherit it; in a trait, the class that uses it.
+vorn_class_entry* self_of(const declared_method& method)
+{
+    vorn_class_entry* scope = method.function->common.scope;
+    return scope->ce_flags & VORN_CLASS_TRAIT ? method.holder : scope;
+}
+type_in_scope in_scope(vorn_type type, const declared_method& method) { return { type, self_of(method), method.holder }; }
 
 /// User and native parameters differ in the names only.
 const vorn_arg_info* parameter(const vorn_function* function, uint32_t index)
@@ -201,14 +213,14 @@ fit parameter_fits(const declared_method& child, const declared_method& parent, 
         // No type is mixed.
         return (ours->type.type_mask & VORN_TYPE_MAY_BE_ANY) == VORN_TYPE_MAY_BE_ANY ? fit::yes : fit::no;
     }
-    return type_fits({ theirs->type, parent.scope }, { ours->type, child.scope }, loading);
+    return type_fits(in_scope(theirs->type, parent), in_scope(ours->type, child), loading);
 }
 
 fit return_fits(const declared_method& child, const declared_method& parent, class_loading* loading)
 {
     if (!(parent.function->common.fn_flags & VORN_FN_HAS_RETURN_TYPE)) return fit::yes;
     if (!(child.function->common.fn_flags & VORN_FN_HAS_RETURN_TYPE)) return fit::no;
-    return type_fits({ child.function->common.arg_info[-1].type, child.scope }, { parent.function->common.arg_info[-1].type, parent.scope }, loading);
+    return type_fits(in_scope(child.function->common.arg_info[-1].type, child), in_scope(parent.function->common.arg_info[-1].type, parent), loading);
 }
 
 // --- Declarations as text
@@ -263,7 +275,7 @@ vorn_string* declaration_text(const declared_method& method)
         const vorn_arg_info* info = common.arg_info + i;
         if (i) smart_str_appends(&text, ", ");
         if (vorn_type_is_set(info->type)) {
-            append_type(&text, info->type, method.scope);
+            append_type(&text, info->type, self_of(method));
             smart_str_appendc(&text, ' ');
         }
         if (info->type.type_mask & VORN_ARG_SEND_MODE) smart_str_appendc(&text, '&');
@@ -284,7 +296,7 @@ vorn_string* declaration_text(const declared_method& method)
     smart_str_appendc(&text, ')');
     if (common.fn_flags & VORN_FN_HAS_RETURN_TYPE) {
         smart_str_appends(&text, ": ");
-        append_type(&text, common.arg_info[-1].type, method.scope);
+        append_type(&text, common.arg_info[-1].type, self_of(method));
     }
     smart_str_0(&text);
     return text.s;
@@ -421,10 +433,17 @@ fit compare_signatures(declared_method child, declared_method parent, class_load
     return returned == fit::yes ? answer : returned;
 }
 
+bool same_type(vorn_type one, vorn_class_entry* scope, vorn_type other, vorn_class_entry* other_scope)
+{
+    return vorn_string_equals_ci(string_ref(vorn_type_to_string_resolved(one, scope)), string_ref(vorn_type_to_string_resolved(other, other_scope)));
+}
+
 fit compare_property_types(const vorn_property_info* child, const vorn_property_info* parent, class_loading* loading)
 {
     if (!vorn_type_is_set(child->type) && !vorn_type_is_set(parent->type)) return fit::yes;
     if (!vorn_type_is_set(child->type) || !vorn_type_is_set(parent->type)) return fit::no;
+    // `self` counts as what it is in the parent: each class can keep an object of its own.
+    if (child->type.type_mask & VORN_TYPE_CLASS_KINDS && same_type(child->type, parent->ce, parent->type, parent->ce)) return fit::yes;
     const type_in_scope ours = { child->type, child->ce }, theirs = { parent->type, parent->ce };
     const fit narrower = type_fits(ours, theirs, loading);
     if (narrower == fit::no) return narrower;

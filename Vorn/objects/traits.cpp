@@ -8,7 +8,9 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/compiler/op_array.h"
+#include "Vorn/language/ast.h"
 #include "Vorn/objects/linking.h"
 
 namespace linking {
@@ -190,11 +192,21 @@ qval* default_of(const vorn_class_entry* ce, const vorn_property_info* info)
     return ce->default_properties_table + vorn_property_slot_index(info);
 }
 
+bool written_alike(const qval* one, const qval* other)
+{
+    const auto text = [](const qval* value) { return string_ref(vorn_ast_export("", vorn_ast_ref_tree(value->ast), "")); };
+    return one->type == QVAL_TYPE_CONSTANT_AST && other->type == QVAL_TYPE_CONSTANT_AST && vorn_string_equals(text(one), text(other));
+}
+
 bool same_default(vorn_class_entry* ce, const vorn_property_info* info, vorn_class_entry* trait, const vorn_property_info* other)
 {
+    const qval *present = default_of(ce, info), *added = default_of(trait, other);
+    if (present->type == QVAL_TYPE_UNDEF) return added->type == QVAL_TYPE_UNDEF;
+    // Constants may come later: from an interface, or from the class that uses this trait.
+    if (info->ce == ce && written_alike(present, added)) return true;
     qval values[2];
-    qval_copy(&values[0], default_of(ce, info));
-    qval_copy(&values[1], default_of(trait, other));
+    qval_copy(&values[0], present);
+    qval_copy(&values[1], added);
     const bool same = qval_update_constant_ex(&values[0], info->ce) == 0 && qval_update_constant_ex(&values[1], ce) == 0
         && vorn_is_identical(&values[0], &values[1]);
     qval_release(&values[0]);
@@ -237,11 +249,12 @@ void add_properties(composition& work, vorn_class_entry* trait)
         auto* info = static_cast<vorn_property_info*>(entry.val.ptr);
         uint32_t flags = info->flags;
         if (const auto* present = static_cast<const vorn_property_info*>(vorn_hash_find_ptr(&ce->properties_info, entry.key))) {
-            if (!(present->flags & VORN_ACC_PRIVATE) || present->ce == ce) {
+            const bool is_parents = present->ce != ce;
+            if (!is_parents || !(present->flags & VORN_ACC_PRIVATE)) {
                 check_property(work, trait, entry.key, info, present);
-                continue;
+                if (!is_parents || !(flags & VORN_ACC_STATIC) || same_type(info->type, ce, info->type, present->ce)) continue;
             }
-            // A parent's private property of that name stays the parent's.
+            // A parent's private property of that name stays the parent's, and so does a static one with an object of that class.
             vorn_hash_del(&ce->properties_info, entry.key);
             flags |= VORN_ACC_CHANGED;
         }

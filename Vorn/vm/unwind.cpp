@@ -215,7 +215,7 @@ void vorn_running_calls_gc(vorn_get_gc_buffer* buffer)
             const vorn_op* op = frame->opline;
             if (op < code.opcodes || op >= code.opcodes + code.last) continue; // unwinding gives up everything by itself
             vorn_unfinished_execution_gc(frame, call_step_of(op) == call_step::prepares ? nullptr : frame->call, number_of(code, op), buffer);
-            if (!callee || !vorn_runs_call(op->opcode)) {
+            if (!callee || (!vorn_runs_call(op->opcode) && op->opcode != VORN_INCLUDE_OR_EVAL)) {
                 add_operands(frame, op, buffer);
                 continue;
             }
@@ -227,10 +227,9 @@ void vorn_running_calls_gc(vorn_get_gc_buffer* buffer)
 void vorn_cleanup_live_vars(vorn_execute_data* frame, uint32_t op_num, uint32_t catch_op_num)
 {
     const vorn_op_array& code = frame->func->op_array;
-    for (int32_t index = 0; index < code.last_live_range; index++) {
+    for (int32_t index = code.last_live_range; index-- > 0;) { // the innermost first
         const vorn_live_range& range = code.live_range[index];
-        if (range.start > op_num) break;
-        if (op_num < range.end && (!catch_op_num || catch_op_num >= range.end))
+        if (op_num >= range.start && op_num < range.end && (!catch_op_num || catch_op_num >= range.end))
             release_live_variable(frame, range.var & VORN_LIVE_KIND, range.var & ~uint32_t{ VORN_LIVE_KIND }, op_num);
     }
 }

@@ -42,5 +42,7 @@ trait A { abstract function f(); } trait B { static function f() {} } class C { 
 trait A { public $p = 1; } class B { use A; public $p = 2; }
 trait A { private $p; } trait B { public $p; } class C { use A, B; }
 trait A { abstract private function f(); } abstract class B { use A; }
+interface A { function f(): self; } class B { function f(): self {} } class C extends B implements A {}
+class A { public A|iterable $p; } class B extends A { public A $p; }
 class A { function __toString() { return ""; } } class B { function f(Missing $a): A {} } class C extends B { function f(Missing $a): Missing {} }
 C
