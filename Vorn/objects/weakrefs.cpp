@@ -238,7 +238,7 @@ qval* read_dimension(vorn_object* object, qval* offset, int mode, qval*)
         vorn_throw_error(nullptr, "Object %s#%d not contained in WeakMap", key->ce->name->val, int(key->handle));
         return nullptr;
     }
-    if (mode == VORN_ACCESS_WRITE || mode == VORN_ACCESS_READ_WRITE) make_reference(value);
+    if (mode != VORN_ACCESS_READ && mode != VORN_ACCESS_ISSET) make_reference(value);
     return value;
 }
 

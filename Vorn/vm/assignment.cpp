@@ -171,9 +171,13 @@ vm_step assign_ref(vorn_execute_data* frame, const vorn_op* op)
         vorn_warn_undefined_variable(op->op1.var);
         if (variable()->type == QVAL_TYPE_UNDEF) qval_set_null(variable());
     }
-    qval* operand = value(frame, op, op->op2_type, op->op2);
-    assign_computed(frame, op, variable(), operand, variable);
-    release_operands(frame, op);
+    {
+        qval operand;
+        take_value(&operand, frame, op, op->op2_type, op->op2);
+        assign_computed(frame, op, variable(), nullptr, &operand, variable);
+        qval_release_plain(&operand);
+    }
+    release(frame, op->op1_type, op->op1);
     VM_RESUME(frame);
 }
 

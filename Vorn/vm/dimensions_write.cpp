@@ -508,7 +508,7 @@ void assign_computed_array_element(vorn_execute_data* frame, const vorn_op* op, 
             key.index = vorn_hash_key_at(array, array->used - 1).h;
         }
         if (!computes_in_place(op->extended_value, qval_deref(element), &operand)) secure_target(frame, op);
-        assign_computed(frame, op, element, &operand, [&] { return element_to_write(frame, op, &key, false); });
+        assign_computed(frame, op, element, nullptr, &operand, [&] { return element_to_write(frame, op, &key, false); });
     } else if (result_is_used(op)) {
         qval_set_null(result(frame, op));
     }

@@ -67,35 +67,42 @@ inline void append_to(qval* cell, const vorn_string* tail)
     }
 }
 
-/// `cell op= operand` with the operator in op->extended_value, and the outcome into a used result. find_again() gives the cell
-/// after the operator has run script code, or null when it is gone.
-template <typename Find> void assign_computed(vorn_execute_data* frame, const vorn_op* op, qval* cell, qval* operand, Find&& find_again)
+/// Whether the right side of `left .= right` has to be made a text before it can be appended.
+inline bool needs_text(uint32_t operation, const qval* left, const qval* right)
 {
-    qval* outcome = used_result(frame, op);
-    if (cell->type == QVAL_TYPE_REFERENCE && vorn_reference_is_typed(cell->ref)) {
-        qval held;
-        qval_copy(&held, cell);
-        vorn_binary_assign_op_typed_ref(held.ref, operand, op, frame);
-        if (outcome) qval_copy(outcome, &held.ref->val);
-        qval_release(&held);
+    return operation == VORN_CONCAT && left->type <= QVAL_TYPE_STRING && right->type != QVAL_TYPE_LONG && right->type != QVAL_TYPE_STRING
+        && (right->type != QVAL_TYPE_OBJECT || !right->obj->handlers->do_operation);
+}
+
+/// `cell op= operand` with the operator in op->extended_value, and the outcome into a used result. `property` is the cell's if that has a
+/// type, the operand the caller's own. find_again() gives the cell after script code has run, or null when it is gone.
+template <typename Find>
+void assign_computed(vorn_execute_data* frame, const vorn_op* op, qval* cell, vorn_property_info* property, qval* operand, Find&& find_again)
+{
+    qval *outcome = used_result(frame, op), *current = qval_deref(cell);
+    if (needs_text(op->extended_value, current, operand)) {
+        convert_to_string(operand); // first: what this appends to the cell itself stays, and the cell's string can grow
+        cell = executor_globals.exception ? nullptr : find_again();
+        if (!cell) return;
+        current = qval_deref(cell);
+    }
+    const auto is_typed = [&] { return property || (cell != current && vorn_reference_is_typed(cell->ref)); };
+    const binary_op_type compute = op->extended_value == VORN_CONCAT ? concat_function : get_binary_op(op->extended_value);
+    // A string stays one, and an array: no type can object.
+    if (computes_in_place(op->extended_value, current, operand) && (current->type >= QVAL_TYPE_STRING || !is_typed())) {
+        compute(current, current, operand);
+        if (outcome) qval_copy(outcome, current);
         return;
     }
-    const binary_op_type compute = get_binary_op(op->extended_value);
-    cell = qval_deref(cell);
-    if (computes_in_place(op->extended_value, cell, operand)) {
-        compute(cell, cell, operand);
-        if (outcome) qval_copy(outcome, cell);
-        return;
-    }
-    qval left, right, computed;
-    qval_copy(&left, cell);
-    qval_copy(&right, operand);
+    const bool strict = vorn_frame_is_strict(frame);
+    qval left, computed;
+    qval_copy(&left, current);
     qval_set_undef(&computed);
-    const bool done = compute(&computed, &left, &right) == 0;
-    qval_release(&right);
+    const bool done = compute(&computed, &left, operand) == 0;
     qval_release(&left);
-    if (qval* target = done ? find_again() : nullptr)
-        assign(target, &computed, vorn_frame_is_strict(frame), outcome);
+    qval* target = done ? find_again() : nullptr;
+    if (target && (!property || target->type == QVAL_TYPE_REFERENCE || vorn_verify_property_type(property, &computed, strict)))
+        assign(target, &computed, strict, outcome);
     else
         qval_release(&computed);
 }

@@ -300,11 +300,13 @@ template <int mode> void fetch_cell_slow(vorn_execute_data* frame, const vorn_op
     if (access.has_object()) {
         qval* cell = access.cell_for(mode, outcome);
         const uint32_t flags = mode == VORN_ACCESS_WRITE ? op->extended_value & (VORN_PLACE_FOR_REFERENCE | VORN_PLACE_FOR_ELEMENT) : 0;
-        vorn_property_info* typed = flags && cell->type != QVAL_TYPE_ERROR && cell != outcome ? access.typed(cell) : nullptr;
+        const bool needs_type = flags || cell->type == QVAL_TYPE_UNDEF;
+        vorn_property_info* typed = needs_type && cell->type != QVAL_TYPE_ERROR && cell != outcome ? access.typed(cell) : nullptr;
         if (cell->type == QVAL_TYPE_ERROR || (typed && !may_fetch_typed(typed, cell, flags))) {
             outcome->type_info = QVAL_TYPE_ERROR;
         } else if (cell != outcome) {
-            if (cell->type == QVAL_TYPE_UNDEF) qval_set_null(cell), cell->uninitialised = 0;
+            const bool refuses_null = typed && !flags && !(typed->type.type_mask & VORN_TYPE_MAY_BE_NULL);
+            if (cell->type == QVAL_TYPE_UNDEF && !refuses_null) qval_set_null(cell), cell->uninitialised = 0;
             qval_set_indirect(outcome, cell);
         }
         if (access.object()->header.refcount == 1) outlive_container(outcome);

@@ -124,17 +124,13 @@ void assign_op_slow(vorn_execute_data* frame, const vorn_op* op)
             access.not_an_object(frame, op, true);
         } else if (!executor_globals.exception) {
             qval* cell = access.offered_cell(VORN_ACCESS_READ_WRITE);
-            vorn_property_info* typed = cell && cell->type != QVAL_TYPE_REFERENCE && cell->type != QVAL_TYPE_ERROR ? access.typed(cell) : nullptr;
+            if (result_is_used(op)) qval_set_null(result(frame, op)); // stays when there is no cell, or none any more
             if (!cell) {
                 vorn_binary_assign_op_overloaded_property(access.object(), access.name, access.cache, &operand, frame, op);
-            } else if (cell->type == QVAL_TYPE_ERROR || executor_globals.exception) {
-                if (result_is_used(op)) qval_set_null(result(frame, op));
-            } else if (typed) {
-                vorn_binary_assign_op_typed_prop(typed, cell, &operand, op, frame);
-                if (result_is_used(op)) qval_copy_deref(result(frame, op), cell);
-            } else {
-                assign_computed(frame, op, cell, &operand, [&]() -> qval* {
-                    qval* found = access.offered_cell(VORN_ACCESS_WRITE);
+            } else if (cell->type != QVAL_TYPE_ERROR && !executor_globals.exception) {
+                vorn_property_info* typed = access.typed(cell);
+                assign_computed(frame, op, cell, typed, &operand, [&]() -> qval* {
+                    qval* found = typed ? cell : access.offered_cell(VORN_ACCESS_WRITE);
                     return found && found->type != QVAL_TYPE_ERROR ? found : nullptr;
                 });
             }

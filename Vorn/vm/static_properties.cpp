@@ -138,16 +138,11 @@ void assign_op_static(vorn_execute_data* frame, const vorn_op* op)
     begin(frame, op);
     const vorn_op* data = op + 1;
     const static_place place = find_place(frame, op, data->extended_value, VORN_ACCESS_READ_WRITE);
-    if (place.cell) {
-        qval* operand = value(frame, data, data->op1_type, data->op1);
-        if (place.typed && place.cell->type != QVAL_TYPE_REFERENCE) {
-            vorn_binary_assign_op_typed_prop(place.typed, place.cell, operand, op, frame);
-            if (result_is_used(op)) qval_copy_deref(result(frame, op), place.cell);
-        } else {
-            assign_computed(frame, op, place.cell, operand, [&] { return place.cell; });
-        }
-    }
-    release(frame, data->op1_type, data->op1);
+    if (!place.cell) return release(frame, data->op1_type, data->op1);
+    qval operand;
+    take_value(&operand, frame, data, data->op1_type, data->op1);
+    assign_computed(frame, op, place.cell, place.typed, &operand, [&] { return place.cell; });
+    qval_release_plain(&operand);
 }
 
 vm_step add_to_known(vorn_execute_data* frame, const vorn_op* op)

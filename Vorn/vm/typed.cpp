@@ -1,5 +1,5 @@
 /* Values that must respect the types of properties: checks with conversion, references that typed properties share, and the
-   assignments, operators and increments on them.
+   assignments and increments on them.
 
    A value fits a property unchanged, or after the conversion that the mode of the running code allows. All properties that hold one
    reference must agree on one converted value.
@@ -115,27 +115,7 @@ bool convert(const vorn_property_info* info, qval* value, bool strict)
     return vorn_verify_scalar_type_hint(info->type.type_mask, value, strict, false);
 }
 
-// --- Operators on a typed place: compute aside, check, then store. `verify(qval*)` may convert what it accepts.
-
-template <typename Verify> void assign_op_typed(qval* place, qval* value, const vorn_op* op, bool strict, Verify verify)
-{
-    qval* cell = qval_deref(place);
-    if (op->extended_value == VORN_CONCAT && cell->type == QVAL_TYPE_STRING && value->type <= QVAL_TYPE_STRING) {
-        concat_function(cell, cell, value); // a string stays one
-        return;
-    }
-    qval left, right, outcome; // an operator that runs script code can lose both operands, or find the place bound elsewhere
-    qval_copy(&left, cell);
-    qval_copy(&right, value);
-    qval_set_undef(&outcome);
-    const bool accepted = get_binary_op(static_cast<int>(op->extended_value))(&outcome, &left, &right) == 0 && verify(&outcome);
-    qval_release(&right);
-    qval_release(&left);
-    if (accepted)
-        assign(place, &outcome, strict);
-    else
-        qval_release(&outcome);
-}
+// --- ++ and -- on a typed place. `verify(qval*)` may convert what it accepts.
 
 template <typename Overflow, typename Verify> void incdec_typed(qval* cell, qval* copy, const vorn_op* op, Overflow overflow, Verify verify)
 {
@@ -398,21 +378,7 @@ qval* vorn_assign_to_typed_prop(vorn_property_info* property, qval* slot, qval* 
     return qval_deref(slot);
 }
 
-// --- Operators, ++ and --
-
-void vorn_binary_assign_op_typed_ref(vorn_reference* reference, qval* value, const vorn_op* op, vorn_execute_data* frame)
-{
-    hold(reference);
-    const bool strict = vorn_frame_is_strict(frame);
-    assign_op_typed(&reference->val, value, op, strict, [=](qval* outcome) { return vorn_verify_ref_assignable_qval(reference, outcome, strict); });
-    drop(reference);
-}
-
-void vorn_binary_assign_op_typed_prop(vorn_property_info* property, qval* slot, qval* value, const vorn_op* op, vorn_execute_data* frame)
-{
-    const bool strict = vorn_frame_is_strict(frame);
-    assign_op_typed(slot, value, op, strict, [=](qval* outcome) { return vorn_verify_property_type(property, outcome, strict); });
-}
+// --- ++ and --
 
 void vorn_incdec_typed_ref(vorn_reference* reference, qval* copy, const vorn_op* op, vorn_execute_data* frame)
 {

@@ -30,10 +30,6 @@ VORN_API qval* vorn_assign_to_typed_ref(qval* variable, qval* value, uint8_t val
 /* Borrows the value. Returns the cell written, or &executor_globals.null_qval after an error. */
 VORN_API qval* vorn_assign_to_typed_prop(vorn_property_info* property, qval* slot, qval* value, vorn_execute_data* frame);
 
-/* `op=`: the operator is op->extended_value. */
-VORN_API void vorn_binary_assign_op_typed_ref(vorn_reference* reference, qval* value, const vorn_op* op, vorn_execute_data* frame);
-VORN_API void vorn_binary_assign_op_typed_prop(vorn_property_info* property, qval* slot, qval* value, const vorn_op* op, vorn_execute_data* frame);
-
 /* ++ and --: an odd opcode decrements. `copy` receives the old value; null when nobody wants it. */
 VORN_API void vorn_incdec_typed_ref(vorn_reference* reference, qval* copy, const vorn_op* op, vorn_execute_data* frame);
 VORN_API void vorn_incdec_typed_prop(vorn_property_info* property, qval* slot, qval* copy, const vorn_op* op, vorn_execute_data* frame);
