@@ -187,14 +187,14 @@ bool can_make_machine_code()
 
 // --- Machine code of libraries before 10.43, which has faults
 
-/// The next bracket or bar that means one; null behind the last.
-const char* next_mark(const char* at)
+/// The next bracket or bar that means one; null behind the last. In an extended pattern, comments go from "#" to the end of the line.
+const char* next_mark(const char* at, bool is_extended)
 {
-    for (; (at = strpbrk(at, "\\[(|)")) && at[1]; at++) {
+    for (; (at = strpbrk(at, is_extended ? "\\[(|)#" : "\\[(|)")) && at[1]; at++) {
         if (*at == '\\') {
             at++;
-        } else if (strncmp(at, "(?#", 3) == 0) {
-            if (!(at = strchr(at, ')'))) return nullptr;
+        } else if (*at == '#' || strncmp(at, "(?#", 3) == 0) {
+            if (!(at = strchr(at, *at == '#' ? '\n' : ')'))) return nullptr;
         } else if (*at == '[') {
             at += at[1] == '^';
             at += at[1] == ']';
@@ -212,10 +212,10 @@ const char* next_mark(const char* at)
 }
 
 /// Like "(a)*+": what such a group holds gets mixed up.
-bool has_possessive_capture(const char* at)
+bool has_possessive_capture(const char* at, bool is_extended)
 {
     uint64_t captures = 0; // a bit for each group that is open
-    for (; (at = next_mark(at)); at++) {
+    for (; (at = next_mark(at, is_extended)); at++) {
         if (*at == '(') {
             captures = captures << 1 | (at[1] != '?' || strchr("<P'", at[2]));
         } else if (*at == ')') {
@@ -228,14 +228,13 @@ bool has_possessive_capture(const char* at)
 }
 
 /// "(a|b)" as "(a(?=)|b)". What repeats behind alternatives of different lengths misses matches, unless one of them ends with an assertion.
-std::string with_assertions(const pattern_text& pattern)
+std::string with_assertions(const pattern_text& pattern, bool is_extended)
 {
     std::string text;
-    // One is enough for bars in a row, and those before the first group need none. Behind a "#", a bar may belong to a comment.
-    const char *copied = pattern.body, *const comment = strchrnul(copied, '#');
-    char last = '|';
-    for (const char* at = pattern.body; (at = next_mark(at)) && at < pattern.end_of_body; at++) {
-        if (*at == '|' && (last != '|' || comment < at)) {
+    const char* copied = pattern.body;
+    char last = '|'; // one is enough for bars in a row, and those before the first group need none
+    for (const char* at = pattern.body; (at = next_mark(at, is_extended)) && at < pattern.end_of_body; at++) {
+        if (*at == '|' && last != '|') {
             text.append(copied, at).append("(?=)");
             copied = at;
         }
@@ -253,14 +252,15 @@ bool avoid_faults(const pattern_text& pattern, pcre2_code** code)
         return pcre2_config(PCRE2_CONFIG_VERSION, version) > 0 && strverscmp(version, "10.43") < 0;
     }();
     if (!is_old) return true;
-    if (has_possessive_capture(pattern.body)) return false;
+    const bool is_extended = pattern.options & PCRE2_EXTENDED || strstr(pattern.body, "(?x");
+    if (has_possessive_capture(pattern.body, is_extended)) return false;
     uint32_t all_options = 0;
     pcre2_pattern_info(*code, PCRE2_INFO_ALLOPTIONS, &all_options);
     if (all_options & PCRE2_ANCHORED) return true;
     const char* body = pattern.body;
     if (strstr(body, "|)") && (strstr(body, "(?>") || strstr(body, "}+"))) return false; // atomic groups find too much
     if (strstr(body, "\\Q") && strchr(body, '|')) return false; // the bar may be quoted
-    const std::string text = with_assertions(pattern);
+    const std::string text = with_assertions(pattern, is_extended);
     if (text.empty()) return true;
     int error;
     size_t error_offset;

@@ -422,7 +422,7 @@ bool seek_in_buffer(qel_stream* stream, int64_t distance)
     if (is_shared ? stream->flags & QEL_STREAM_FLAG_NO_BUFFER || !distance : !buffered(stream)) return false;
     stream->readpos += distance;
     advance(stream, size_t(distance));
-    if (is_shared) stream->eof = 0;
+    if (is_shared || !buffered(stream)) stream->eof = 0; // only reading finds the end
     return true;
 }
 

@@ -312,12 +312,10 @@ int listen_at(sockaddr* address)
     in_port_t& port = is_ipv6 ? reinterpret_cast<sockaddr_in6*>(address)->sin6_port : reinterpret_cast<sockaddr_in*>(address)->sin_port;
     socklen_t length = is_ipv6 ? sizeof(sockaddr_in6) : sizeof(sockaddr_in);
     port = htons(uint16_t(server.port));
-    const int socket = ::socket(address->sa_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0), on = 1, seconds = 60;
+    const int socket = ::socket(address->sa_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0), on = 1;
     if (socket < 0) return errno;
     setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
     setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on); // for all connections
-    // Browsers connect ahead. Such a connection belongs to no worker yet, which might have a long script when the request comes.
-    setsockopt(socket, IPPROTO_TCP, TCP_DEFER_ACCEPT, &seconds, sizeof seconds);
     if (bind(socket, address, length) != 0 || getsockname(socket, address, &length) != 0 || listen(socket, 128) != 0) {
         const int error = errno;
         close(socket);
@@ -358,6 +356,9 @@ void start_workers()
         fputs("number of workers must be larger than 1\n", stderr);
         return;
     }
+    // Browsers connect ahead. Such a connection belongs to no worker yet, which might have a long script when the request comes.
+    const int seconds = 60;
+    setsockopt(own.listener, IPPROTO_TCP, TCP_DEFER_ACCEPT, &seconds, sizeof seconds);
     const pid_t parent = getpid();
     own.worker_count = size_t(count);
     for (long long i = 0; i < count; i++) {
