@@ -141,8 +141,8 @@ void add_trait_method(composition& work, vorn_string* name, vorn_function* metho
                 rival->common.function_name->val);
         }
     } else if (entry && (entry->func->common.scope == ce || copy->common.fn_flags & VORN_ACC_ABSTRACT)) {
-        // The class's own, or an inherited one that a demand is made on.
-        if (copy->common.fn_flags & VORN_ACC_ABSTRACT) check_override(ce, entry, { method, ce }, false, true);
+        // The class's own, or an inherited one that a demand is made on: its `self` is then what the trait's means, too.
+        if (copy->common.fn_flags & VORN_ACC_ABSTRACT) check_override(ce, entry, { method, entry->func->common.scope }, false, true);
         takes_over = false;
     }
     if (!takes_over) {

@@ -175,7 +175,7 @@ vm_step assign_ref(vorn_execute_data* frame, const vorn_op* op)
         qval operand;
         take_value(&operand, frame, op, op->op2_type, op->op2);
         assign_computed(frame, op, variable(), nullptr, &operand, variable);
-        qval_release_plain(&operand);
+        qval_release(&operand);
     }
     release(frame, op->op1_type, op->op1);
     VM_RESUME(frame);

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "Vorn/base/operators.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/compiler/op_array.h"
 #include "Vorn/vm/operands.h"
 #include "Vorn/vm/typed.h"
@@ -79,9 +80,12 @@ inline bool needs_text(uint32_t operation, const qval* left, const qval* right)
 template <typename Find>
 void assign_computed(vorn_execute_data* frame, const vorn_op* op, qval* cell, vorn_property_info* property, qval* operand, Find&& find_again)
 {
-    qval *outcome = used_result(frame, op), *current = qval_deref(cell);
-    if (needs_text(op->extended_value, current, operand)) {
-        convert_to_string(operand); // first: what this appends to the cell itself stays, and the cell's string can grow
+    qval *outcome = used_result(frame, op), *current = qval_deref(cell), converted;
+    string_ref text;
+    if (needs_text(op->extended_value, current, operand)) [[unlikely]] {
+        text = string_ref(qval_get_string(operand)); // first: what this appends to the cell itself stays, and the cell's string can grow
+        qval_set_string(&converted, text);
+        operand = &converted; // the object itself goes last: its destructor may append, too
         cell = executor_globals.exception ? nullptr : find_again();
         if (!cell) return;
         current = qval_deref(cell);

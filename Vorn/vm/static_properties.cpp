@@ -142,7 +142,7 @@ void assign_op_static(vorn_execute_data* frame, const vorn_op* op)
     qval operand;
     take_value(&operand, frame, data, data->op1_type, data->op1);
     assign_computed(frame, op, place.cell, place.typed, &operand, [&] { return place.cell; });
-    qval_release_plain(&operand);
+    qval_release(&operand);
 }
 
 vm_step add_to_known(vorn_execute_data* frame, const vorn_op* op)

@@ -215,7 +215,7 @@ void vorn_running_calls_gc(vorn_get_gc_buffer* buffer)
             const vorn_op* op = frame->opline;
             if (op < code.opcodes || op >= code.opcodes + code.last) continue; // unwinding gives up everything by itself
             vorn_unfinished_execution_gc(frame, call_step_of(op) == call_step::prepares ? nullptr : frame->call, number_of(code, op), buffer);
-            if (!callee || (!vorn_runs_call(op->opcode) && op->opcode != VORN_INCLUDE_OR_EVAL)) {
+            if (!callee || !vorn_runs_call(op->opcode)) {
                 add_operands(frame, op, buffer);
                 continue;
             }
