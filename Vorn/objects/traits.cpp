@@ -141,8 +141,12 @@ void add_trait_method(composition& work, vorn_string* name, vorn_function* metho
                 rival->common.function_name->val);
         }
     } else if (entry && (entry->func->common.scope == ce || copy->common.fn_flags & VORN_ACC_ABSTRACT)) {
-        // The class's own, or an inherited one that a demand is made on: its `self` is then what the trait's means, too.
-        if (copy->common.fn_flags & VORN_ACC_ABSTRACT) check_override(ce, entry, { method, entry->func->common.scope }, false, true);
+        // The class's own, or an inherited one that a demand is made on: its `self` may then stand for what the trait's means, too.
+        if (copy->common.fn_flags & VORN_ACC_ABSTRACT) {
+            const auto fit_with = [&](vorn_class_entry* self) { return compare_signatures({ entry->func, ce }, { method, self }); };
+            vorn_class_entry* declarer = entry->func->common.scope;
+            check_override(ce, entry, { method, fit_with(declarer) != fit::yes && fit_with(ce) != fit::no ? ce : declarer }, false, true);
+        }
         takes_over = false;
     }
     if (!takes_over) {
