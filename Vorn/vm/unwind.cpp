@@ -313,7 +313,8 @@ uint32_t after_interrupted_return(vorn_execute_data* frame, uint32_t op_num)
     for (int32_t index = 0; index < code.last_live_range; index++) {
         const vorn_live_range& range = code.live_range[index];
         if (op_num < range.start || op_num >= range.end || (range.var & ~uint32_t{ VORN_LIVE_KIND }) != op->op1.var) continue;
-        while (op->opcode == VORN_FREE || op->opcode == VORN_FE_FREE) op++;
+        // Other loops and finally blocks may be on the way.
+        while (op->opcode == VORN_FREE || op->opcode == VORN_FE_FREE || op->opcode == VORN_FAST_CALL || op->opcode == VORN_DISCARD_EXCEPTION) op++;
         if (is_return(op->opcode)) release(frame, op->op1_type, op->op1);
         return range.end;
     }
