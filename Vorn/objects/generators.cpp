@@ -242,7 +242,8 @@ void destroy_generator(vorn_object* object)
 {
     vorn_generator* generator = generator_of(object);
     if (generator->flags & VORN_GENERATOR_RUNNING) return;
-    forget_partner(vorn_generator_get_current(generator));
+    // At the script's end others may still take their values from it; else the walk to the runner is saved.
+    forget_partner(generator->node.children ? vorn_generator_get_current(generator) : generator);
     release_of(generator, [=] { give_up_source(generator); });
     vorn_execute_data* frame = generator->execute_data;
     if (!frame || !(frame->func->common.fn_flags & VORN_FN_HAS_FINALLY)) return;
