@@ -132,7 +132,8 @@ void vorn_objects_clone_members(vorn_object* new_object, vorn_object* old_object
     vorn_class_entry* ce = old_object->ce;
     const qval* source = old_object->properties_table;
     for (int32_t i = 0; i < ce->default_properties_count; i++, source++) {
-        if (vorn_property_info* info = typed_source(old_object, source))
+        // A reference that nothing else holds is not shared: the clone gets its value.
+        if (vorn_property_info* info = typed_source(old_object, source); info && source->ref->header.refcount > 1)
             vorn_ref_add_type_source(&source->ref->sources, info); // first: it may lack memory
         qval* slot = new_object->properties_table + i;
         qval old_value = *slot;
