@@ -244,6 +244,13 @@ std::string with_assertions(const pattern_text& pattern, bool is_extended)
     return text.empty() ? text : text.append(copied, pattern.end_of_body);
 }
 
+/// "(?x)", "(?ix: )"
+const char* find_extended_part(const char* at)
+{
+    while ((at = strstr(at, "(?")) && at[2 + strspn(at + 2, "imnsJU")] != 'x') at++;
+    return at;
+}
+
 /// False if the pattern is to be interpreted.
 bool avoid_faults(const pattern_text& pattern, pcre2_code** code)
 {
@@ -252,7 +259,9 @@ bool avoid_faults(const pattern_text& pattern, pcre2_code** code)
         return pcre2_config(PCRE2_CONFIG_VERSION, version) > 0 && strverscmp(version, "10.43") < 0;
     }();
     if (!is_old) return true;
-    const bool is_extended = pattern.options & PCRE2_EXTENDED || strstr(pattern.body, "(?x");
+    const char* extended = find_extended_part(pattern.body);
+    const bool is_extended = pattern.options & PCRE2_EXTENDED || (extended == pattern.body && extended[strcspn(extended, ":)")] == ')');
+    if (extended && !is_extended && strchr(pattern.body, '#')) return false; // it begins a comment in one part only
     if (has_possessive_capture(pattern.body, is_extended)) return false;
     uint32_t all_options = 0;
     pcre2_pattern_info(*code, PCRE2_INFO_ALLOPTIONS, &all_options);
