@@ -1,4 +1,4 @@
-# The pattern with the most literal characters wins, wherever it stands; a browser inherits from its parents, even when they lead in a circle.
+# A browser's own name wins, else the pattern with the most literal characters, wherever it stands; a browser inherits from its parents, even when they lead in a circle.
 cat > "$SCRATCH/browsers.ini" <<'END'
 [Default Browser Capability Settings]
 Browser = Default
@@ -23,6 +23,8 @@ Cookies = TRUE
 Frames = None
 [Mozilla/5.0 (*Linux*) Fire+Fox/1?3.0*]
 Browser = Later
+[Exact Agent*]
+Browser = Longer
 [Exact Agent]
 Browser = Exact
 END

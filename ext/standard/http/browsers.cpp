@@ -167,8 +167,10 @@ section* find_browser(browser_data& data, string_view agent)
     if (section* exact = find_section(data, agent)) return exact;
     section* best = nullptr;
     for (section& section : data.sections) {
-        if (section.literals > agent.size() || (best && section.literals <= best->literals) || !fits(*section.pattern, agent)) continue;
+        const bool is_name = section.literals == section.pattern->size(); // without wildcards: beats whatever else fits
+        if (section.literals > agent.size() || (best && !is_name && section.literals <= best->literals) || !fits(*section.pattern, agent)) continue;
         best = &section;
+        if (is_name) break;
     }
     return best ? best : find_section(data, "Default Browser Capability Settings");
 }
