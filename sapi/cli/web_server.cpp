@@ -249,7 +249,11 @@ void serve()
         if (ready <= 0) continue;
         for (size_t i = 1; i < watched.size() && running; i++)
             if (client* c = own.clients[i - 1]; watched[i].revents) (c->has_request ? send_rest : read_request)(c);
-        if (watched[0].revents) accept_client();
+        if (watched[0].revents) {
+            // An idle worker may be quicker: this one could get a long script, for which those would wait whose answers are on their way.
+            if (own.worker_count > 1 && !std::ranges::all_of(own.clients, &client::is_closed)) usleep(5000);
+            accept_client();
+        }
         std::erase_if(own.clients, [](client* c) {
             const bool is_closed = c->is_closed;
             if (is_closed) delete c;

@@ -46,7 +46,19 @@ foreach ($ahead as $client) {
     if (!$answer = fgets($client)) break;
 }
 echo 'meanwhile: ', rtrim($answer), "\n";
+
+// Nor do files that are on their way.
+for ($i = 0; $i < 10; $i++) {
+    fwrite($film = stream_socket_client("tcp://$argv[1]"), "GET /film.mp4 HTTP/1.1\r\n\r\n");
+    fgets($film);
+    fwrite($news = stream_socket_client("tcp://$argv[1]"), "GET /news.qel HTTP/1.1\r\n\r\n");
+    fgets($news);
+    while (!feof($film) && fread($film, 1 << 20) !== '') { }
+    if (!feof($film)) break;
+}
+echo "films that came whole: $i\n";
 END
+truncate -s 20M site/film.mp4
 echo '<?qel while (true) { echo "news\n"; flush(); usleep(10000); }' > site/news.qel
 serve() { # nobody else uses this address, so that its ports stay free
     : > log
