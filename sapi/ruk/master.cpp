@@ -306,6 +306,7 @@ void ruk_pctl(int next, int action)
     state = next;
     last_signal = 0;
     ruk_error_log(RUK_DEBUG, "switching to '%s' state", ruk_pctl_state_names[state]);
+    if (state != RUK_PCTL_RELOADING) ruk_sockets_refuse();
     ruk_pctl_next_action();
 }
 

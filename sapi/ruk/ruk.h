@@ -166,6 +166,7 @@ bool ruk_sockets_are_inherited(); // until the next has run
 int ruk_sockets_init_main();
 int ruk_sockets_test(ruk_pool* pool); // whether that would find the pool's address
 int ruk_sockets_domain_from_address(const char* address);
+void ruk_sockets_refuse(); // at ports: web servers turn to another machine at once, and wait for nobody who will not answer
 int ruk_socket_get_listening_queue(int socket, unsigned* current, unsigned* maximum);
 
 /// --- Standard streams and the error log (standard_streams.cpp)

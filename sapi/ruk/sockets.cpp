@@ -396,6 +396,12 @@ int ruk_sockets_init_main()
 
 int ruk_sockets_test(ruk_pool* pool) { return get_pool_socket(pool, TO_TEST); }
 
+void ruk_sockets_refuse()
+{
+    for (int i = 0; i < sockets.count; i++)
+        if (sockets.entries[i].domain == RUK_INET) shutdown(sockets.entries[i].descriptor, SHUT_RD);
+}
+
 int ruk_socket_get_listening_queue(int socket, unsigned* current, unsigned* maximum)
 {
     tcp_info info = {};

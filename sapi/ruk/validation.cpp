@@ -490,7 +490,10 @@ int ruk_conf_write_pid()
 
 int ruk_conf_unlink_pid()
 {
-    if (!ruk_global_conf.pid_file || !unlink(ruk_global_conf.pid_file)) return 0;
-    ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to remove the PID file (%s).", ruk_global_conf.pid_file);
+    const char* path = ruk_global_conf.pid_file;
+    if (!path) return 0;
+    const bool is_successors = !access(path, F_OK) && !says(path, std::to_string(ruk_globals.master_pid)); // the port was free before this one's end
+    if (is_successors || !unlink(path)) return 0;
+    ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to remove the PID file (%s).", path);
     return -1;
 }

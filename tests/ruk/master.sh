@@ -163,6 +163,16 @@ write('precious', 'data')
 write('file.conf', open('ruk.conf').read().replace(f'{here}/pool.sock', f'{here}/precious'))
 print('listen at a file:', subprocess.run([os.environ['QEL_RUK'], '-n', '-F', '-R', '-y', 'file.conf'], stderr=subprocess.DEVNULL).returncode, open('precious').read())
 
+with Manager(one + '[global]\nprocess_control_timeout = 200', tcp=True) as manager:
+    os.remove('waits')
+    with open('lock', 'w') as lock:
+        fcntl.flock(lock, fcntl.LOCK_EX)
+        at_work = manager.ask('waits.qel')
+        until(lambda: os.path.exists('waits'))
+        os.kill(manager.process.pid, signal.SIGQUIT)
+        print('its port refuses others while it finishes:', until(lambda: not manager.listens()), end=' ')
+    print(at_work.answer()[0].split()[-1])
+
 # A folder of scripts as the root, without files of time zones. Only root can ask for it.
 write('jail/time.qel', '<?qel echo date("H", 0); date_default_timezone_set("UTC"); echo date(" e H", 0);')
 with Manager(one + f'qel_value[date.timezone] = Europe/Paris\nchroot = {here}/jail') as manager:
