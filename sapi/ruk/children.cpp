@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <initializer_list>
 #include <utility>
+#include <vector>
 
 #include "sapi/ruk/ruk.h"
 
@@ -341,34 +342,23 @@ struct cleanup {
     void (*handler)(int kind, void* argument);
     void* argument;
 };
-struct {
-    cleanup* entries;
-    int count, size;
-} cleanups;
+std::vector<cleanup> cleanups;
 
 } // namespace
 
 int ruk_cleanup_register(int kinds, void (*handler)(int kind, void* argument), void* argument)
 {
-    if (cleanups.count == cleanups.size) {
-        int size = cleanups.size ? 2 * cleanups.size : 20;
-        auto entries = static_cast<cleanup*>(realloc(cleanups.entries, size * sizeof(cleanup)));
-        if (!entries) return -1;
-        cleanups.entries = entries;
-        cleanups.size = size;
-    }
-    cleanups.entries[cleanups.count++] = { kinds, handler, argument };
+    cleanups.push_back({ kinds, handler, argument });
     return 0;
 }
 
 void ruk_cleanup_run_all(int kind)
 {
-    while (cleanups.count) {
-        const cleanup entry = cleanups.entries[--cleanups.count];
+    while (!cleanups.empty()) {
+        const cleanup entry = cleanups.back();
+        cleanups.pop_back();
         if (entry.kinds & kind) entry.handler(kind, entry.argument);
     }
-    free(cleanups.entries);
-    cleanups = {};
 }
 
 // --- The clock

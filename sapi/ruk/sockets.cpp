@@ -16,7 +16,9 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <string>
 #include <utility>
+#include <vector>
 
 #include "sapi/ruk/ruk.h"
 
@@ -26,12 +28,9 @@ struct listening_socket {
     int users; // pools
     int descriptor;
     int domain; // RUK_UNIX or RUK_INET
-    char* key; // the path, or the numeric address with its port
+    std::string key; // the path, or the numeric address with its port
 };
-struct {
-    listening_socket* entries;
-    int count, size;
-} sockets;
+std::vector<listening_socket> sockets;
 
 constexpr int items_in_variable = 128, most_variables = 256;
 
@@ -41,21 +40,6 @@ const char* variable_name(int number)
     static char name[32];
     snprintf(name, sizeof name, number ? "RUK_SOCKETS_%d" : "RUK_SOCKETS", number);
     return name;
-}
-
-/// Takes the key. False without memory.
-bool keep(listening_socket entry)
-{
-    if (sockets.count == sockets.size) {
-        int size = sockets.size ? 2 * sockets.size : 10;
-        auto entries = static_cast<listening_socket*>(realloc(sockets.entries, size * sizeof(listening_socket)));
-        if (!entries) return false;
-        sockets.entries = entries;
-        sockets.size = size;
-    }
-    if (!entry.key) return false;
-    sockets.entries[sockets.count++] = entry;
-    return true;
 }
 
 /// Whatever else is there stays.
@@ -69,7 +53,7 @@ void remove_socket_file(const char* path)
 void close_socket(const listening_socket& entry, bool remove_file)
 {
     close(entry.descriptor);
-    if (remove_file && entry.domain == RUK_UNIX) remove_socket_file(entry.key);
+    if (remove_file && entry.domain == RUK_UNIX) remove_socket_file(entry.key.c_str());
 }
 
 void read_inherited()
@@ -86,7 +70,7 @@ void read_inherited()
             equals[-1] = 0;
             fcntl(descriptor, F_SETFD, FD_CLOEXEC);
             ruk_error_log(RUK_NOTICE, "using inherited socket fd=%d, \"%s\"", descriptor, item);
-            keep({ 0, descriptor, ruk_sockets_domain_from_address(item), strdup(item) });
+            sockets.push_back({ 0, descriptor, ruk_sockets_domain_from_address(item), item });
             equals = item = *end ? end + 1 : end;
         }
         free(items);
@@ -96,38 +80,23 @@ void read_inherited()
 
 void drop_unused()
 {
-    for (int i = 0; i < sockets.count;) {
-        listening_socket& entry = sockets.entries[i];
-        if (entry.users) {
-            entry.users = 0;
-            i++;
-            continue;
-        }
-        close_socket(entry, true);
-        free(entry.key);
-        entry = sockets.entries[--sockets.count];
-    }
+    for (const listening_socket& entry : sockets)
+        if (!entry.users) close_socket(entry, true);
+    std::erase_if(sockets, [](const listening_socket& entry) { return !entry.users; });
+    for (listening_socket& entry : sockets) entry.users = 0;
 }
 
 void export_all()
 {
-    int variables = 0;
-    for (int first = 0; first < sockets.count; first += items_in_variable) {
-        char* value = nullptr;
-        size_t size;
-        FILE* text = open_memstream(&value, &size);
-        for (int i = first; text && i < sockets.count && i < first + items_in_variable; i++) {
-            fprintf(text, "%s%s=%d", i > first ? "," : "", sockets.entries[i].key, sockets.entries[i].descriptor);
-            fcntl(sockets.entries[i].descriptor, F_SETFD, 0);
-        }
-        if (!text || fclose(text) || setenv(variable_name(variables), value, 1)) {
-            ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failure to inherit data on parent exec for socket `%s` due to memory allocation failure",
-                sockets.entries[first].key);
-            free(value);
-            break;
-        }
-        free(value);
-        variables++;
+    std::string value;
+    for (size_t i = 0; i < sockets.size(); i++) {
+        value += (value.empty() ? "" : ",") + sockets[i].key + "=" + std::to_string(sockets[i].descriptor);
+        fcntl(sockets[i].descriptor, F_SETFD, 0);
+        const bool is_full = (i + 1) % items_in_variable == 0 || i + 1 == sockets.size();
+        if (!is_full || !setenv(variable_name(int(i / items_in_variable)), std::exchange(value, {}).c_str(), 1)) continue;
+        ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failure to inherit data on parent exec for socket `%s` due to memory allocation failure",
+            sockets[i].key.c_str());
+        return;
     }
 }
 
@@ -201,13 +170,14 @@ bool is_missing(const char* path)
 /// serves.
 void update_inherited(ruk_pool* pool, const listening_socket& entry, const sockaddr* address, socklen_t size)
 {
-    const int replacement = entry.domain == RUK_UNIX && is_missing(entry.key) ? ruk_sockets_new_listening_socket(pool, address, size) : -1;
+    const char* path = entry.key.c_str();
+    const int replacement = entry.domain == RUK_UNIX && is_missing(path) ? ruk_sockets_new_listening_socket(pool, address, size) : -1;
     if (replacement >= 0) {
         dup3(replacement, entry.descriptor, O_CLOEXEC);
         close(replacement);
         return;
     }
-    if (entry.domain == RUK_UNIX) ruk_unix_set_socket_premissions(pool, entry.key);
+    if (entry.domain == RUK_UNIX) ruk_unix_set_socket_premissions(pool, path);
     listen(entry.descriptor, pool->config->listen_backlog);
 }
 
@@ -220,15 +190,14 @@ constexpr int spoilt = -2;
 /// The socket of this address: one that is there already, or a new one. -1 after logging.
 int get_socket(ruk_pool* pool, const char* key, const sockaddr* address, socklen_t size, purpose purpose)
 {
-    for (int i = 0; i < sockets.count; i++) {
-        listening_socket& entry = sockets.entries[i];
-        if (strcmp(entry.key, key)) continue;
+    for (listening_socket& entry : sockets) {
+        if (entry.key != key) continue;
         if (!entry.users++ && purpose == TO_LISTEN) update_inherited(pool, entry, address, size);
         return entry.descriptor;
     }
     if (purpose == TO_CLAIM) return -1;
     int descriptor = ruk_sockets_new_listening_socket(pool, address, size);
-    if (descriptor >= 0) keep({ 1, descriptor, pool->listen_domain, strdup(key) });
+    if (descriptor >= 0) sockets.push_back({ 1, descriptor, pool->listen_domain, key });
     return descriptor;
 }
 
@@ -345,7 +314,7 @@ int get_pool_socket(ruk_pool* pool, purpose purpose)
 /// Before any new one is opened: whoever narrows "9000" down to "127.0.0.1:9000" needs the old socket's port.
 void drop_unclaimed()
 {
-    if (!sockets.count) return;
+    if (sockets.empty()) return;
     const int level = ruk_msg_set_level(RUK_ALERT); // what is wrong will be said when the pools open their sockets
     for (ruk_pool* pool = ruk_pools; pool; pool = pool->next) get_pool_socket(pool, TO_CLAIM);
     ruk_msg_set_level(level);
@@ -354,13 +323,9 @@ void drop_unclaimed()
 
 void ruk_sockets_cleanup(int kind, void*)
 {
-    if (kind == RUK_END_REEXEC) export_all();
-    for (int i = 0; i < sockets.count; i++) {
-        if (kind != RUK_END_REEXEC) close_socket(sockets.entries[i], kind == RUK_END_MASTER);
-        free(sockets.entries[i].key);
-    }
-    free(sockets.entries);
-    sockets = {};
+    if (kind == RUK_END_REEXEC) return export_all();
+    for (const listening_socket& entry : sockets) close_socket(entry, kind == RUK_END_MASTER);
+    sockets.clear();
 }
 
 } // namespace
@@ -398,8 +363,8 @@ int ruk_sockets_test(ruk_pool* pool) { return get_pool_socket(pool, TO_TEST); }
 
 void ruk_sockets_refuse()
 {
-    for (int i = 0; i < sockets.count; i++)
-        if (sockets.entries[i].domain == RUK_INET) shutdown(sockets.entries[i].descriptor, SHUT_RD);
+    for (const listening_socket& entry : sockets)
+        if (entry.domain == RUK_INET) shutdown(entry.descriptor, SHUT_RD);
 }
 
 int ruk_socket_get_listening_queue(int socket, unsigned* current, unsigned* maximum)
