@@ -58,12 +58,9 @@ void ruk_child_init(ruk_pool* pool)
 {
     ruk_globals.max_requests = pool->config->pm_max_requests;
     ruk_globals.listening_socket = fcntl(pool->listening_socket, F_DUPFD_CLOEXEC, 0);
-    for (auto step : { ruk_stdio_setup_child, ruk_log_setup_child, ruk_status_init_child, ruk_unix_init_child }) {
-        if (step(pool) >= 0) continue;
-        ruk_error_log(RUK_ERROR, "[pool %s] child failed to initialize", pool->config->name);
-        _exit(70);
-    }
-    if (ruk_signals_init_child() >= 0 && ruk_env_apply(pool) >= 0 && ruk_qel_child_setup(pool) >= 0) return;
+    const bool is_set_up = ruk_stdio_setup_child(pool) >= 0 && ruk_log_setup_child(pool) >= 0 && ruk_status_init_child(pool) >= 0
+        && ruk_unix_init_child(pool) >= 0 && ruk_signals_init_child() >= 0 && ruk_env_apply(pool) >= 0 && ruk_qel_child_setup(pool) >= 0;
+    if (is_set_up) return;
     ruk_error_log(RUK_ERROR, "[pool %s] child failed to initialize", pool->config->name);
     _exit(70);
 }
@@ -222,7 +219,7 @@ void free_pool(ruk_pool* pool)
 
 void ruk_pools_cleanup(int kind, void*)
 {
-    bool owns_scoreboards = kind != RUK_END_CHILD && getpid() == ruk_globals.master_pid;
+    bool owns_scoreboards = kind != RUK_END_CHILD && ruk_is_master();
     while (ruk_pool* pool = ruk_pools) {
         ruk_pools = pool->next;
         ruk_children_free(std::exchange(pool->children, nullptr));
@@ -243,7 +240,6 @@ int ruk_children_create_initial(ruk_pool* pool)
         return 1;
     }
     ruk_event_fill(pool->ondemand_event, pool->listening_socket, RUK_EVENT_READ | RUK_EVENT_EDGE, ruk_pctl_on_socket_accept, pool);
-    pool->ondemand_armed = 1;
     ruk_event_arm(pool->ondemand_event, 0);
     return 1;
 }

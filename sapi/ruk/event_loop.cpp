@@ -22,13 +22,11 @@ ruk_event_queue* timers;
 const ruk_event_module* back_end;
 constexpr int became_worker = -2;
 
-bool is_master() { return getpid() == ruk_globals.master_pid; }
-
 /// Whether the process is still the master.
 bool dispatch(ruk_event* event)
 {
     ruk_event_dispatch(event);
-    return is_master();
+    return ruk_is_master();
 }
 
 /// The result of a wait that failed: interrupted calls are no failures.
@@ -378,7 +376,7 @@ void ruk_event_release(int, void*)
 void ruk_event_loop(int start_failed)
 {
     static ruk_event signals;
-    if (!is_master()) return;
+    if (!ruk_is_master()) return;
     ruk_event_fill(&signals, ruk_signals_get_fd(), RUK_EVENT_READ, ruk_got_signal, nullptr);
     ruk_event_arm(&signals, 0);
     if (ruk_globals.heartbeat > 0) ruk_pctl_heartbeat(nullptr, 0, nullptr);
@@ -388,7 +386,7 @@ void ruk_event_loop(int start_failed)
         ruk_error_log(RUK_NOTICE, "ready to handle connections");
         ruk_systemd_heartbeat(nullptr, 0, nullptr);
     }
-    while (is_master()) {
+    while (ruk_is_master()) {
         int count = back_end->wait(descriptors, next_timeout());
         if (count == became_worker) return;
         if (count > 0) ruk_error_log(RUK_DEBUG, "event module triggered %d events", count);

@@ -11,6 +11,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "main/errors.h"
 #include "main/format.h"
@@ -32,13 +33,6 @@ struct {
     bool launched = false;
     void (*external)(int level, const char* text, size_t length) = nullptr;
 } logger;
-
-template <typename T> T exchange(T& place, T value)
-{
-    T old = place;
-    place = value;
-    return old;
-}
 
 int level_of(int flags) { return flags & RUK_LEVEL_MASK; }
 
@@ -73,10 +67,10 @@ size_t line_prefix(char* buffer, size_t size, int flags, const char* function, i
 
 } // namespace
 
-int ruk_msg_set_level(int level) { return level >= RUK_DEBUG && level <= RUK_ALERT ? exchange(logger.level, level) : logger.level; }
-int ruk_msg_set_limit(int limit) { return exchange(logger.limit, limit); }
-int ruk_msg_set_buffering(int buffering) { return exchange(logger.buffering, buffering); }
-int ruk_msg_set_fd(int descriptor) { return exchange(logger.descriptor, descriptor); }
+int ruk_msg_set_level(int level) { return level >= RUK_DEBUG && level <= RUK_ALERT ? std::exchange(logger.level, level) : logger.level; }
+int ruk_msg_set_limit(int limit) { return std::exchange(logger.limit, limit); }
+int ruk_msg_set_buffering(int buffering) { return std::exchange(logger.buffering, buffering); }
+int ruk_msg_set_fd(int descriptor) { return std::exchange(logger.descriptor, descriptor); }
 void ruk_msg_set_launched() { logger.launched = true; }
 void ruk_msg_set_external_logger(void (*external)(int level, const char* text, size_t length)) { logger.external = external; }
 
@@ -159,6 +153,12 @@ void ruk_msg(const char* function, int line, int flags, const char* format, ...)
     va_end(arguments);
 }
 
+int ruk_check(bool done, const char* message)
+{
+    if (!done) ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "%s", message);
+    return done ? 0 : -1;
+}
+
 void ruk_msg_prefixed(const char* function, int line, int flags, const char* prefix, const char* message)
 {
     ruk_msg_stream stream;
@@ -218,7 +218,7 @@ bool close_quote(ruk_msg_stream* stream) { return !stream->quote || !stream->pre
 
 bool end_line(ruk_msg_stream* stream)
 {
-    size_t length = exchange<size_t>(stream->length, 0);
+    size_t length = std::exchange(stream->length, 0);
     if (!stream->use_buffer) return write_directly(stream, "\n", 1);
     char* line = stream->buffer.data;
     if (!line) return true;

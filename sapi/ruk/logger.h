@@ -13,6 +13,7 @@ enum { RUK_LOG_TO_STDERR = -1, RUK_LOG_TO_SYSLOG = -2 };
 /// Logs one message; RUK_SYSTEM_ERROR added to the level appends the text and the number of errno.
 #define ruk_error_log(flags, ...) ruk_msg(__func__, __LINE__, (flags), __VA_ARGS__)
 void ruk_msg(const char* function, int line, int flags, const char* format, ...) __attribute__((format(printf, 4, 5)));
+int ruk_check(bool done, const char* message); // 0, or -1 after logging the system's error
 void ruk_msg_va(const char* function, int line, int flags, const char* format, va_list arguments);
 void ruk_msg_prefixed(const char* function, int line, int flags, const char* prefix, const char* message);
 int ruk_msg_set_level(int level); // the setters return the previous value

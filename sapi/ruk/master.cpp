@@ -25,8 +25,6 @@ int last_signal; // of those that shall end the workers
 ruk_event control_timer, heartbeat_timer, maintenance_timer;
 char** saved_argv; // system memory, with a null at the end
 
-bool is_master() { return getpid() == ruk_globals.master_pid; }
-
 void ruk_pctl_argv_release(int kind, void*)
 {
     if (kind == RUK_END_REEXEC) return; // needed once more
@@ -68,7 +66,7 @@ void ruk_pctl_last_action()
 
 void ruk_pctl_timeout_handler(ruk_event*, short, void*)
 {
-    if (is_master()) ruk_pctl(0, RUK_PCTL_TIMEOUT);
+    if (ruk_is_master()) ruk_pctl(0, RUK_PCTL_TIMEOUT);
 }
 
 void ruk_pctl_next_action()
@@ -200,7 +198,7 @@ void serve_waiting(ruk_pool* pool, bool has_just_come)
 void look_again(ruk_event*, short, void* argument)
 {
     auto pool = static_cast<ruk_pool*>(argument);
-    if (is_master() && ruk_pctl_is_normal() && !pool->failed_start) serve_waiting(pool, false);
+    if (ruk_is_master() && ruk_pctl_is_normal() && !pool->failed_start) serve_waiting(pool, false);
 }
 
 void maintain_ondemand(ruk_pool* pool, const census& workers)
@@ -251,6 +249,8 @@ bool maintain_dynamic(ruk_pool* pool, const census& workers, bool is_trial)
 }
 
 } // namespace
+
+bool ruk_is_master() { return getpid() == ruk_globals.master_pid; }
 
 int ruk_init(
     int argc, char** argv, char* config_path, char* prefix, char* pid_path, int test_level, int run_as_root, int force_daemon, int force_stderr)
@@ -320,11 +320,10 @@ void ruk_pctl_after_child_exit()
 void ruk_pctl_kill_all(int signal)
 {
     int alive = 0;
-    const char* name = signal > 0 && signal < 32 && ruk_signal_names[signal] ? ruk_signal_names[signal] : "";
     for (ruk_pool* pool = ruk_pools; pool; pool = pool->next) {
         for (ruk_child* child = pool->children; child; child = child->next) {
             int result = signal == SIGQUIT ? ruk_request_ask_to_quit(child) : kill(child->pid, signal);
-            ruk_error_log(RUK_DEBUG, "[pool %s] sending signal %d %s to child %d", pool->config->name, signal, name, child->pid);
+            ruk_error_log(RUK_DEBUG, "[pool %s] sending signal %d %s to child %d", pool->config->name, signal, ruk_signal_names[signal], child->pid);
             if (!result) alive++;
         }
     }
@@ -349,7 +348,7 @@ int ruk_pctl_setup_main()
 // --- Callbacks of the event loop
 void ruk_pctl_heartbeat(ruk_event*, short kind, void*)
 {
-    if (!is_master()) return;
+    if (!ruk_is_master()) return;
     if (kind != RUK_EVENT_TIMEOUT) {
         ruk_globals.heartbeat = std::max(ruk_globals.heartbeat, 130);
         ruk_error_log(RUK_DEBUG, "heartbeat have been set up with a timeout of %dms", ruk_globals.heartbeat);
@@ -370,7 +369,7 @@ void ruk_pctl_heartbeat(ruk_event*, short kind, void*)
 
 void ruk_pctl_perform_idle_server_maintenance(ruk_event*, short kind, void*)
 {
-    if (!is_master()) return;
+    if (!ruk_is_master()) return;
     if (kind != RUK_EVENT_TIMEOUT) {
         ruk_event_fill(&maintenance_timer, -1, RUK_EVENT_PERSISTENT, ruk_pctl_perform_idle_server_maintenance, nullptr);
         ruk_event_arm(&maintenance_timer, 1000);
@@ -387,7 +386,7 @@ void ruk_pctl_perform_idle_server_maintenance(ruk_event*, short kind, void*)
         if (pool->config->pm == RUK_PM_ONDEMAND) {
             maintain_ondemand(pool, workers);
             look_again(nullptr, 0, pool);
-            if (!is_master()) return;
+            if (!ruk_is_master()) return;
         }
         if (pool->config->pm == RUK_PM_DYNAMIC && !maintain_dynamic(pool, workers, is_trial)) return;
     }
@@ -395,8 +394,7 @@ void ruk_pctl_perform_idle_server_maintenance(ruk_event*, short kind, void*)
 
 void ruk_pctl_on_socket_accept(ruk_event*, short, void* argument)
 {
-    if (!is_master()) return;
+    if (!ruk_is_master()) return;
     auto pool = static_cast<ruk_pool*>(argument);
-    pool->ondemand_armed = 0;
     if (!pool->failed_start) serve_waiting(pool, true);
 }

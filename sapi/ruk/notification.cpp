@@ -65,7 +65,7 @@ int ruk_systemd_conf()
 
 void ruk_systemd_heartbeat(ruk_event*, short kind, void*)
 {
-    if (getpid() != ruk_globals.master_pid) return;
+    if (!ruk_is_master()) return;
     if (kind == RUK_EVENT_TIMEOUT) return notify_status();
     notify_start();
     int interval = ruk_global_conf.systemd_interval;

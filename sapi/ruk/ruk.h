@@ -42,6 +42,7 @@ struct ruk_globals_record {
     int log_level;
 };
 extern ruk_globals_record ruk_globals;
+bool ruk_is_master(); // false in workers, from the moment they are forked
 
 /// Master start-up (master.cpp): 0, or -1 after logging.
 int ruk_init(
@@ -108,7 +109,6 @@ struct ruk_pool {
     char** limit_extensions; // ends with null; null: every script is allowed
     ruk_event* ondemand_event;
     ruk_event ondemand_timer; // looks whether more connections wait
-    int ondemand_armed;
     int failed_start; // a worker could not be set up: none is started before the next maintenance
     void* socket_acl;
 };

@@ -28,16 +28,9 @@ constexpr struct {
     char letter;
 } handled[] = { { SIGTERM, 'T' }, { SIGINT, 'I' }, { SIGUSR1, '1' }, { SIGUSR2, '2' }, { SIGHUP, 'H' }, { SIGCHLD, 'C' }, { SIGQUIT, 'Q' } };
 
-/// 0, or -1 after logging the system's error.
-int check(bool done, const char* message)
-{
-    if (!done) ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "%s", message);
-    return done ? 0 : -1;
-}
-
 void ruk_signal_handler(int signal)
 {
-    if (getpid() != ruk_globals.master_pid) return; // a worker that has no handlers of its own yet
+    if (!ruk_is_master()) return; // a worker that has no handlers of its own yet
     int error = errno;
     char letter = 0;
     for (const auto& row : handled)
@@ -113,25 +106,25 @@ void act(char letter)
 
 int ruk_signals_init_mask()
 {
-    if (check(!sigemptyset(&start_mask) && !sigemptyset(&child_mask), "failed to prepare signal block mask: sigemptyset()")) return -1;
+    if (ruk_check(!sigemptyset(&start_mask) && !sigemptyset(&child_mask), "failed to prepare signal block mask: sigemptyset()")) return -1;
     for (int signal : { SIGUSR1, SIGUSR2, SIGCHLD }) {
         if (!sigaddset(&start_mask, signal)) continue;
         ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "failed to prepare signal block mask: sigaddset(%s)", ruk_signal_names[signal]);
         return -1;
     }
     for (int signal : { SIGUSR1, SIGUSR2, SIGCHLD, SIGTERM, SIGQUIT })
-        if (check(!sigaddset(&child_mask, signal), "failed to prepare child signal block mask: sigaddset()")) return -1;
+        if (ruk_check(!sigaddset(&child_mask, signal), "failed to prepare child signal block mask: sigaddset()")) return -1;
     return 0;
 }
 
-int ruk_signals_block() { return check(!sigprocmask(SIG_BLOCK, &start_mask, nullptr), "failed to block signals"); }
-int ruk_signals_child_block() { return check(!sigprocmask(SIG_BLOCK, &child_mask, nullptr), "failed to block child signals"); }
+int ruk_signals_block() { return ruk_check(!sigprocmask(SIG_BLOCK, &start_mask, nullptr), "failed to block signals"); }
+int ruk_signals_child_block() { return ruk_check(!sigprocmask(SIG_BLOCK, &child_mask, nullptr), "failed to block child signals"); }
 
 int ruk_signals_hand_over()
 {
     sigset_t all;
     sigfillset(&all);
-    if (check(!sigprocmask(SIG_BLOCK, &all, nullptr), "failed to block signals")) return -1;
+    if (ruk_check(!sigprocmask(SIG_BLOCK, &all, nullptr), "failed to block signals")) return -1;
     for (char letter; read(ends[0], &letter, 1) == 1;)
         for (const auto& row : handled)
             if (row.letter == letter) raise(row.signal);
@@ -142,21 +135,21 @@ int ruk_signals_unblock()
 {
     sigset_t all;
     sigfillset(&all);
-    return check(!sigprocmask(SIG_UNBLOCK, &all, nullptr), "failed to unblock signals");
+    return ruk_check(!sigprocmask(SIG_UNBLOCK, &all, nullptr), "failed to unblock signals");
 }
 
 int ruk_signals_init_main()
 {
-    if (check(!socketpair(AF_UNIX, SOCK_STREAM, 0, ends), "failed to init signals: socketpair()")) return -1;
+    if (ruk_check(!socketpair(AF_UNIX, SOCK_STREAM, 0, ends), "failed to init signals: socketpair()")) return -1;
     for (int end : ends)
-        if (check(!fcntl(end, F_SETFL, fcntl(end, F_GETFL) | O_NONBLOCK), "failed to init signals: fd_set_blocked()")) return -1;
+        if (ruk_check(!fcntl(end, F_SETFL, fcntl(end, F_GETFL) | O_NONBLOCK), "failed to init signals: fd_set_blocked()")) return -1;
     for (int end : ends)
-        if (check(!fcntl(end, F_SETFD, FD_CLOEXEC), "failed to init signals: fcntl(F_SETFD, FD_CLOEXEC)")) return -1;
+        if (ruk_check(!fcntl(end, F_SETFD, FD_CLOEXEC), "failed to init signals: fcntl(F_SETFD, FD_CLOEXEC)")) return -1;
     struct sigaction action = {};
     action.sa_handler = ruk_signal_handler;
     sigfillset(&action.sa_mask);
     for (const auto& row : handled)
-        if (check(!sigaction(row.signal, &action, nullptr), "failed to init signals: sigaction()")) return -1;
+        if (ruk_check(!sigaction(row.signal, &action, nullptr), "failed to init signals: sigaction()")) return -1;
     ruk_error_log(RUK_DEBUG, "Unblocking all signals");
     return ruk_signals_unblock();
 }
@@ -171,7 +164,7 @@ int ruk_signals_init_child()
         struct sigaction action = {};
         action.sa_handler = row.signal == SIGQUIT ? sig_soft_quit : row.signal == SIGTERM ? end_at_once : SIG_DFL;
         action.sa_flags = row.signal == SIGQUIT ? SA_RESTART : 0;
-        if (check(!sigaction(row.signal, &action, nullptr), "failed to init child signals: sigaction()")) return -1;
+        if (ruk_check(!sigaction(row.signal, &action, nullptr), "failed to init child signals: sigaction()")) return -1;
     }
     vorn_signal_save_global_handlers();
     return ruk_signals_unblock();
@@ -181,7 +174,7 @@ int ruk_signals_get_fd() { return ends[0]; }
 
 void ruk_got_signal(ruk_event* event, short, void*)
 {
-    while (getpid() == ruk_globals.master_pid) {
+    while (ruk_is_master()) {
         char letter;
         ssize_t length = read(event->descriptor, &letter, 1);
         if (length < 0 && errno == EINTR) continue;

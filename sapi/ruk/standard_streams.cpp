@@ -28,13 +28,6 @@ int original_stderr = -1;
 int stdout_pipe[2], stderr_pipe[2];
 bool is_relayed; // this worker's output
 
-/// 0, or -1 after logging the system's error.
-int check(bool done, const char* message)
-{
-    if (!done) ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "%s", message);
-    return done ? 0 : -1;
-}
-
 /// Not when the master runs in the foreground and its messages belong on the terminal.
 bool error_log_in_use() { return ruk_global_conf.daemonize || (!isatty(STDERR_FILENO) && !ruk_globals.force_stderr); }
 
@@ -153,8 +146,8 @@ void ruk_stdio_child_said(ruk_event* event, short, void* argument)
 int ruk_stdio_init_main()
 {
     int null_device = open("/dev/null", O_RDWR);
-    if (check(null_device >= 0, "failed to init stdio: open(\"/dev/null\")")) return -1;
-    int result = check(dup2(null_device, STDIN_FILENO) >= 0 && dup2(null_device, STDOUT_FILENO) >= 0, "failed to init stdio: dup2()");
+    if (ruk_check(null_device >= 0, "failed to init stdio: open(\"/dev/null\")")) return -1;
+    int result = ruk_check(dup2(null_device, STDIN_FILENO) >= 0 && dup2(null_device, STDOUT_FILENO) >= 0, "failed to init stdio: dup2()");
     if (null_device > STDERR_FILENO) close(null_device);
     return result;
 }
@@ -163,14 +156,15 @@ int ruk_stdio_save_original_stderr()
 {
     ruk_error_log(RUK_DEBUG, "saving original STDERR fd: dup()");
     original_stderr = fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, 0);
-    return check(original_stderr >= 0, "failed to save original STDERR fd, access.log records may appear in error_log: dup()");
+    return ruk_check(original_stderr >= 0, "failed to save original STDERR fd, access.log records may appear in error_log: dup()");
 }
 
 int ruk_stdio_restore_original_stderr(bool close_copy)
 {
     if (original_stderr < 0) return 0;
     ruk_error_log(RUK_DEBUG, "restoring original STDERR fd: dup2()");
-    if (check(dup2(original_stderr, STDERR_FILENO) >= 0, "failed to restore original STDERR fd, access.log records may appear in error_log: dup2()"))
+    if (ruk_check(
+            dup2(original_stderr, STDERR_FILENO) >= 0, "failed to restore original STDERR fd, access.log records may appear in error_log: dup2()"))
         return -1;
     if (close_copy) close(std::exchange(original_stderr, -1));
     return 0;
@@ -207,7 +201,7 @@ int ruk_stdio_redirect_stderr_to_error_log()
 {
     int file = ruk_globals.error_log_fd;
     if (!error_log_in_use() || file <= 0 || file == STDERR_FILENO) return 0;
-    return check(dup2(file, STDERR_FILENO) >= 0, "failed to tie stderr fd with error_log fd: dup2()");
+    return ruk_check(dup2(file, STDERR_FILENO) >= 0, "failed to tie stderr fd with error_log fd: dup2()");
 }
 
 int ruk_stdio_silence_stderr()
@@ -244,14 +238,14 @@ void ruk_stdio_mark_end_of_request()
 int ruk_stdio_prepare_pipes(ruk_child* child)
 {
     if (!child->pool->config->catch_workers_output) return 0;
-    if (check(!pipe2(stdout_pipe, O_CLOEXEC), "failed to prepare the stdout pipe")) return -1;
-    if (check(!pipe2(stderr_pipe, O_CLOEXEC), "failed to prepare the stderr pipe")) {
+    if (ruk_check(!pipe2(stdout_pipe, O_CLOEXEC), "failed to prepare the stdout pipe")) return -1;
+    if (ruk_check(!pipe2(stderr_pipe, O_CLOEXEC), "failed to prepare the stderr pipe")) {
         for (int end : stdout_pipe) close(end);
         return -1;
     }
     bool unblocked = true;
     for (int end : { stdout_pipe[0], stderr_pipe[0] }) unblocked = unblocked && !fcntl(end, F_SETFL, fcntl(end, F_GETFL) | O_NONBLOCK);
-    if (check(unblocked, "failed to unblock pipes")) {
+    if (ruk_check(unblocked, "failed to unblock pipes")) {
         ruk_stdio_discard_pipes(child);
         return -1;
     }
