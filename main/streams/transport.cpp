@@ -5,6 +5,8 @@
 #include <errno.h>
 #include <string.h>
 
+#include <algorithm>
+
 #include "Vorn/api/print.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
@@ -18,30 +20,41 @@ namespace {
 
 vorn_array transports; // scheme -> qel_stream_transport_factory
 
-int perform(qel_stream* stream, qel_stream_xport_param* operation)
+/// Where those answers go that somebody wants.
+struct answers {
+    vorn_string** error_text = nullptr;
+    int* error_code = nullptr;
+    vorn_string** name = nullptr; // an address as text
+    sockaddr** address = nullptr;
+    socklen_t* length = nullptr; // of the address
+    qel_stream** client = nullptr;
+};
+
+/// The operation's own result, or that of a stream which knows no such operations: then there are no answers.
+int perform(qel_stream* stream, qel_stream_xport_param operation, const answers& wanted = {})
 {
-    return _qel_stream_set_option(stream, QEL_STREAM_OPTION_TRANSPORT, 0, operation);
+    operation.want_errortext = wanted.error_text != nullptr;
+    operation.want_textaddr = wanted.name != nullptr;
+    operation.want_addr |= wanted.address != nullptr;
+    if (const int failure = _qel_stream_set_option(stream, QEL_STREAM_OPTION_TRANSPORT, 0, &operation)) return failure;
+    const auto& outputs = operation.outputs;
+    if (wanted.error_text) *wanted.error_text = outputs.error_text;
+    if (wanted.error_code) *wanted.error_code = outputs.error_code;
+    if (wanted.name) *wanted.name = outputs.textaddr;
+    if (wanted.address) *wanted.address = outputs.addr;
+    if (wanted.address && wanted.length) *wanted.length = outputs.addrlen;
+    if (wanted.client) *wanted.client = outputs.client;
+    return outputs.returncode;
 }
 
 int bind(qel_stream* stream, const char* name, size_t length, vorn_string** error_text, int* error_code)
 {
-    qel_stream_xport_param operation = { .op = STREAM_XPORT_OP_BIND, .want_errortext = error_text != nullptr };
-    operation.inputs.name = name;
-    operation.inputs.namelen = length;
-    if (const int failure = perform(stream, &operation)) return failure;
-    if (error_text) *error_text = operation.outputs.error_text;
-    if (error_code) *error_code = operation.outputs.error_code;
-    return operation.outputs.returncode;
+    return perform(stream, { .op = STREAM_XPORT_OP_BIND, .inputs = { .name = name, .namelen = length } }, { error_text, error_code });
 }
 
 int listen(qel_stream* stream, int backlog, vorn_string** error_text, int* error_code)
 {
-    qel_stream_xport_param operation = { .op = STREAM_XPORT_OP_LISTEN, .want_errortext = error_text != nullptr };
-    operation.inputs.backlog = backlog;
-    if (const int failure = perform(stream, &operation)) return failure;
-    if (error_text) *error_text = operation.outputs.error_text;
-    if (error_code) *error_code = operation.outputs.error_code;
-    return operation.outputs.returncode;
+    return perform(stream, { .op = STREAM_XPORT_OP_LISTEN, .inputs = { .backlog = backlog } }, { error_text, error_code });
 }
 
 /// A living stream that an earlier request, or this one, has left under the id; or null.
@@ -178,17 +191,8 @@ int qel_stream_xport_bind(qel_stream* stream, const char* name, size_t length, v
 int qel_stream_xport_connect(
     qel_stream* stream, const char* name, size_t length, int asynchronous, timeval* timeout, vorn_string** error_text, int* error_code)
 {
-    qel_stream_xport_param operation = {
-        .op = uint32_t(asynchronous ? STREAM_XPORT_OP_CONNECT_ASYNC : STREAM_XPORT_OP_CONNECT),
-        .want_errortext = error_text != nullptr,
-    };
-    operation.inputs.name = name;
-    operation.inputs.namelen = length;
-    operation.inputs.timeout = timeout;
-    if (const int failure = perform(stream, &operation)) return failure;
-    if (error_text) *error_text = operation.outputs.error_text;
-    if (error_code) *error_code = operation.outputs.error_code;
-    return operation.outputs.returncode;
+    const uint32_t kind = asynchronous ? STREAM_XPORT_OP_CONNECT_ASYNC : STREAM_XPORT_OP_CONNECT;
+    return perform(stream, { .op = kind, .inputs = { .name = name, .namelen = length, .timeout = timeout } }, { error_text, error_code });
 }
 
 int qel_stream_xport_listen(qel_stream* stream, int backlog, vorn_string** error_text) { return listen(stream, backlog, error_text, nullptr); }
@@ -196,34 +200,14 @@ int qel_stream_xport_listen(qel_stream* stream, int backlog, vorn_string** error
 int qel_stream_xport_accept(
     qel_stream* stream, qel_stream** client, vorn_string** textaddr, sockaddr** addr, socklen_t* addrlen, timeval* timeout, vorn_string** error_text)
 {
-    qel_stream_xport_param operation = {
-        .op = STREAM_XPORT_OP_ACCEPT,
-        .want_addr = addr != nullptr,
-        .want_textaddr = textaddr != nullptr,
-        .want_errortext = error_text != nullptr,
-    };
-    operation.inputs.timeout = timeout;
-    if (const int failure = perform(stream, &operation)) return failure;
-    *client = operation.outputs.client;
-    if (textaddr) *textaddr = operation.outputs.textaddr;
-    if (addr) *addr = operation.outputs.addr;
-    if (addr && addrlen) *addrlen = operation.outputs.addrlen;
-    if (error_text) *error_text = operation.outputs.error_text;
-    return operation.outputs.returncode;
+    return perform(
+        stream, { .op = STREAM_XPORT_OP_ACCEPT, .inputs = { .timeout = timeout } }, { error_text, nullptr, textaddr, addr, addrlen, client });
 }
 
 int qel_stream_xport_get_name(qel_stream* stream, int want_peer, vorn_string** textaddr, sockaddr** addr, socklen_t* addrlen)
 {
-    qel_stream_xport_param operation = {
-        .op = uint32_t(want_peer ? STREAM_XPORT_OP_GET_PEER_NAME : STREAM_XPORT_OP_GET_NAME),
-        .want_addr = addr != nullptr,
-        .want_textaddr = textaddr != nullptr,
-    };
-    if (const int failure = perform(stream, &operation)) return failure;
-    if (textaddr) *textaddr = operation.outputs.textaddr;
-    if (addr) *addr = operation.outputs.addr;
-    if (addr && addrlen) *addrlen = operation.outputs.addrlen;
-    return operation.outputs.returncode;
+    const uint32_t kind = want_peer ? STREAM_XPORT_OP_GET_PEER_NAME : STREAM_XPORT_OP_GET_NAME;
+    return perform(stream, { .op = kind }, { .name = textaddr, .address = addr, .length = addrlen });
 }
 
 int qel_stream_xport_recvfrom(qel_stream* stream, char* buffer, size_t length, int flags, sockaddr** addr, socklen_t* addrlen, vorn_string** textaddr)
@@ -238,19 +222,9 @@ int qel_stream_xport_recvfrom(qel_stream* stream, char* buffer, size_t length, i
         memcpy(buffer, stream->readbuf + stream->readpos, count);
         return int(count);
     }
-    qel_stream_xport_param operation = {
-        .op = STREAM_XPORT_OP_RECV,
-        .want_addr = addr != nullptr,
-        .want_textaddr = textaddr != nullptr,
-    };
-    operation.inputs.buf = buffer;
-    operation.inputs.buflen = length;
-    operation.inputs.flags = flags;
-    if (perform(stream, &operation) != 0) return -1;
-    if (textaddr) *textaddr = operation.outputs.textaddr;
-    if (addr) *addr = operation.outputs.addr;
-    if (addr && addrlen) *addrlen = operation.outputs.addrlen;
-    return operation.outputs.returncode;
+    const int received = perform(stream, { .op = STREAM_XPORT_OP_RECV, .inputs = { .buf = buffer, .buflen = length, .flags = flags } },
+        { .name = textaddr, .address = addr, .length = addrlen });
+    return std::max(received, -1);
 }
 
 int qel_stream_xport_sendto(qel_stream* stream, const char* buffer, size_t length, int flags, const sockaddr* addr, socklen_t addrlen)
@@ -260,18 +234,14 @@ int qel_stream_xport_sendto(qel_stream* stream, const char* buffer, size_t lengt
         return -1;
     }
     qel_stream_xport_param operation = { .op = STREAM_XPORT_OP_SEND, .want_addr = addr != nullptr };
-    operation.inputs.buf = const_cast<char*>(buffer);
-    operation.inputs.buflen = length;
-    operation.inputs.flags = flags;
-    operation.inputs.addr = const_cast<sockaddr*>(addr);
-    operation.inputs.addrlen = addrlen;
-    return perform(stream, &operation) == 0 ? operation.outputs.returncode : -1;
+    operation.inputs
+        = { .addr = const_cast<sockaddr*>(addr), .buf = const_cast<char*>(buffer), .buflen = length, .addrlen = addrlen, .flags = flags };
+    return std::max(perform(stream, operation), -1);
 }
 
 int qel_stream_xport_shutdown(qel_stream* stream, int how)
 {
-    qel_stream_xport_param operation = { .op = STREAM_XPORT_OP_SHUTDOWN, .how = uint8_t(how & 3) };
-    return perform(stream, &operation) == 0 ? operation.outputs.returncode : -1;
+    return std::max(perform(stream, { .op = STREAM_XPORT_OP_SHUTDOWN, .how = uint8_t(how & 3) }), -1);
 }
 
 // --- Encryption
