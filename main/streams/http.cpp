@@ -48,11 +48,11 @@ struct request {
 };
 
 struct answer {
-    vorn_string* status_line;
+    string_ref status_line = string_ref();
     int code;
     bool is_good;
     bool follows;
-    vorn_string* location;
+    string_ref location = string_ref();
     std::optional<uint64_t> length;
     bool is_chunked;
     qel_stream_filter* decoder; // of a chunked body
@@ -224,11 +224,10 @@ void append_authorization(const qel_url* url, smart_str* text)
         smart_str_0(&pair);
         pair.s->len = start + qel_url_decode(pair.s->val + start, pair.s->len - start);
     }
-    vorn_string* encoded = qel_base64_encode(reinterpret_cast<const unsigned char*>(pair.s->val), pair.s->len);
+    const string_ref encoded(qel_base64_encode(reinterpret_cast<const unsigned char*>(pair.s->val), pair.s->len));
     smart_str_appends(text, "Authorization: Basic ");
     smart_str_append(text, encoded);
     smart_str_appends(text, "\r\n");
-    vorn_string_release(encoded);
     smart_str_free(&pair);
 }
 
@@ -332,15 +331,13 @@ qel_stream* connect(request& r)
 
 // --- The answer
 
-/// Null at the end, and when the head is cut. What a server sends before it hangs up counts as a line.
-vorn_string* read_line(qel_stream* stream, answer* a)
+/// None at the end, and when the head is cut. What a server sends before it hangs up counts as a line.
+string_ref read_line(qel_stream* stream, answer* a)
 {
-    vorn_string* line = a->head < longest_head && !_qel_stream_eof(stream) ? qel_stream_get_line_string(stream, longest_head - a->head) : nullptr;
+    string_ref line(a->head < longest_head && !_qel_stream_eof(stream) ? qel_stream_get_line_string(stream, longest_head - a->head) : nullptr);
     if (line) a->head += line->len;
     a->is_cut = !(line && line->val[line->len - 1] == '\n') && !_qel_stream_eof(stream);
-    if (!line || !a->is_cut) return line;
-    vorn_string_release(line);
-    return nullptr;
+    return a->is_cut ? string_ref() : std::move(line);
 }
 
 void cut(vorn_string* line, const char* characters)
@@ -360,17 +357,13 @@ void record(const request& r, vorn_string* line)
 bool read_status(const request& r, qel_stream* stream, answer* a)
 {
     for (;;) {
-        vorn_string* line = read_line(stream, a);
+        string_ref line = read_line(stream, a);
         if (!line && (a->is_cut || !a->status_line)) return false;
         if (!line) break; // a preliminary answer was all
         const bool is_status = !a->status_line || begins_with(line->val, line->val + line->len, "HTTP/1");
-        if (!is_status) { // a header of a preliminary answer
-            vorn_string_release(line);
-            continue;
-        }
-        if (a->status_line) vorn_string_release(a->status_line);
-        a->status_line = line;
+        if (!is_status) continue; // a header of a preliminary answer
         a->code = code_of(line->val);
+        a->status_line = std::move(line);
         if (a->code < 100 || a->code > 199 || a->code == 101) break;
     }
     cut(a->status_line, "\n");
@@ -384,16 +377,14 @@ bool read_status(const request& r, qel_stream* stream, answer* a)
     return true;
 }
 
-/// Takes over the line, which is whole.
-void take_header(const request& r, qel_stream* stream, answer* a, vorn_string* line)
+void take_header(const request& r, qel_stream* stream, answer* a, string_ref line)
 {
     const char *end = line->val + line->len, *value = strchr(line->val, ':');
     value = value ? value + 1 + strspn(value + 1, " \t") : end;
     if (begins_with(line->val, end, "Location:")) {
         const bool redirects = (a->code >= 300 && a->code <= 303) || a->code == 307 || a->code == 308;
         a->follows = flag(r, "follow_location", a->follows && redirects);
-        if (a->location) vorn_string_release(a->location);
-        a->location = vorn_string_init(value, size_t(end - value), false);
+        a->location = string_ref(vorn_string_init(value, size_t(end - value), false));
     } else if (begins_with(line->val, end, "Content-Type:")) {
         qel_stream_notification_notify(r.context, STREAM_NOTIFY_MIME_TYPE_IS, STREAM_NOTIFY_SEVERITY_INFO, value, 0, 0, 0, nullptr);
     } else if (begins_with(line->val, end, "Content-Length:")) {
@@ -404,36 +395,29 @@ void take_header(const request& r, qel_stream* stream, answer* a, vorn_string* l
         a->is_chunked = true;
         const bool decodes = !r.wants_only_headers() && !a->decoder && flag(r, "auto_decode", true);
         if (decodes) a->decoder = qel_stream_filter_create("dechunk", nullptr, stream->is_persistent);
-        if (decodes && a->decoder) return vorn_string_release(line);
+        if (decodes && a->decoder) return;
     }
-    record(r, line);
+    record(r, line.give_away());
 }
 
 void read_headers(const request& r, qel_stream* stream, answer* a)
 {
-    vorn_string* header = nullptr; // may go on in the next line
-    while (vorn_string* line = read_line(stream, a)) {
+    string_ref header; // may go on in the next line
+    while (string_ref line = read_line(stream, a)) {
         const char first = *line->val;
         const bool is_last = first == '\r' || first == '\n';
         cut(line, "\r\n");
         cut(line, " \t");
         if (header && (first == ' ' || first == '\t')) {
             const char* rest = line->val + strspn(line->val, " \t");
-            vorn_string* joined = vorn_string_concat3(header->val, header->len, " ", 1, rest, size_t(line->val + line->len - rest));
-            vorn_string_release(header);
-            vorn_string_release(line);
-            header = joined;
+            header = string_ref(vorn_string_concat3(header->val, header->len, " ", 1, rest, size_t(line->val + line->len - rest)));
             continue;
         }
-        if (header) take_header(r, stream, a, header);
-        header = line;
+        if (header) take_header(r, stream, a, std::move(header));
+        header = std::move(line);
         if (is_last) break;
     }
-    // At the end of the head this is the empty line.
-    if (header && header->len)
-        take_header(r, stream, a, header);
-    else if (header)
-        vorn_string_release(header);
+    if (header && header->len) take_header(r, stream, a, std::move(header)); // at the end of the head this is the empty line
 }
 
 // --- Redirects
@@ -590,8 +574,6 @@ outcome perform(request& r, qel_stream** result)
         _qel_stream_free(stream, QEL_STREAM_FREE_CLOSE);
     if (done == outcome::redirected && !redirect(r, a)) done = outcome::failed;
     if (a.decoder) qel_stream_filter_free(a.decoder);
-    for (vorn_string* text : { a.location, a.status_line })
-        if (text) vorn_string_release(text);
     return done;
 }
 
