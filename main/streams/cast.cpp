@@ -6,6 +6,9 @@
 #include <stdio.h>
 #include <string.h>
 
+#include <utility>
+
+#include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "main/errors.h"
 #include "main/streams/internal.h"
@@ -126,10 +129,7 @@ FILE* _qel_stream_open_wrapper_as_file(const char* path, const char* mode, int o
     if (_qel_stream_cast(stream, QEL_STREAM_AS_STDIO | QEL_STREAM_CAST_RELEASE | QEL_STREAM_CAST_INTERNAL, &file, 1) == 0)
         return static_cast<FILE*>(file);
     _qel_stream_free(stream, QEL_STREAM_FREE_CLOSE);
-    if (opened_path && *opened_path) {
-        vorn_string_release(*opened_path);
-        *opened_path = nullptr;
-    }
+    if (opened_path) vorn_string_release_if_any(std::exchange(*opened_path, nullptr));
     return nullptr;
 }
 

@@ -8,12 +8,14 @@
 #include <strings.h>
 
 #include <initializer_list>
+#include <utility>
 
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/engine.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
+#include "Vorn/base/owned.h"
 #include "main/errors.h"
 #include "main/globals.h"
 #include "main/path_text.h"
@@ -103,11 +105,10 @@ vorn_string* logged_errors(qel_stream_wrapper* wrapper, int error)
 void display_errors(qel_stream_wrapper* wrapper, const char* path, const char* caption, int error)
 {
     if (executor_globals.exception) return;
-    vorn_string* reasons = wrapper ? logged_errors(wrapper, error) : vorn_string_from_text("no suitable wrapper could be found");
+    const string_ref reasons(wrapper ? logged_errors(wrapper, error) : vorn_string_from_text("no suitable wrapper could be found"));
     char* shown = qel_strip_url_passwd(_estrdup(path));
     qel_error_docref1(nullptr, shown, E_WARNING, "%s: %s", caption, reasons->val);
     _efree(shown);
-    vorn_string_release(reasons);
 }
 
 void set_path(qel_stream* stream, const char* path)
@@ -160,14 +161,6 @@ qel_stream* open_with(
     const bool has_closer = stream->wrapper && stream->wrapper->wops->stream_closer; // a redirect has led to another wrapper
     if (!has_closer) stream->wrapper = wrapper;
     return stream;
-}
-
-void release_text(vorn_string** text)
-{
-    if (text && *text) {
-        vorn_string_release(*text);
-        *text = nullptr;
-    }
 }
 
 } // namespace
@@ -306,17 +299,11 @@ qel_stream* _qel_stream_open_wrapper_ex(const char* path, const char* mode, int 
         vorn_value_error("Path cannot be empty");
         return nullptr;
     }
-    vorn_string* resolved = nullptr;
-    if (options & QEL_OPEN_USE_PATH) {
-        resolved = vorn_resolve_path(path, strlen(path));
-        if (resolved) {
-            path = resolved->val;
-            options = (options | QEL_OPEN_ASSUME_REALPATH) & ~QEL_OPEN_USE_PATH;
-        }
-        if (executor_globals.exception) {
-            release_text(&resolved);
-            return nullptr;
-        }
+    const string_ref resolved(options & QEL_OPEN_USE_PATH ? vorn_resolve_path(path, strlen(path)) : nullptr);
+    if (options & QEL_OPEN_USE_PATH && executor_globals.exception) return nullptr;
+    if (resolved) {
+        path = resolved->val;
+        options = (options | QEL_OPEN_ASSUME_REALPATH) & ~QEL_OPEN_USE_PATH;
     }
 
     const char* path_for_open;
@@ -325,7 +312,6 @@ qel_stream* _qel_stream_open_wrapper_ex(const char* path, const char* mode, int 
     qel_stream_wrapper* wrapper = qel_stream_locate_url_wrapper(path, &path_for_open, options);
     if (options & QEL_OPEN_USE_URL && (!wrapper || !wrapper->is_url)) {
         qel_error_docref(nullptr, E_WARNING, "This function may only be used against URLs");
-        release_text(&resolved);
         return nullptr;
     }
     if (wrapper) stream = open_with(wrapper, path_for_open, mode, options, opened_path, context, &error);
@@ -340,10 +326,9 @@ qel_stream* _qel_stream_open_wrapper_ex(const char* path, const char* mode, int 
     }
     if (!stream && options & QEL_OPEN_REPORT_ERRORS) {
         display_errors(wrapper, path, "Failed to open stream", error);
-        release_text(opened_path);
+        if (opened_path) vorn_string_release_if_any(std::exchange(*opened_path, nullptr));
     }
     qel_stream_tidy_wrapper_error_log(wrapper);
-    release_text(&resolved);
     if (!stream) errno = error;
     return stream;
 }
