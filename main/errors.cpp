@@ -15,6 +15,7 @@
 #include <unistd.h>
 
 #include <initializer_list>
+#include <utility>
 
 #include "Vorn/api/backtrace.h"
 #include "Vorn/api/classes.h"
@@ -24,6 +25,7 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/store.h"
 #include "main/basedir.h"
@@ -70,13 +72,14 @@ bool front_end_is(std::initializer_list<const char*> names)
     return false;
 }
 
-vorn_string* escape(const char* text, size_t length)
+string_ref escape(const vorn_string* text)
 {
-    auto* bytes = reinterpret_cast<const unsigned char*>(text);
-    vorn_string* escaped = qel_escape_html_entities_ex(bytes, length, 0, ENT_QUOTES | ENT_SUBSTITUTE, core_globals.internal_encoding, true, true);
-    if (escaped->len || !length) return escaped;
-    vorn_string_release(escaped);
-    return qel_escape_html_entities_ex(bytes, length, 0, ENT_QUOTES | ENT_IGNORE, core_globals.internal_encoding, true, true);
+    const auto with = [text](int flags) {
+        auto* bytes = reinterpret_cast<const unsigned char*>(text->val);
+        return string_ref(qel_escape_html_entities_ex(bytes, text->len, 0, ENT_QUOTES | flags, core_globals.internal_encoding, true, true));
+    };
+    string_ref escaped = with(ENT_SUBSTITUTE);
+    return escaped->len ? std::move(escaped) : with(ENT_IGNORE);
 }
 
 // --- The last error. It can outlive the request's memory, so it does not lie there.
@@ -113,7 +116,7 @@ void display(int type, const error_class& kind, const char* file, uint32_t line,
     const char *prepend = or_empty(core_globals.error_prepend_string), *append = or_empty(core_globals.error_append_string);
     if (core_globals.xmlrpc_errors || core_globals.html_errors) {
         const bool is_meant = message == raised.markup || (type & written_by_scripts && !core_globals.xmlrpc_errors);
-        vorn_string* escaped = is_meant ? nullptr : escape(message->val, message->len);
+        const string_ref escaped = is_meant ? string_ref() : escape(message);
         const char* text = escaped ? escaped->val : message->val;
         if (core_globals.xmlrpc_errors)
             qel_printf("<?xml version=\"1.0\"?><methodResponse><fault><value><struct><member><name>faultCode</name><value><int>%ld</int></value>"
@@ -122,7 +125,6 @@ void display(int type, const error_class& kind, const char* file, uint32_t line,
                 core_globals.xmlrpc_error_number, kind.label, text, file, line);
         else
             qel_printf("%s<br />\n<b>%s</b>:  %s in <b>%s</b> on line <b>%u</b><br />\n%s", prepend, kind.label, text, file, line, append);
-        if (escaped) vorn_string_release(escaped);
     } else if (core_globals.display_errors == QEL_DISPLAY_ERRORS_STDERR && front_end_is({ "cli", "cgi", "qeldbg" })) {
         fprintf(stderr, "%s: %s in %s on line %u\n", kind.label, message->val, file, line);
         fflush(stderr);
@@ -162,7 +164,7 @@ void end_request(int type)
 // --- Messages with their origin
 
 struct origin {
-    vorn_string* text; // "function(parameters)", or a word
+    string_ref text; // "function(parameters)", or a word
     bool is_function;
 };
 
@@ -171,8 +173,8 @@ origin find_origin(const char* parameters, const char** class_name, const char**
 {
     *class_name = "";
     *name = nullptr;
-    if (qel_during_module_startup()) return { vorn_string_from_text("QEL Startup"), false };
-    if (qel_during_module_shutdown()) return { vorn_string_from_text("QEL Shutdown"), false };
+    if (qel_during_module_startup()) return { string_ref(vorn_string_from_text("QEL Startup")), false };
+    if (qel_during_module_shutdown()) return { string_ref(vorn_string_from_text("QEL Shutdown")), false };
     const char* separator = "";
     if (const vorn_string* include = vorn_include_name(executor_globals.current_execute_data)) {
         *name = include->val;
@@ -180,8 +182,8 @@ origin find_origin(const char* parameters, const char** class_name, const char**
         *name = get_active_function_name();
         if (*name && **name) *class_name = get_active_class_name(&separator);
     }
-    if (!*name || !**name) return { vorn_string_from_text("Unknown"), false };
-    return { vorn_strpprintf(0, "%s%s%s(%s)", *class_name, separator, *name, parameters), true };
+    if (!*name || !**name) return { string_ref(vorn_string_from_text("Unknown")), false };
+    return { string_ref(vorn_strpprintf(0, "%s%s%s(%s)", *class_name, separator, *name, parameters)), true };
 }
 
 /// "function.str-replace", "datetime.format"
@@ -205,13 +207,6 @@ vorn_string* link_to_manual(const vorn_string* origin, const char* page, const c
         = vorn_strpprintf(0, "%s [<a href='%s%s%s'>%s</a>]: %s", origin->val, core_globals.docref_root, target, anchor, target, text);
     _efree(target);
     return message;
-}
-
-vorn_string* escape_and_release(vorn_string* text)
-{
-    vorn_string* escaped = escape(text->val, text->len);
-    vorn_string_release(text);
-    return escaped;
 }
 
 } // namespace
@@ -243,12 +238,11 @@ void qel_error_cb(int type, const char* file, uint32_t line, vorn_string* messag
 void qel_verror(const char* docref, const char* parameters, int type, const char* format, va_list arguments)
 {
     const char *class_name, *name;
-    vorn_string* text = vorn_vstrpprintf(0, format, arguments);
-    origin source = find_origin(parameters, &class_name, &name);
-    vorn_string *plain = vorn_strpprintf(0, "%s: %s", source.text->val, text->val), *markup = nullptr;
+    const string_ref text(vorn_vstrpprintf(0, format, arguments));
+    const origin source = find_origin(parameters, &class_name, &name);
+    const string_ref plain(vorn_strpprintf(0, "%s: %s", source.text->val, text->val));
+    string_ref markup;
     if (core_globals.html_errors && source.is_function && core_globals.docref_root && *core_globals.docref_root) {
-        text = escape_and_release(text);
-        source.text = escape_and_release(source.text);
         char* page = docref && *docref != '#' ? _estrdup(docref) : manual_page(class_name, name);
         if (docref && *docref == '#') {
             char* with_anchor;
@@ -256,16 +250,12 @@ void qel_verror(const char* docref, const char* parameters, int type, const char
             _efree(page);
             page = with_anchor;
         }
-        markup = link_to_manual(source.text, page, text->val);
+        markup = string_ref(link_to_manual(escape(source.text), page, escape(text)->val));
         _efree(page);
     } else if (core_globals.html_errors)
-        markup = escape(plain->val, plain->len);
-    vorn_string_release(source.text);
-    vorn_string_release(text);
+        markup = escape(plain);
     temporarily raising(raised, { markup, plain });
     vorn_error_zstr(type, markup ? markup : plain);
-    vorn_string_release_if_any(markup);
-    vorn_string_release(plain);
 }
 
 #define RAISE(docref, parameters)                            \
