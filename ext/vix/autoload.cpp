@@ -41,12 +41,8 @@ void drop(loader* record)
 {
     if (--record->holders) return;
     vorn_string_release_if_any(record->method);
-    for (vorn_object* object : { record->object, record->closure }) {
-        if (!object) continue;
-        qval cell;
-        qval_set_object(&cell, object);
-        qval_release(&cell);
-    }
+    for (vorn_object* object : { record->object, record->closure })
+        if (object) vorn_object_release(object);
     _efree(record);
 }
 

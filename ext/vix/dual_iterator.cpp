@@ -13,19 +13,6 @@ namespace {
 
 vorn_object_handlers handlers;
 
-/// Keeps an inner iterator while one of its functions runs: an AppendIterator can give it up meanwhile.
-struct iterator_hold {
-    vorn_object_iterator* iterator;
-    explicit iterator_hold(vorn_object_iterator* iterator)
-        : iterator(iterator)
-    {
-        iterator->std.header.refcount++;
-    }
-    iterator_hold(const iterator_hold&) = delete;
-    ~iterator_hold() { vorn_iterator_dtor(iterator); }
-    const vorn_object_iterator_funcs* operator->() const { return iterator->funcs; }
-};
-
 // --- Life
 
 void free(vorn_object* object)

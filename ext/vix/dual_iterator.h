@@ -9,6 +9,19 @@
 
 namespace vix {
 
+/// Keeps an iterator while one of its functions runs: whoever has it can give it up meanwhile.
+struct iterator_hold {
+    vorn_object_iterator* iterator;
+    explicit iterator_hold(vorn_object_iterator* iterator)
+        : iterator(iterator)
+    {
+        iterator->std.header.refcount++;
+    }
+    iterator_hold(const iterator_hold&) = delete;
+    ~iterator_hold() { vorn_iterator_dtor(iterator); }
+    const vorn_object_iterator_funcs* operator->() const { return iterator->funcs; }
+};
+
 struct dual_iterator : native_state<dual_iterator> {
     qval inner; // the object; undefined before the constructor, and in an AppendIterator without elements
     vorn_class_entry* inner_class; // through which it is iterated

@@ -386,9 +386,7 @@ void vix::close(file_object* object)
         const int kind = stream->is_persistent ? QEL_STREAM_FREE_CLOSE_PERSISTENT : QEL_STREAM_FREE_CLOSE;
         _qel_stream_free(stream, kind | QEL_STREAM_FREE_KEEP_RSRC);
     }
-    qval cell;
-    qval_set_resource(&cell, handle);
-    qval_release(&cell);
+    vorn_list_delete(handle);
 }
 
 vorn_string* vix::folder_of(std::string_view name)

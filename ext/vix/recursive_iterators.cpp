@@ -46,19 +46,6 @@ vorn_object_handlers handlers;
 
 // --- Levels
 
-/// An iterator that lives at least as long as this, whatever becomes of its level.
-struct top_iterator {
-    vorn_object_iterator* iterator;
-    explicit top_iterator(const tree_walk* self)
-        : iterator(self->top().iterator)
-    {
-        iterator->std.header.refcount++;
-    }
-    top_iterator(const top_iterator&) = delete;
-    ~top_iterator() { vorn_iterator_dtor(iterator); }
-    const vorn_object_iterator_funcs* operator->() const { return iterator->funcs; }
-};
-
 /// Takes the object over; false after throwing.
 bool enter(tree_walk* self, vorn_object* object)
 {
@@ -95,17 +82,11 @@ void leave_all_but_first(tree_walk* self)
 
 void rewind_top(tree_walk* self)
 {
-    top_iterator iterator(self);
+    const iterator_hold iterator(self->top().iterator);
     if (iterator->rewind) iterator->rewind(iterator.iterator);
 }
 
-bool is_valid(vorn_object_iterator* iterator)
-{
-    iterator->std.header.refcount++;
-    const bool valid = iterator->funcs->valid(iterator) == 0;
-    vorn_iterator_dtor(iterator);
-    return valid;
-}
+bool is_valid(vorn_object_iterator* iterator) { return iterator_hold(iterator)->valid(iterator) == 0; }
 
 // --- What classes can override
 
@@ -187,7 +168,7 @@ bool go_on(tree_walk* self)
 {
     switch (self->top().state) {
     case step::next: {
-        top_iterator iterator(self);
+        const iterator_hold iterator(self->top().iterator);
         iterator->move_forward(iterator.iterator);
         if (!survives_exception(self)) return false;
         [[fallthrough]];
@@ -235,7 +216,7 @@ bool valid(tree_walk* self)
 
 void key(tree_walk* self, qval* return_value)
 {
-    top_iterator iterator(self);
+    const iterator_hold iterator(self->top().iterator);
     if (!iterator->get_current_key) return;
     qval key = {};
     qval_set_null(&key);
@@ -245,7 +226,7 @@ void key(tree_walk* self, qval* return_value)
 
 void current(tree_walk* self, qval* return_value)
 {
-    top_iterator iterator(self);
+    const iterator_hold iterator(self->top().iterator);
     if (const qval* value = iterator->get_current_data(iterator.iterator)) qval_copy_deref(return_value, value);
 }
 

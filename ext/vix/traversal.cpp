@@ -117,9 +117,7 @@ int vix_iterator_apply(qval* object, vix_iterator_apply_func apply, void* user)
     vorn_object_iterator* iterator = ce->get_iterator(ce, object, 0);
     if (iterator) {
         if (!executor_globals.exception) walk(iterator, apply, user);
-        qval cell;
-        qval_set_object(&cell, &iterator->std);
-        qval_release(&cell);
+        vorn_iterator_dtor(iterator);
     }
     return executor_globals.exception ? -1 : 0;
 }

@@ -16,6 +16,7 @@
 #include "Vorn/api/resources.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
+#include "Vorn/objects/store.h"
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/globals.h"
@@ -53,13 +54,6 @@ vorn_object* make_object(const qel_stream_wrapper* wrapper, qel_stream_context* 
     if (!executor_globals.exception) return object.obj;
     qval_release(&object);
     return nullptr;
-}
-
-void release(vorn_object* object)
-{
-    qval cell;
-    qval_set_object(&cell, object);
-    qval_release(&cell);
 }
 
 enum class if_missing { warn, accept };
@@ -173,7 +167,7 @@ int close_stream(qel_stream* stream, int)
         script::call(object, "stream_close", &result, {});
         qval_release(&result);
     }
-    release(object);
+    vorn_object_release(object);
     return 0;
 }
 
@@ -320,7 +314,7 @@ qel_stream* open_object(
     qval_release(&variable);
     if (accepted) return stream_over(&user_stream_ops, object, mode);
     qel_stream_wrapper_log_error(wrapper, options, "\"%s::stream_open\" call failed", class_name(object));
-    release(object);
+    vorn_object_release(object);
     return nullptr;
 }
 
@@ -359,7 +353,7 @@ int close_directory(qel_stream* stream, int)
 {
     vorn_object* object = object_of(stream);
     if (!(executor_globals.flags & VORN_EXECUTOR_GIVEN_UP)) is_true(object, "dir_closedir", {}, if_missing::accept);
-    release(object);
+    vorn_object_release(object);
     return 0;
 }
 
@@ -379,7 +373,7 @@ qel_stream* open_directory(qel_stream_wrapper* wrapper, const char* path, const 
     if (is_true(object, "dir_opendir", { script::of(path), script::of(int64_t(options)) }, if_missing::accept))
         return stream_over(&user_directory_ops, object, mode);
     qel_stream_wrapper_log_error(wrapper, options, "\"%s::dir_opendir\" call failed", class_name(object));
-    release(object);
+    vorn_object_release(object);
     return nullptr;
 }
 
@@ -393,7 +387,7 @@ int change_path(qel_stream_wrapper* wrapper, qel_stream_context* context, const 
         return 0;
     }
     const bool changed = is_true(object, method, arguments);
-    release(object);
+    vorn_object_release(object);
     return changed;
 }
 
@@ -447,7 +441,7 @@ int stat_path(qel_stream_wrapper* wrapper, const char* path, int flags, qel_stre
         flags & QEL_STREAM_URL_STAT_QUIET ? if_missing::accept : if_missing::warn);
     const bool known = read_status(&result, buffer);
     qval_release(&result);
-    release(object);
+    vorn_object_release(object);
     return known ? 0 : -1;
 }
 

@@ -25,19 +25,12 @@ enum { sort_ascending = 0, sort_descending = 1, sort_none = 2 };
 vorn_resource* opened_last;
 vorn_class_entry* directory_class;
 
-void release(vorn_resource* resource)
-{
-    qval cell;
-    qval_set_resource(&cell, resource);
-    qval_release(&cell);
-}
-
 void set_opened_last(vorn_resource* resource)
 {
     vorn_resource* old = opened_last;
     if (resource) resource->header.refcount++;
     opened_last = resource;
-    if (old) release(old);
+    if (old) vorn_list_delete(old);
 }
 
 // --- Handles
@@ -63,7 +56,7 @@ void make_directory_object(path directory, vorn_resource* given_context, qval* r
     qval_set_resource(&resource, handle);
     add_property_qval_ex(return_value, "path", strlen("path"), &text);
     add_property_qval_ex(return_value, "handle", strlen("handle"), &resource);
-    release(handle);
+    vorn_list_delete(handle);
 }
 
 /// The stream of a handle; null after throwing.
