@@ -229,13 +229,7 @@ void disable_what_is_listed()
     const char* functions = vorn_ini_string(VORN_LITERAL("disable_functions"), 0);
     if (functions && *functions) vorn_disable_functions(functions);
     const char* classes = vorn_ini_string(VORN_LITERAL("disable_classes"), 0);
-    if (!classes || !*classes) return;
-    core_globals.disable_classes = vorn_strndup(classes, strlen(classes)); // messages name them
-    for (const char* name = core_globals.disable_classes; *name;) {
-        const size_t length = strcspn(name, " ,");
-        if (length) vorn_disable_class(name, length);
-        name += length + (name[length] != 0);
-    }
+    if (classes && *classes) qel_disable_classes(classes);
 }
 
 void show_core_module(vorn_module_entry* module)
@@ -389,6 +383,17 @@ int qel_during_module_startup() { return starting; }
 int qel_during_module_shutdown() { return shutting_down; }
 
 // --- Process
+
+void qel_disable_classes(const char* list)
+{
+    free(core_globals.disable_classes);
+    core_globals.disable_classes = vorn_strndup(list, strlen(list)); // for modules to read
+    for (const char* name = core_globals.disable_classes; *name;) {
+        const size_t length = strcspn(name, " ,");
+        if (length) vorn_disable_class(name, length);
+        name += length + (name[length] != 0);
+    }
+}
 
 int qel_module_startup(sapi_module_record* front_end, vorn_module_entry* additional_modules, uint32_t count)
 {

@@ -10,6 +10,8 @@ VORN_API void qel_module_shutdown(void);
 /* The same for a process that is about to end: all that somebody outside of it can see, nothing that only frees memory. */
 void qel_module_shutdown_at_exit(void);
 VORN_API int qel_module_shutdown_wrapper(sapi_module_record* front_end);
+/* Names with blanks or commas between them. */
+void qel_disable_classes(const char* list);
 VORN_API int qel_get_module_initialized(void);
 VORN_API int qel_during_module_startup(void);
 VORN_API int qel_during_module_shutdown(void);

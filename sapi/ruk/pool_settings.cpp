@@ -20,18 +20,6 @@ namespace {
 
 char** allowed_extensions; // ends with null; null: every script is allowed
 
-void disable_classes(const char* list)
-{
-    free(core_globals.disable_classes);
-    core_globals.disable_classes = vorn_strndup(list, strlen(list)); // messages name them
-    for (const char* name = core_globals.disable_classes; *name;) {
-        const size_t length = strcspn(name, " ,");
-        if (length) vorn_disable_class(name, length);
-        name += length;
-        name += strspn(name, " ,");
-    }
-}
-
 void complain(const char* option, const ruk_conf_pair* pair) { ruk_error_log(RUK_ERROR, "Unable to set %s '%s'", option, pair->key); }
 
 void apply_list(ruk_conf_pair* pair, int mode, const char* option)
@@ -83,7 +71,7 @@ int ruk_qel_apply_setting(ruk_conf_pair* pair, int mode)
     if (mode == RUK_SETTING_SYSTEM) entry->modifiable = VORN_INI_SYSTEM;
 
     if (disables_functions && *value) vorn_disable_functions(value);
-    if (disables_classes && *value) disable_classes(value);
+    if (disables_classes && *value) qel_disable_classes(value);
     return 1;
 }
 
