@@ -11,6 +11,8 @@
 #include <strings.h>
 
 #include <initializer_list>
+#include <string>
+#include <string_view>
 #include <utility>
 
 #include "Vorn/base/string.h"
@@ -43,24 +45,15 @@ constexpr const char* pool_unknown = "Can't use '$pool' when the pool is not def
 /// Every "$pool" becomes the current pool's name. False without a pool.
 bool ruk_conf_subst_pool(char** text)
 {
-    constexpr char variable[] = "$pool";
-    constexpr size_t length = sizeof variable - 1;
-    if (!strstr(*text, variable)) return true;
+    constexpr std::string_view variable = "$pool";
     const char* name = reading.pool ? reading.pool->config->name : nullptr;
-    if (!name) return false;
-    size_t count = 0;
-    for (const char* found = *text; (found = strstr(found, variable)); found += length) count++;
-    char* result = static_cast<char*>(malloc(strlen(*text) + count * strlen(name) + 1));
-    if (!result) return false;
-    char* end = result;
-    const char* rest = *text;
-    while (const char* found = strstr(rest, variable)) {
-        end = stpcpy(static_cast<char*>(mempcpy(end, rest, found - rest)), name);
-        rest = found + length;
+    std::string result = *text;
+    for (size_t at = 0; (at = result.find(variable, at)) != result.npos; at += strlen(name)) {
+        if (!name) return false;
+        result.replace(at, variable.size(), name);
     }
-    strcpy(end, rest);
     free(*text);
-    *text = result;
+    *text = strdup(result.c_str());
     return true;
 }
 
@@ -422,15 +415,8 @@ int ruk_conf_load_ini_file(const char* path)
     for (ssize_t length; done && (length = getline(&line, &size, file)) > 0;) {
         reading.line++;
         if (line[0] == '\n') continue;
-        if (line[length - 1] == '\n') {
-            done = read_line(line);
-            continue;
-        }
-        char* ended; // the last line may lack its newline
-        done = asprintf(&ended, "%s\n", line) >= 0;
-        if (!done) break;
-        done = read_line(ended);
-        free(ended);
+        const bool is_ended = line[length - 1] == '\n'; // the last one may not be
+        done = read_line(is_ended ? line : (std::string(line) + '\n').c_str());
     }
     free(line);
     fclose(file);
