@@ -93,7 +93,7 @@ const char* start(const reader& r, const char* at)
 {
     if (*at == '\r' || *at == '\n') return at + 1;
     r.parser.before_first_byte = false;
-    if (*at < 'A' || *at > 'Z' || r.callbacks.message_begin(&r.parser) != 0) return nullptr;
+    if (*at < 'A' || *at > 'Z') return nullptr;
     return r.go(at_method, at);
 }
 
@@ -152,9 +152,7 @@ const char* query(const reader& r, const char* at)
 
 const char* fragment(const reader& r, const char* at)
 {
-    const char* from = at;
     while (at < r.end && is_target(*at)) at++;
-    if (!r.give(r.callbacks.fragment, from, at)) return nullptr;
     return at == r.end ? at : r.go(at_target_end, at);
 }
 
@@ -353,7 +351,7 @@ constexpr const char* (*steps[])(const reader&, const char*) = {
 
 } // namespace
 
-void qel_http_parser_init(qel_http_parser* parser, int) { *parser = { .before_first_byte = true, .major = 0, .minor = 9, .data = parser->data }; }
+void qel_http_parser_init(qel_http_parser* parser) { *parser = { .before_first_byte = true, .major = 0, .minor = 9, .data = parser->data }; }
 
 size_t qel_http_parser_execute(qel_http_parser* parser, const qel_http_callbacks* callbacks, const char* bytes, size_t length)
 {

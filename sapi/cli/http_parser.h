@@ -21,8 +21,6 @@ enum {
 #undef QEL_HTTP_METHOD
 };
 
-enum { QEL_HTTP_REQUEST = 0 };
-
 typedef struct qel_http_parser {
     uint8_t state;
     uint8_t state_after_line; // while the LF of a line is still to come
@@ -48,11 +46,9 @@ typedef struct qel_http_parser {
 typedef int (*qel_http_callback)(qel_http_parser* parser);
 typedef int (*qel_http_data_callback)(qel_http_parser* parser, const char* bytes, size_t length);
 typedef struct qel_http_callbacks {
-    qel_http_callback message_begin;
     qel_http_data_callback path;
     qel_http_data_callback query_string;
     qel_http_data_callback url; // path and query, with the question mark
-    qel_http_data_callback fragment;
     qel_http_data_callback header_field;
     qel_http_data_callback header_value; // once at least for each header; blanks at the end are not cut off
     qel_http_callback headers_complete;
@@ -60,7 +56,7 @@ typedef struct qel_http_callbacks {
     qel_http_callback message_complete;
 } qel_http_callbacks;
 
-VORN_API void qel_http_parser_init(qel_http_parser* parser, int kind);
+VORN_API void qel_http_parser_init(qel_http_parser* parser);
 /// The number of bytes used. Fewer than given: this is no request, and nothing more can come of it.
 VORN_API size_t qel_http_parser_execute(qel_http_parser* parser, const qel_http_callbacks* callbacks, const char* bytes, size_t length);
 VORN_API const char* qel_http_method_name(int method);

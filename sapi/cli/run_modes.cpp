@@ -95,8 +95,6 @@ void flush_output(void*)
 
 int drop_header(sapi_header*, int, sapi_header_list*) { return 0; }
 int send_no_headers(sapi_header_list*) { return SAPI_HEADER_SENT_SUCCESSFULLY; }
-void send_no_header(sapi_header*, void*) { }
-char* read_no_cookies() { return nullptr; }
 void log_message(const char* message, int) { fprintf(stderr, "%s\n", message); }
 
 void register_server_variables(qval* array)
@@ -123,8 +121,6 @@ sapi_module_record cli_module_record = {
     .report_error = vorn_error,
     .header_handler = drop_header,
     .send_headers = send_no_headers,
-    .send_header = send_no_header,
-    .read_cookies = read_no_cookies,
     .register_server_variables = register_server_variables,
     .log_message = log_message,
 };

@@ -119,7 +119,6 @@ int complete_request(qel_http_parser* parser)
 }
 
 constexpr qel_http_callbacks callbacks = {
-    .message_begin = [](qel_http_parser*) { return 0; },
     .path = append<&client::path>,
     .query_string = append<&client::query>,
     .url =
@@ -127,7 +126,6 @@ constexpr qel_http_callbacks callbacks = {
             client_of(parser).has_query |= memchr(bytes, '?', length) != nullptr;
             return append<&client::uri>(parser, bytes, length);
         },
-    .fragment = [](qel_http_parser*, const char*, size_t) { return 0; },
     .header_field =
         [](qel_http_parser* parser, const char* bytes, size_t length) {
             store_header(client_of(parser));
@@ -161,7 +159,7 @@ web::client::client(int socket)
         _vorn_hash_init(
             table, 16, [](qval* value) { vorn_string_release(value->str); }, true);
     parser.data = this;
-    qel_http_parser_init(&parser, QEL_HTTP_REQUEST);
+    qel_http_parser_init(&parser);
 }
 
 web::client::~client()

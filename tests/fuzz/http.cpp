@@ -18,14 +18,13 @@ template <char Kind> int data(qel_http_parser* parser, const char* bytes, size_t
 
 /// Path and address are reported side by side, so only one of them is noted.
 int ignore(qel_http_parser*, const char*, size_t) { return 0; }
-constexpr qel_http_callbacks callbacks
-    = { event<'b'>, ignore, ignore, data<'u'>, data<'f'>, data<'n'>, data<'v'>, event<'h'>, data<'B'>, event<'e'> };
+constexpr qel_http_callbacks callbacks = { ignore, ignore, data<'u'>, data<'n'>, data<'v'>, event<'h'>, data<'B'>, event<'e'> };
 
 std::string parse(const char* bytes, size_t length, size_t piece)
 {
     std::string events;
     qel_http_parser parser = { .data = &events };
-    qel_http_parser_init(&parser, QEL_HTTP_REQUEST);
+    qel_http_parser_init(&parser);
     for (size_t at = 0; at < length; at += piece) {
         const size_t size = length - at < piece ? length - at : piece;
         char* copy = static_cast<char*>(malloc(size)); // reading beyond it shows
