@@ -9,6 +9,7 @@
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/function.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/owned.h"
 #include "ext/standard/commands/commands.h"
 #include "main/errors.h"
 #include "main/output.h"
@@ -39,21 +40,20 @@ vorn_string* without_blanks_at_end(vorn_string* line)
 
 void read_lines(qel_stream* output, int mode, qval* array, qval* result)
 {
-    vorn_string* last = vorn_empty_string;
-    while (vorn_string* line = qel_stream_get_line_string(output, 0)) {
+    string_ref last(vorn_empty_string);
+    while (const string_ref line = string_ref(qel_stream_get_line_string(output, 0))) {
         if (mode == QEL_EXEC_PRINT) {
             qel_output_write(line->val, line->len);
             if (qel_output_get_level() < 1) sapi_flush();
         }
-        vorn_string_release(last);
-        last = without_blanks_at_end(line);
-        vorn_string_release(line);
+        last = string_ref(); // lines can be long: two of them at a time
+        last = string_ref(without_blanks_at_end(line));
         if (mode != QEL_EXEC_COLLECT) continue;
         qval element;
         qval_set_string(&element, vorn_string_hold(last));
         vorn_hash_next_index_insert(array->arr, &element);
     }
-    qval_set_string(result, last);
+    qval_set_string(result, last.give_away());
 }
 
 } // namespace

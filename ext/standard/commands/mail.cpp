@@ -16,6 +16,7 @@
 #include "Vorn/api/print.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/base/smart_str.h"
 #include "ext/standard/commands/commands.h"
 #include "ext/standard/core/core.h"
@@ -134,8 +135,8 @@ void log_message(const char* to, const char* headers, const char* subject)
 {
     const char* target = core_globals.mail_log;
     if (!target || !*target) return;
-    vorn_string* line = vorn_strpprintf(0, "mail() on [%s:%d]: To: %s -- Headers: %s -- Subject: %s", vorn_get_executed_filename(),
-        int(vorn_get_executed_lineno()), to, headers, subject);
+    const string_ref line(vorn_strpprintf(0, "mail() on [%s:%d]: To: %s -- Headers: %s -- Subject: %s", vorn_get_executed_filename(),
+        int(vorn_get_executed_lineno()), to, headers, subject));
     for (char* at = line->val; *at; at++)
         if (*at == '\r' || *at == '\n') *at = ' ';
     if (strcmp(target, "syslog") == 0)
@@ -143,24 +144,19 @@ void log_message(const char* to, const char* headers, const char* subject)
     else if (qel_stream* log = _qel_stream_open_wrapper_ex(
                  target, "a", QEL_OPEN_REPORT_ERRORS | (limits_mail_log ? 0 : QEL_OPEN_DISABLE_OPEN_BASEDIR), nullptr, nullptr)) {
         constexpr char format[] = "d-M-Y H:i:s e";
-        vorn_string* stamp = qel_format_date(format, sizeof format - 1, time(nullptr), true);
-        vorn_string* entry = vorn_strpprintf(0, "[%s] %s\n", stamp->val, line->val);
+        const string_ref stamp(qel_format_date(format, sizeof format - 1, time(nullptr), true));
+        const string_ref entry(vorn_strpprintf(0, "[%s] %s\n", stamp->val, line->val));
         (void)_qel_stream_write(log, entry->val, entry->len); // the message goes out all the same
         _qel_stream_free(log, QEL_STREAM_FREE_CLOSE);
-        vorn_string_release(entry);
-        vorn_string_release(stamp);
     }
-    vorn_string_release(line);
 }
 
 /// Who is to blame, in front of the other headers.
 vorn_string* with_origin(const char* headers)
 {
     const char* file = vorn_get_executed_filename();
-    vorn_string* name = qel_basename(file, strlen(file), nullptr, 0);
-    vorn_string* block = vorn_strpprintf(0, "X-QEL-Originating-Script: %ld:%s%s%s", long(qel_getuid()), name->val, *headers ? "\r\n" : "", headers);
-    vorn_string_release(name);
-    return block;
+    const string_ref name(qel_basename(file, strlen(file), nullptr, 0));
+    return vorn_strpprintf(0, "X-QEL-Originating-Script: %ld:%s%s%s", long(qel_getuid()), name->val, *headers ? "\r\n" : "", headers);
 }
 
 /// Nothing between opening and closing the pipe can raise an error.
@@ -185,9 +181,8 @@ int deliver(const char* to, const char* subject, const char* message, const char
     const char* program = setting("sendmail_path");
     if (!program || !*program) return 0; // the shell runs an empty command with success
     const bool has_extra = extra_parameters && *extra_parameters;
-    vorn_string* command = vorn_strpprintf(0, "%s%s%s", program, has_extra ? " " : "", has_extra ? extra_parameters : "");
+    const string_ref command(vorn_strpprintf(0, "%s%s%s", program, has_extra ? " " : "", has_extra ? extra_parameters : ""));
     const int status = send(command->val, to, subject, headers, message);
-    vorn_string_release(command);
     if (status == -1) qel_error_docref(nullptr, E_WARNING, "Could not execute mail delivery program '%s'", program);
     return status == 0;
 }
@@ -214,18 +209,12 @@ vorn_string* qel_mail_build_headers(vorn_array* headers)
 
 int qel_mail(const char* to, const char* subject, const char* message, const char* headers, const char* extra_parameters)
 {
-    vorn_string *recipient = one_line(to), *title = one_line(subject);
+    const string_ref recipient(one_line(to)), title(one_line(subject));
     if (!headers) headers = "";
     log_message(recipient->val, headers, title->val);
-    int sent = 0;
-    if (!executor_globals.exception) {
-        vorn_string* block = core_globals.mail_x_header ? with_origin(headers) : nullptr;
-        sent = deliver(recipient->val, title->val, message, block ? block->val : headers, extra_parameters);
-        if (block) vorn_string_release(block);
-    }
-    vorn_string_release(recipient);
-    vorn_string_release(title);
-    return sent;
+    if (executor_globals.exception) return 0;
+    const string_ref block(core_globals.mail_x_header ? with_origin(headers) : nullptr);
+    return deliver(recipient->val, title->val, message, block ? block->val : headers, extra_parameters);
 }
 
 void mail_minfo(vorn_module_entry*)
@@ -238,22 +227,19 @@ namespace {
 
 bool mail(path to, path subject, path message, qval* additional_headers, path additional_parameters)
 {
-    vorn_string* headers = nullptr;
+    string_ref headers;
     if (additional_headers && additional_headers->type == QVAL_TYPE_ARRAY)
-        headers = qel_mail_build_headers(additional_headers->arr);
+        headers = string_ref(qel_mail_build_headers(additional_headers->arr));
     else if (additional_headers && additional_headers->type == QVAL_TYPE_STRING) {
         if (strlen(additional_headers->str->val) != additional_headers->str->len)
             vorn_argument_value_error(4, "must not contain any null bytes");
         else
-            headers = qel_trim(additional_headers->str, nullptr, 0, QEL_TRIM_RIGHT);
+            headers = string_ref(qel_trim(additional_headers->str, nullptr, 0, QEL_TRIM_RIGHT));
     }
     if (executor_globals.exception) return false;
     const char* forced = setting("mail.force_extra_parameters");
-    vorn_string* parameters = qel_escape_shell_cmd(forced ? forced : additional_parameters.string->val);
-    const bool sent = qel_mail(to, subject, message, headers ? headers->val : nullptr, parameters->val);
-    vorn_string_release(parameters);
-    if (headers) vorn_string_release(headers);
-    return sent;
+    const string_ref parameters(qel_escape_shell_cmd(forced ? forced : additional_parameters.string->val));
+    return qel_mail(to, subject, message, headers.c_str(), parameters->val);
 }
 
 } // namespace

@@ -173,10 +173,9 @@ vorn_string* part_of(vorn_array* specification, uint64_t position, const char* n
 
 bool open_pipe(descriptor& target, vorn_array* specification)
 {
-    vorn_string* mode = part_of(specification, 1, "mode parameter for 'pipe'");
+    const string_ref mode(part_of(specification, 1, "mode parameter for 'pipe'"));
     if (!mode) return false;
     const bool child_writes = mode->val[0] == 'w';
-    vorn_string_release(mode);
     int ends[2];
     if (pipe2(ends, O_CLOEXEC) != 0) {
         qel_error_docref(nullptr, E_WARNING, "Unable to create pipe %s", strerror(errno));
@@ -192,9 +191,7 @@ bool open_socket(descriptor& target)
 {
     int ends[2];
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) {
-        vorn_string* error = qel_socket_error_str(errno);
-        qel_error_docref(nullptr, E_WARNING, "Unable to create socket pair: %s", error->val);
-        vorn_string_release(error);
+        qel_error_docref(nullptr, E_WARNING, "Unable to create socket pair: %s", strerror(errno));
         return false;
     }
     target.parent_end = ends[0];
@@ -220,18 +217,15 @@ bool open_terminal(process* process, descriptor& target)
 
 bool open_file(descriptor& target, vorn_array* specification)
 {
-    vorn_string* name = part_of(specification, 1, "file name parameter for 'file'");
+    const string_ref name(part_of(specification, 1, "file name parameter for 'file'"));
     if (!name) return false;
     if (strlen(name->val) != name->len) {
         vorn_argument_value_error(2, "must not contain any null bytes");
-        vorn_string_release(name);
         return false;
     }
-    vorn_string* mode = part_of(specification, 2, "mode parameter for 'file'");
+    const string_ref mode(part_of(specification, 2, "mode parameter for 'file'"));
     qel_stream* stream
         = mode ? _qel_stream_open_wrapper_ex(name->val, mode->val, QEL_OPEN_REPORT_ERRORS | QEL_OPEN_WILL_CAST, nullptr, nullptr) : nullptr;
-    vorn_string_release(name);
-    vorn_string_release_if_any(mode);
     int file = -1;
     if (!stream || _qel_stream_cast(stream, QEL_STREAM_AS_FD | QEL_STREAM_CAST_RELEASE, reinterpret_cast<void**>(&file), 1) != 0) return false;
     target.child_end = file;
@@ -267,26 +261,17 @@ bool redirect(const process* process, descriptor& target, vorn_array* specificat
 
 bool open_by_specification(process* process, descriptor& target, vorn_array* specification)
 {
-    vorn_string* kind = part_of(specification, 0, "handle qualifier");
+    const string_ref kind(part_of(specification, 0, "handle qualifier"));
     if (!kind) return false;
     const auto is = [&](const char* name) { return !strcmp(kind->val, name); };
-    bool opened = false;
-    if (is("pipe"))
-        opened = open_pipe(target, specification);
-    else if (is("file"))
-        opened = open_file(target, specification);
-    else if (is("redirect"))
-        opened = redirect(process, target, specification);
-    else if (is("null"))
-        opened = open_null_device(target);
-    else if (is("pty"))
-        opened = open_terminal(process, target);
-    else if (is("socket"))
-        opened = open_socket(target);
-    else
-        qel_error_docref(nullptr, E_WARNING, "%s is not a valid descriptor spec/mode", kind->val);
-    vorn_string_release(kind);
-    return opened;
+    if (is("pipe")) return open_pipe(target, specification);
+    if (is("file")) return open_file(target, specification);
+    if (is("redirect")) return redirect(process, target, specification);
+    if (is("null")) return open_null_device(target);
+    if (is("pty")) return open_terminal(process, target);
+    if (is("socket")) return open_socket(target);
+    qel_error_docref(nullptr, E_WARNING, "%s is not a valid descriptor spec/mode", kind->val);
+    return false;
 }
 
 bool open_descriptor(process* process, descriptor& target, qval* value)
@@ -300,10 +285,7 @@ bool open_descriptor(process* process, descriptor& target, qval* value)
         vorn_argument_value_error(2, "must only contain arrays and streams");
         return false;
     }
-    vorn_array* specification = vorn_array_hold(value->arr);
-    const bool opened = open_by_specification(process, target, specification);
-    vorn_array_release(specification);
-    return opened;
+    return open_by_specification(process, target, array_ref(vorn_array_hold(value->arr)));
 }
 
 bool open_descriptors(process* process, vorn_array* specifications)

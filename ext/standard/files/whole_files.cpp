@@ -7,6 +7,7 @@
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
+#include "Vorn/base/owned.h"
 #include "ext/standard/files/files.h"
 #include "main/errors.h"
 
@@ -61,8 +62,8 @@ vorn_string* as_text(qval* value)
 /// The same for the elements of an array; a table of its own, or null after throwing.
 vorn_array* as_texts(vorn_array* pieces)
 {
-    vorn_array_hold(pieces); // the conversions can run script code
-    vorn_array* texts = vorn_new_array(pieces->element_count);
+    const array_ref held(vorn_array_hold(pieces)); // the conversions can run script code
+    array_ref texts(vorn_new_array(pieces->element_count));
     for (uint32_t position = 0; position < pieces->used && !executor_globals.exception; position++) {
         qval* piece = vorn_hash_value_at(pieces, position);
         if (piece->type == QVAL_TYPE_UNDEF) continue;
@@ -70,10 +71,7 @@ vorn_array* as_texts(vorn_array* pieces)
         qval_set_string(&text, qval_get_string_func(piece));
         vorn_hash_next_index_insert(texts, &text);
     }
-    vorn_array_release(pieces);
-    if (!executor_globals.exception) return texts;
-    vorn_array_release(texts);
-    return nullptr;
+    return executor_globals.exception ? nullptr : texts.give_away();
 }
 
 int64_t write_text(qel_stream* stream, const vorn_string* text)
@@ -162,16 +160,14 @@ std::optional<int64_t> file_put_contents(path filename, qval* data, int64_t flag
     qel_stream_context* context;
     if (!files::find_context(given_context, &context, flags & no_default_context)) return {};
 
-    vorn_array* texts = data->type == QVAL_TYPE_ARRAY ? as_texts(data->arr) : nullptr;
-    vorn_string* text = source || data->type == QVAL_TYPE_ARRAY ? nullptr : as_text(data);
+    const array_ref texts(data->type == QVAL_TYPE_ARRAY ? as_texts(data->arr) : nullptr);
+    const string_ref text(source || data->type == QVAL_TYPE_ARRAY ? nullptr : as_text(data));
     if (!texts && !text && !source) return {};
     int64_t written = -1;
     if (qel_stream* stream = open_for_writing(filename, flags, context)) {
         written = texts ? write_texts(stream, texts, filename) : text ? write_text(stream, text) : write_stream(stream, source);
         if (!files::close(stream)) written = -1;
     }
-    if (texts) vorn_array_release(texts);
-    if (text) vorn_string_release(text);
     return written < 0 ? std::nullopt : std::optional<int64_t>(written);
 }
 
@@ -209,14 +205,9 @@ vorn_array* file(path filename, int64_t flags, vorn_resource* given_context)
     if (!files::find_context(given_context, &context, flags & no_default_context)) return nullptr;
     qel_stream* stream = open(filename, "rb", flags & use_include_path, context);
     if (!stream) return nullptr;
-    vorn_array* lines;
-    if (vorn_string* content = _qel_stream_copy_to_mem(stream, QEL_STREAM_COPY_ALL, 0)) {
-        qel_stream_locate_eol(stream, content); // may find out how lines end
-        lines = split_lines(content, stream->flags & QEL_STREAM_FLAG_EOL_MAC ? '\r' : '\n', flags);
-        vorn_string_release(content);
-    } else {
-        lines = vorn_new_array(0);
-    }
+    const string_ref content(_qel_stream_copy_to_mem(stream, QEL_STREAM_COPY_ALL, 0));
+    if (content) qel_stream_locate_eol(stream, content); // may find out how lines end
+    vorn_array* lines = content ? split_lines(content, stream->flags & QEL_STREAM_FLAG_EOL_MAC ? '\r' : '\n', flags) : vorn_new_array(0);
     files::close(stream);
     return lines;
 }
