@@ -5,6 +5,7 @@
 #include <string.h>
 #include <sys/time.h>
 
+#include "Vorn/api/builders.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "ext/session/running_session.h"
@@ -39,45 +40,26 @@ double now()
     return double(time.tv_sec) + double(time.tv_usec) / 1000000.0;
 }
 
-void put(vorn_array* array, const char* name, qval value) { vorn_hash_str_update(array, name, strlen(name), &value); }
-qval integer(int64_t number)
-{
-    qval value;
-    qval_set_int(&value, number);
-    return value;
-}
-qval boolean(bool answer)
-{
-    qval value;
-    qval_set_bool(&value, answer);
-    return value;
-}
-qval text(const char* bytes)
-{
-    qval value;
-    qval_set_text(&value, bytes);
-    return value;
-}
-
 /// The array that scripts find in $_SESSION.
 qval describe(upload_progress_state* state)
 {
-    qval value;
-    vorn_array* progress = qval_set_new_array(&value, 8);
-    put(progress, "start_time", integer(state->start_time));
-    put(progress, "content_length", integer(int64_t(state->content_length)));
-    put(progress, "bytes_processed", integer(state->bytes_processed));
-    put(progress, "done", boolean(state->done));
-    qval files;
+    qval progress, files;
+    qval_set_new_array(&progress, 8);
+    add_assoc_long(&progress, "start_time", state->start_time);
+    add_assoc_long(&progress, "content_length", int64_t(state->content_length));
+    add_assoc_long(&progress, "bytes_processed", state->bytes_processed);
+    add_assoc_bool(&progress, "done", state->done);
     qval_set_array(&files, vorn_array_dup(state->files));
-    put(progress, "files", files);
-    return value;
+    add_assoc_qval(&progress, "files", &files);
+    return progress;
 }
 
 /// The array of the file that is being received, to be changed.
-vorn_array* current_file(upload_progress_state* state)
+qval* current_file(upload_progress_state* state)
 {
-    return vorn_array_separate(vorn_hash_index_find(state->files, state->files->element_count - 1));
+    qval* file = vorn_hash_index_find(state->files, state->files->element_count - 1);
+    vorn_array_separate(file);
+    return file;
 }
 
 /// Changes the visitor's session, which is written and closed at once. Nobody else would close it, and so unlock it, after a fatal error: the
@@ -170,33 +152,32 @@ void on_file_start(upload_progress_state* state, const rfc1867_file_start_event*
 {
     if (!state->files) begin_progress(state);
     state->bytes_processed = int64_t(event->post_bytes_processed);
-    qval value, nothing;
-    qval_set_null(&nothing);
-    vorn_array* file = qval_set_new_array(&value, 8);
-    put(file, "field_name", text(event->name));
-    put(file, "name", text(*event->filename));
-    put(file, "tmp_name", nothing);
-    put(file, "error", integer(0));
-    put(file, "done", boolean(false));
-    put(file, "start_time", integer(int64_t(now())));
-    put(file, "bytes_processed", integer(0));
-    vorn_hash_next_index_insert(state->files, &value);
+    qval file;
+    qval_set_new_array(&file, 8);
+    add_assoc_string(&file, "field_name", event->name);
+    add_assoc_string(&file, "name", *event->filename);
+    add_assoc_null(&file, "tmp_name");
+    add_assoc_long(&file, "error", 0);
+    add_assoc_bool(&file, "done", false);
+    add_assoc_long(&file, "start_time", int64_t(now()));
+    add_assoc_long(&file, "bytes_processed", 0);
+    vorn_hash_next_index_insert(state->files, &file);
     upload_progress_update(state, false);
 }
 
 void on_file_data(upload_progress_state* state, const rfc1867_file_data_event* event)
 {
-    put(current_file(state), "bytes_processed", integer(event->offset + int64_t(event->length)));
+    add_assoc_long(current_file(state), "bytes_processed", event->offset + int64_t(event->length));
     state->bytes_processed = int64_t(event->post_bytes_processed);
     upload_progress_update(state, false);
 }
 
 void on_file_end(upload_progress_state* state, const rfc1867_file_end_event* event)
 {
-    vorn_array* file = current_file(state);
-    if (event->temporary_name) put(file, "tmp_name", text(event->temporary_name));
-    put(file, "error", integer(event->cancel_upload));
-    put(file, "done", boolean(true));
+    qval* file = current_file(state);
+    if (event->temporary_name) add_assoc_string(file, "tmp_name", event->temporary_name);
+    add_assoc_long(file, "error", event->cancel_upload);
+    add_assoc_bool(file, "done", true);
     state->bytes_processed = int64_t(event->post_bytes_processed);
     upload_progress_update(state, false);
 }
