@@ -87,8 +87,6 @@ bool report(const argument_check& check, const qval* value)
         // Where an object stands for its properties, an array is what is asked for.
         if (type.type_mask & VORN_TYPE_MAY_BE_ARRAY) type.type_mask &= ~uint32_t{ VORN_TYPE_MAY_BE_OBJECT };
         if (or_null) type.type_mask |= VORN_TYPE_MAY_BE_NULL;
-        // Whoever takes arrays and objects alike wants elements: messages speak of an array.
-        if (type.type_mask & VORN_TYPE_MAY_BE_ARRAY) type.type_mask &= ~VORN_TYPE_MAY_BE_OBJECT;
         vorn_string* text = vorn_type_to_string(type);
         vorn_argument_type_error(check.number, "must be of type %s, %s given", text->val, vorn_qval_type_name(value));
         vorn_string_release(text);
