@@ -112,6 +112,16 @@ void throw_formatted(vorn_class_entry* exception_class, const char* format, va_l
     vorn_throw_exception_string(exception_class, vorn_vstrpprintf(0, format, arguments), 0);
 }
 
+void throw_or_raise(vorn_class_entry* exception_class, const char* format, va_list arguments)
+{
+    // A module sets this marker to learn whether something would work, without an exception.
+    if (executor_globals.exception == reinterpret_cast<vorn_object*>(-1)) return;
+    if (vorn_is_executing() && !vorn_is_compiling())
+        throw_formatted(exception_class, format, arguments);
+    else
+        raise(E_ERROR, format, arguments);
+}
+
 } // namespace
 
 void vorn_get_error_location(int type, const char** file, uint32_t* line)
@@ -194,18 +204,9 @@ void vorn_error_at_noreturn(int type, const char* file, uint32_t line, const cha
 
 void vorn_throw_error(vorn_class_entry* exception_class, const char* format, ...)
 {
-    // A module sets this marker to learn whether something would work, without an exception.
-    if (executor_globals.exception == reinterpret_cast<vorn_object*>(-1)) return;
     va_list arguments;
     va_start(arguments, format);
-    if (vorn_is_executing() && !vorn_is_compiling())
-        throw_formatted(exception_class ? exception_class : vorn_ce_error, format, arguments);
-    else {
-        char* message = nullptr;
-        vorn_vspprintf(&message, 0, format, arguments);
-        vorn_error(E_ERROR, "%s", message);
-        _efree(message);
-    }
+    throw_or_raise(exception_class ? exception_class : vorn_ce_error, format, arguments);
     va_end(arguments);
 }
 
@@ -224,16 +225,13 @@ THROWER(vorn_value_error, vorn_ce_value_error)
 
 void vorn_class_fetch_error(int fetch_flags, const char* format, ...)
 {
-    char* message = nullptr;
     va_list arguments;
     va_start(arguments, format);
-    vorn_vspprintf(&message, 0, format, arguments);
-    va_end(arguments);
     if (fetch_flags & VORN_LOOKUP_EXCEPTION)
-        vorn_throw_error(nullptr, "%s", message);
+        throw_or_raise(vorn_ce_error, format, arguments);
     else
-        vorn_error(E_ERROR, "%s", message);
-    _efree(message);
+        raise(E_ERROR, format, arguments);
+    va_end(arguments);
 }
 
 void vornerror(const char* message)
