@@ -42,6 +42,8 @@ enum { VORN_TEST_EMPTY = 1 };
 enum { VORN_GIVES_NULL = 0, VORN_GIVES_FALSE = 1, VORN_GIVES_TRUE = 2, VORN_GIVES_QUIET_NULL = 3 };
 /* extended_value of commutative instructions: the operands stand in the other order than in the script. */
 enum { VORN_OPERANDS_EXCHANGED = 1 };
+/* extended_value of INIT_ARRAY and ADD_ARRAY_ELEMENT; of the first, the number of elements stands above them. */
+enum { VORN_ELEMENT_BY_REFERENCE = 1, VORN_ELEMENTS_HAVE_KEYS = 2, VORN_ELEMENT_COUNT_SHIFT = 2 };
 /* The low bit of extended_value of CATCH: op2 is no jump to the next one. */
 enum { VORN_LAST_CATCH = 1 };
 /* extended_value of FREE and FE_FREE on the way out of a loop by `return`. */

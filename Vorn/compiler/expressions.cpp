@@ -439,9 +439,6 @@ void use_integer_key(znode* key)
     qval_set_int(&key->u.constant, index);
 }
 
-/// Bits of INIT_ARRAY's extended_value; the number of elements stands above them.
-enum { element_by_reference = 1, array_not_packed = 2, element_count_shift = 2 };
-
 /// Emits the instruction that adds the element; the first one also makes the array. True when the key is a constant string.
 bool compile_array_element(znode* array, vorn_ast* element, uint32_t count, bool is_first)
 {
@@ -461,12 +458,12 @@ bool compile_array_element(znode* array, vorn_ast* element, uint32_t count, bool
     vorn_op* opline;
     if (is_first) {
         opline = vorn_emit_op_tmp(array, VORN_INIT_ARRAY, &value, key_ast ? &key : nullptr);
-        opline->extended_value = count << element_count_shift;
+        opline->extended_value = count << VORN_ELEMENT_COUNT_SHIFT;
     } else {
         opline = vorn_emit_op(nullptr, VORN_ADD_ARRAY_ELEMENT, &value, key_ast ? &key : nullptr);
         emit::set_result(opline, array);
     }
-    if (element->attr) opline->extended_value |= element_by_reference;
+    if (element->attr) opline->extended_value |= VORN_ELEMENT_BY_REFERENCE;
     return has_string_key;
 }
 
@@ -495,7 +492,7 @@ void compile_array(znode* result, vorn_ast* ast)
         if (is_first) init = emit::next_number() - (element->kind == VORN_AST_UNPACK ? 2 : 1);
         is_first = false;
     }
-    if (has_string_keys) emit::at(init)->extended_value |= array_not_packed;
+    if (has_string_keys) emit::at(init)->extended_value |= VORN_ELEMENTS_HAVE_KEYS;
 }
 
 /// The parts of a string under construction lie in consecutive temporaries. The temporaries can only be taken when the number of parts

@@ -10,8 +10,6 @@
 namespace {
 using namespace vm;
 
-enum { BY_REFERENCE = 1, HASHED = 2, SIZE_SHIFT = 2 }; // the extended value
-
 /// Takes over the value.
 bool append(vorn_array* array, qval* value)
 {
@@ -23,7 +21,7 @@ bool append(vorn_array* array, qval* value)
 
 void take_element(qval* value, vorn_execute_data* frame, const vorn_op* op)
 {
-    if (!(op->extended_value & BY_REFERENCE)) return take_value(value, frame, op, op->op1_type, op->op1);
+    if (!(op->extended_value & VORN_ELEMENT_BY_REFERENCE)) return take_value(value, frame, op, op->op1_type, op->op1);
     qval* variable = write<FRAME>(frame, op->op1);
     make_reference(variable);
     qval_copy(value, variable);
@@ -59,8 +57,8 @@ template <kind A, kind B> vm_step add_element(vorn_execute_data* frame, const vo
     if constexpr (B == UNUSED) {
         const qval* source = read<A>(frame, op, op->op1);
         vorn_array* array = result(frame, op)->arr;
-        const bool special
-            = is_variable(A) && (source->type == QVAL_TYPE_UNDEF || source->type >= QVAL_TYPE_REFERENCE || (op->extended_value & BY_REFERENCE));
+        const bool special = is_variable(A)
+            && (source->type == QVAL_TYPE_UNDEF || source->type >= QVAL_TYPE_REFERENCE || (op->extended_value & VORN_ELEMENT_BY_REFERENCE));
         if (!special && vorn_hash_is_packed(array) && array->used < array->table_size && array->next_free_key == array->used) [[likely]] {
             qval* element = vorn_packed_next(array);
             qval_copy_value(element, source);
@@ -73,11 +71,11 @@ template <kind A, kind B> vm_step add_element(vorn_execute_data* frame, const vo
 
 template <kind A, kind B> vm_step init_array(vorn_execute_data* frame, const vorn_op* op)
 {
-    vorn_array* array = qval_set_new_array(result(frame, op), op->extended_value >> SIZE_SHIFT);
+    vorn_array* array = qval_set_new_array(result(frame, op), op->extended_value >> VORN_ELEMENT_COUNT_SHIFT);
     if constexpr (A == UNUSED) {
         VM_CONTINUE(frame, op + 1);
     } else {
-        if (op->extended_value & HASHED)
+        if (op->extended_value & VORN_ELEMENTS_HAVE_KEYS)
             vorn_hash_real_init_mixed(array);
         else if (B == UNUSED)
             vorn_hash_real_init_packed(array);

@@ -62,8 +62,6 @@ vm_step create_generator(vorn_execute_data* frame, const vorn_op* op)
 
 // --- yield
 
-enum : uint32_t { yields_call_result = 1 };
-
 void not_a_variable() { vorn_error(E_NOTICE, "Only variable references should be yielded by reference"); }
 
 /// The operand's value as the generator keeps it; the operand is consumed.
@@ -83,7 +81,7 @@ void take_reference(vorn_execute_data* frame, const vorn_op* op, qval* target)
     }
     qval* variable = follow_indirect(vorn_frame_slot(frame, op->op1.var));
     const bool is_plain_result
-        = op->op1_type == VORN_OPERAND_VAR && op->extended_value == yields_call_result && variable->type != QVAL_TYPE_REFERENCE;
+        = op->op1_type == VORN_OPERAND_VAR && op->extended_value == VORN_VALUE_FROM_CALL && variable->type != QVAL_TYPE_REFERENCE;
     if (!is_plain_result) make_reference(variable);
     qval_copy(target, variable);
     release(frame, op->op1_type, op->op1);

@@ -227,14 +227,12 @@ void wrap(qval* target, const qval* value)
 
 void not_a_variable() { vorn_error(E_NOTICE, "Only variable references should be returned by reference"); }
 
-enum : uint32_t { returns_call_result = 1, returns_expression = 2 };
-
 void place_reference(vorn_execute_data* frame, const vorn_op* op, qval* target)
 {
     qval* value = cell(frame, op, op->op1_type, op->op1);
-    const bool is_result = op->op1_type == VORN_OPERAND_VAR && op->extended_value == returns_call_result;
+    const bool is_result = op->op1_type == VORN_OPERAND_VAR && op->extended_value == VORN_VALUE_FROM_CALL;
     const bool is_expression = op->op1_type == VORN_OPERAND_CONST || op->op1_type == VORN_OPERAND_TMP
-        || (op->op1_type == VORN_OPERAND_VAR && op->extended_value == returns_expression);
+        || (op->op1_type == VORN_OPERAND_VAR && op->extended_value == VORN_VALUE_FROM_EXPRESSION);
     if (is_expression || (is_result && value->type != QVAL_TYPE_REFERENCE && value->type != QVAL_TYPE_INDIRECT)) {
         not_a_variable();
         if (!target || executor_globals.exception) {

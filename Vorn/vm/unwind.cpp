@@ -473,8 +473,6 @@ vm_step throw_value(vorn_execute_data* frame, const vorn_op* op)
     VM_UNWIND(frame);
 }
 
-enum : uint32_t { last_catch = 1 };
-
 vm_step catch_exception(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
@@ -486,7 +484,7 @@ vm_step catch_exception(vorn_execute_data* frame, const vorn_op* op)
     }
     vorn_object* exception = executor_globals.exception;
     if (!*cached || !instanceof_function(exception->ce, *cached)) {
-        if (!(op->extended_value & last_catch)) VM_JUMP(frame, vorn_op_jump_target(op, op->op2));
+        if (!(op->extended_value & VORN_LAST_CATCH)) VM_JUMP(frame, vorn_op_jump_target(op, op->op2));
         vorn_rethrow_error(frame);
         VM_UNWIND(frame);
     }

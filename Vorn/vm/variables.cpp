@@ -275,7 +275,7 @@ vm_step bind_lexical(vorn_execute_data* frame, const vorn_op* op)
 
 vorn_array* symbol_table_of(const vorn_op* op)
 {
-    constexpr uint32_t global_scope = 0x2 | 0x8;
+    constexpr uint32_t global_scope = VORN_VARIABLE_GLOBAL | VORN_VARIABLE_GLOBAL_LOCK;
     return op->extended_value & global_scope ? &executor_globals.symbol_table : vorn_rebuild_symbol_table();
 }
 
