@@ -15,7 +15,7 @@
 #include "Vorn/objects/store.h"
 #include "Vorn/vm/execute.h"
 #include "Vorn/vm/generator_loops.h"
-#include "Vorn/vm/operands.h"
+#include "Vorn/vm/places.h"
 
 using namespace vm;
 
@@ -64,19 +64,10 @@ vm_step create_generator(vorn_execute_data* frame, const vorn_op* op)
 
 void not_a_variable() { vorn_error(E_NOTICE, "Only variable references should be yielded by reference"); }
 
-/// The operand's value as the generator keeps it; the operand is consumed.
-void take_value(vorn_execute_data* frame, const vorn_op* op, qval* target)
-{
-    if (op->op1_type == VORN_OPERAND_CONST || op->op1_type == VORN_OPERAND_CV)
-        qval_copy(target, value(frame, op, op->op1_type, op->op1));
-    else
-        store<VAR>(target, read<VAR>(frame, op, op->op1));
-}
-
 void take_reference(vorn_execute_data* frame, const vorn_op* op, qval* target)
 {
     if (op->op1_type == VORN_OPERAND_CONST || op->op1_type == VORN_OPERAND_TMP) {
-        take_value(frame, op, target);
+        take_value(target, frame, op, op->op1_type, op->op1);
         return not_a_variable();
     }
     qval* variable = follow_indirect(vorn_frame_slot(frame, op->op1.var));
@@ -109,7 +100,7 @@ void take_key(vorn_execute_data* frame, const vorn_op* op, vorn_generator* gener
         if (frame->func->common.fn_flags & VORN_FN_RETURNS_REFERENCE)
             take_reference(frame, op, &yielded);
         else
-            take_value(frame, op, &yielded);
+            take_value(&yielded, frame, op, op->op1_type, op->op1);
     }
     qval key;
     take_key(frame, op, generator, &key);
@@ -261,7 +252,7 @@ delegation delegate_to(vorn_generator* generator, qval* source, qval* result)
 delegation delegate(vorn_execute_data* frame, const vorn_op* op, vorn_generator* generator, qval* result)
 {
     qval source;
-    take_value(frame, op, &source);
+    take_value(&source, frame, op, op->op1_type, op->op1);
     const delegation outcome = delegate_to(generator, &source, result);
     qval_release(&source);
     return outcome;
@@ -289,7 +280,7 @@ template <bool observed> vm_step generator_return(vorn_execute_data* frame, cons
 {
     save(frame, op);
     vorn_generator* generator = vorn_generator_of_frame(frame);
-    take_value(frame, op, &generator->retval);
+    take_value(&generator->retval, frame, op, op->op1_type, op->op1);
     if (executor_globals.exception) [[unlikely]] {
         qval_release(&generator->retval);
         qval_set_undef(&generator->retval);

@@ -262,13 +262,7 @@ vm_step return_by_reference(vorn_execute_data* frame, const vorn_op* op)
 
 // --- Observers see the value even when the caller drops it.
 
-void place_value(vorn_execute_data* frame, const vorn_op* op, qval* target)
-{
-    if (op->op1_type == VORN_OPERAND_CONST || op->op1_type == VORN_OPERAND_CV)
-        qval_copy(target, value(frame, op, op->op1_type, op->op1));
-    else
-        store<VAR>(target, read<VAR>(frame, op, op->op1));
-}
+void place_value(vorn_execute_data* frame, const vorn_op* op, qval* target) { take_value(target, frame, op, op->op1_type, op->op1); }
 
 /// On its own: with a cell of its own the handler could not end by a jump. Whether the frame has come to its end: for a handler that
 /// throws, too, and then there is no value.
