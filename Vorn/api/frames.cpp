@@ -10,9 +10,6 @@
 
 namespace {
 
-/// Native functions carry this bit when their parameters are described the way user functions' are.
-constexpr uint32_t has_user_arg_info = VORN_FN_HEAP_CACHE;
-
 vorn_execute_data* nearest_user_frame()
 {
     vorn_execute_data* frame = executor_globals.current_execute_data;
@@ -112,9 +109,8 @@ vorn_string* get_active_function_or_method_name() { return get_function_or_metho
 const char* get_function_arg_name(const vorn_function* function, uint32_t number)
 {
     if (!function || number == 0 || number > function->common.num_args) return nullptr;
-    if (function->type == VORN_INTERNAL_FUNCTION && !(function->common.fn_flags & has_user_arg_info))
-        return function->internal_function.arg_info[number - 1].name;
-    return function->common.arg_info[number - 1].name->val;
+    if (vorn_has_user_arg_info(function)) return function->common.arg_info[number - 1].name->val;
+    return function->internal_function.arg_info[number - 1].name;
 }
 
 const char* get_active_function_arg_name(uint32_t number) { return get_function_arg_name(active_function(), number); }

@@ -101,6 +101,7 @@ enum {
     VORN_FN_GENERATOR = 0x1000000,
     VORN_FN_DONE = 0x2000000, /* final pass done; on internal functions: the record is not freed alone */
     VORN_FN_HEAP_CACHE = 0x4000000, /* its run-time cache is on the request heap */
+    VORN_FN_USER_ARG_INFO = 0x4000000, /* native functions, which have no cache: parameters are described like those of script functions */
 };
 #define VORN_FN_STRICT_TYPES 0x80000000u
 
@@ -215,3 +216,7 @@ union vorn_function {
     vorn_op_array op_array;
     vorn_internal_function internal_function;
 };
+static inline bool vorn_has_user_arg_info(const vorn_function* function)
+{
+    return function->type != VORN_INTERNAL_FUNCTION || (function->common.fn_flags & VORN_FN_USER_ARG_INFO);
+}

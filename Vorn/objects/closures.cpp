@@ -23,9 +23,6 @@ namespace {
 
 vorn_object_handlers closure_handlers;
 
-/// Native functions with this bit describe their parameters the way user functions do.
-constexpr uint32_t has_user_arg_info = VORN_FN_HEAP_CACHE;
-
 vorn_closure* closure_of(vorn_object* object) { return reinterpret_cast<vorn_closure*>(object); }
 vorn_object* bound_object(const vorn_closure* closure) { return closure->this_ptr.type == QVAL_TYPE_OBJECT ? closure->this_ptr.obj : nullptr; }
 bool is_user_function(const vorn_function* function) { return function->type != VORN_INTERNAL_FUNCTION; }
@@ -326,7 +323,7 @@ vorn_array* captured_variables(vorn_closure* closure)
 void add_parameters(qval* list, const vorn_closure* closure)
 {
     const vorn_function_common& function = closure->func.common;
-    const bool has_user_info = is_user_function(&closure->func) || function.fn_flags & has_user_arg_info;
+    const bool has_user_info = vorn_has_user_arg_info(&closure->func);
     const uint32_t count = function.num_args + (function.fn_flags & VORN_FN_VARIADIC ? 1 : 0);
     for (uint32_t i = 0; i < count; i++) {
         const char* name
@@ -457,7 +454,7 @@ vorn_function* vorn_get_closure_invoke_method(vorn_object* object)
     constexpr uint32_t kept = VORN_FN_RETURNS_REFERENCE | VORN_FN_VARIADIC | VORN_FN_HAS_RETURN_TYPE;
     record->type = VORN_INTERNAL_FUNCTION;
     record->common.fn_flags = VORN_ACC_PUBLIC | VORN_FN_CALL_VIA_TRAMPOLINE | (function.common.fn_flags & kept);
-    if (is_user_function(&function) || function.common.fn_flags & has_user_arg_info) record->common.fn_flags |= has_user_arg_info;
+    if (vorn_has_user_arg_info(&function)) record->common.fn_flags |= VORN_FN_USER_ARG_INFO;
     record->common.function_name = vorn_known_string(VORN_STR_MAGIC_INVOKE);
     record->common.scope = vorn_ce_closure;
     record->common.prototype = nullptr;

@@ -19,15 +19,11 @@ using namespace vm;
 
 namespace {
 
-/// Set on native functions whose parameters are described like those of script functions.
-constexpr uint32_t has_user_arg_info = VORN_FN_HEAP_CACHE;
-
 constexpr uint32_t no_parameter = UINT32_MAX;
 
 bool is_name_of_parameter(const vorn_function* function, uint32_t index, const vorn_string* name)
 {
-    if (function->type != VORN_INTERNAL_FUNCTION || (function->common.fn_flags & has_user_arg_info))
-        return vorn_string_equals(function->common.arg_info[index].name, name);
+    if (vorn_has_user_arg_info(function)) return vorn_string_equals(function->common.arg_info[index].name, name);
     const char* text = function->internal_function.arg_info[index].name;
     return vorn_string_equals_bytes(name, text, strlen(text));
 }
@@ -180,7 +176,7 @@ bool fill_from_native_default(vorn_execute_data* call, uint32_t index)
 int vorn_handle_undef_args(vorn_execute_data* call)
 {
     const bool is_native = call->func->type == VORN_INTERNAL_FUNCTION;
-    if (is_native && (call->func->common.fn_flags & has_user_arg_info)) return 0;
+    if (is_native && vorn_has_user_arg_info(call->func)) return 0;
     const uint32_t count = vorn_frame_num_args(call);
     for (uint32_t index = 0; index < count; index++) {
         if (vorn_frame_variable(call, index)->type != QVAL_TYPE_UNDEF) continue;

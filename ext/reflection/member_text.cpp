@@ -59,7 +59,7 @@ void dump_parameter(smart_str* text, const vorn_function* function, uint32_t pos
     smart_str_appendl(text, name.data(), name.size());
     if (!required && !(mask & VORN_ARG_VARIADIC)) {
         if (!reflection_is_user_function(function)) {
-            const char* value = reflection_has_native_parameters(function) ? reflection_native_parameter(function, position).default_value : nullptr;
+            const char* value = vorn_has_user_arg_info(function) ? nullptr : reflection_native_parameter(function, position).default_value;
             smart_str_appends(text, " = ");
             smart_str_appends(text, value ? value : "<default>");
         } else if (const qval* value = reflection_find_default(function, position)) {

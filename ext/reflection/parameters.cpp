@@ -16,11 +16,12 @@ void fill(reflection_record* record, vorn_function* function, uint32_t position,
     if (keeper) vorn_object_hold(keeper);
     reflection_forget(record);
     vorn_string* name;
-    if (reflection_has_native_parameters(function)) {
+    if (vorn_has_user_arg_info(function))
+        name = vorn_string_hold(function->common.arg_info[position].name);
+    else {
         const std::string_view text = reflection_parameter_name(function, position);
         name = vorn_string_init(text.data(), text.size(), false);
-    } else
-        name = vorn_string_hold(function->common.arg_info[position].name);
+    }
     reflection_set_property(record, 0, name);
     record->target = target;
     record->kind = REFLECTION_KIND_PARAMETER;
@@ -185,7 +186,7 @@ vorn_string* to_string(reflected_parameter* self) { return reflection_parameter_
 
 bool is_default_available(reflected_parameter* self)
 {
-    if (reflection_has_native_parameters(self->function)) return reflection_native_parameter(self->function, self->position).default_value;
+    if (!vorn_has_user_arg_info(self->function)) return reflection_native_parameter(self->function, self->position).default_value;
     return reflection_find_default(self->function, self->position);
 }
 
@@ -193,7 +194,7 @@ bool is_default_available(reflected_parameter* self)
 bool reflection_parameter_default(const reflected_parameter* self, qval* value)
 {
     qval_set_null(value);
-    if (reflection_has_native_parameters(self->function)) {
+    if (!vorn_has_user_arg_info(self->function)) {
         if (vorn_get_default_from_internal_arg_info(value, &reflection_native_parameter(self->function, self->position)) == 0) return true;
     } else if (const qval* literal = reflection_find_default(self->function, self->position)) {
         qval_copy(value, literal);
@@ -292,7 +293,7 @@ const vorn_internal_arg_info& reflection_native_parameter(const vorn_function* f
 
 std::string_view reflection_parameter_name(const vorn_function* function, uint32_t position)
 {
-    if (reflection_has_native_parameters(function)) return reflection_native_parameter(function, position).name;
+    if (!vorn_has_user_arg_info(function)) return reflection_native_parameter(function, position).name;
     const vorn_string* name = function->common.arg_info[position].name;
     return { name->val, name->len };
 }

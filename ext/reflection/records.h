@@ -144,11 +144,6 @@ vorn_array* reflection_read_attributes(const attribute_place& place, vorn_string
 vorn_function* reflection_copy_trampoline(vorn_function* function);
 
 inline bool reflection_is_user_function(const vorn_function* function) { return function->type != VORN_INTERNAL_FUNCTION; }
-/// Native functions describe their parameters with C strings, except for __invoke() of a closure of user code.
-inline bool reflection_has_native_parameters(const vorn_function* function)
-{
-    return !reflection_is_user_function(function) && !(function->common.fn_flags & VORN_FN_HEAP_CACHE);
-}
 inline uint32_t reflection_parameter_count(const vorn_function* function)
 {
     return function->common.num_args + (function->common.fn_flags & VORN_FN_VARIADIC ? 1 : 0);
