@@ -155,18 +155,6 @@ template <kind A> vm_step init_method_call(vorn_execute_data* frame, const vorn_
 
 // --- Class::method()
 
-/// The class named by op1; null after an error. A constant name is remembered in the first word of the call's cache.
-vorn_class_entry* class_operand(vorn_execute_data* frame, const vorn_op* op, void** cache)
-{
-    if (op->op1_type == VORN_OPERAND_UNUSED) return vorn_fetch_class(nullptr, op->op1.num);
-    if (op->op1_type != VORN_OPERAND_CONST) return vorn_frame_slot(frame, op->op1.var)->ce;
-    if (*cache) return static_cast<vorn_class_entry*>(*cache);
-    const qval* name = vorn_op_literal(op, op->op1);
-    vorn_class_entry* ce = vorn_fetch_class_by_name(name->str, name[1].str, VORN_LOOKUP_DEFAULT | VORN_LOOKUP_EXCEPTION);
-    *cache = ce;
-    return ce;
-}
-
 vorn_function* find_constructor(vorn_execute_data* frame, const vorn_class_entry* ce)
 {
     vorn_function* constructor = ce->constructor;
@@ -183,7 +171,7 @@ vorn_function* find_constructor(vorn_execute_data* frame, const vorn_class_entry
 void prepare_static_call(vorn_execute_data* frame, const vorn_op* op)
 {
     void** cache = call_cache(frame, op);
-    vorn_class_entry* ce = class_operand(frame, op, cache);
+    vorn_class_entry* ce = class_of(frame, op, op->op1_type, op->op1, cache);
     if (!ce) return;
     vorn_function* method = nullptr;
     if (op->op2_type == VORN_OPERAND_UNUSED)
@@ -279,7 +267,7 @@ VM_COLD vm_step give_object_up(vorn_execute_data* frame, const vorn_op* op)
 vm_step new_object(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
-    vorn_class_entry* ce = class_operand(frame, op, cache_slot(frame, op->op2.num));
+    vorn_class_entry* ce = class_of(frame, op, op->op1_type, op->op1, cache_slot(frame, op->op2.num));
     if (!ce) VM_UNWIND(frame);
     qval* created = result(frame, op);
     if (vorn_object* object = vorn_object_create_fast(ce))

@@ -201,13 +201,7 @@ void fetch_class_constant_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     begin(frame, op);
     void** cache = cache_slot(frame, op->extended_value);
-    vorn_class_entry* ce;
-    if (op->op1_type == VORN_OPERAND_CONST) {
-        const qval* name = vorn_op_literal(op, op->op1);
-        ce = cache[0] ? static_cast<vorn_class_entry*>(cache[0]) : vorn_fetch_class_by_name(name[0].str, name[1].str, VORN_LOOKUP_EXCEPTION);
-    } else {
-        ce = op->op1_type == VORN_OPERAND_UNUSED ? vorn_fetch_class(nullptr, op->op1.num) : vorn_frame_slot(frame, op->op1.var)->ce;
-    }
+    vorn_class_entry* ce = class_of(frame, op, op->op1_type, op->op1, cache);
     if (!ce) return;
 
     vorn_string* name = vorn_op_literal(op, op->op2)->str;

@@ -43,6 +43,7 @@
        VM_HANDLERS(VORN_ADD, is_value(v.op1) && is_value(v.op2), add<folded_frame(v.op1), folded_frame(v.op2)>) */
 #pragma once
 
+#include "Vorn/api/classes.h"
 #include "Vorn/vm/errors.h"
 #include "Vorn/vm/variables.h"
 #include "Vorn/vm/variant.h"
@@ -129,6 +130,17 @@ inline qval* value(vorn_execute_data* frame, const vorn_op* op, uint8_t type, vo
     qval* found = cell(frame, op, type, operand);
     if (type == VORN_OPERAND_CV && found->type == QVAL_TYPE_UNDEF) return vorn_warn_undefined_variable(operand.var);
     return qval_deref(found);
+}
+
+/// The class that an operand names: by a constant, with its lower-case form behind it, by a slot that holds the class itself, or by a word that
+/// says self, parent or static. `cache` keeps what a constant has led to. Null after an error. Can run the autoloader.
+inline vorn_class_entry* class_of(vorn_execute_data* frame, const vorn_op* op, uint8_t type, vorn_operand operand, void** cache)
+{
+    if (type == VORN_OPERAND_UNUSED) return vorn_fetch_class(nullptr, operand.num);
+    if (type != VORN_OPERAND_CONST) return vorn_frame_slot(frame, operand.var)->ce;
+    const qval* name = vorn_op_literal(op, operand);
+    if (!*cache) *cache = vorn_fetch_class_by_name(name[0].str, name[1].str, VORN_LOOKUP_EXCEPTION);
+    return static_cast<vorn_class_entry*>(*cache);
 }
 
 /// Both operands of an instruction. All warnings come first: an error handler may free a value that was looked at before.

@@ -14,19 +14,6 @@
 namespace {
 using namespace vm;
 
-vorn_class_entry* class_of_operand(vorn_execute_data* frame, const vorn_op* op, void** cache)
-{
-    switch (op->op2_type) {
-    case VORN_OPERAND_CONST: {
-        if (cache && cache[0]) return static_cast<vorn_class_entry*>(cache[0]);
-        const qval* name = vorn_op_literal(op, op->op2);
-        return vorn_fetch_class_by_name(name[0].str, name[1].str, VORN_LOOKUP_EXCEPTION);
-    }
-    case VORN_OPERAND_UNUSED: return vorn_fetch_class(nullptr, op->op2.num);
-    default: return vorn_frame_slot(frame, op->op2.var)->ce;
-    }
-}
-
 struct static_place {
     qval* cell; // null: nothing there; an error is pending unless the fetch was silent
     vorn_property_info* typed;
@@ -50,9 +37,8 @@ inline qval* known_static_place(vorn_execute_data* frame, const vorn_op* op, uin
 static_place find_place(vorn_execute_data* frame, const vorn_op* op, uint32_t cache_offset, int mode)
 {
     static_place place;
-    void** cache = cache_slot(frame, cache_offset);
-    if (names_fixed_place(op) && cache[0])
-        place = { static_cast<qval*>(cache[1]), static_cast<vorn_property_info*>(cache[2]) };
+    if (qval* known = known_static_place(frame, op, cache_offset))
+        place = { known, static_cast<vorn_property_info*>(cache_slot(frame, cache_offset)[2]) };
     else if (vorn_fetch_static_property_address_ex(&place.cell, &place.typed, cache_offset, mode, frame, op) != 0)
         return { nullptr, nullptr };
     if (!vorn_type_is_set(place.typed->type)) place.typed = nullptr;
@@ -87,10 +73,8 @@ template <int mode> void fetch_slow(vorn_execute_data* frame, const vorn_op* op)
 
 vm_step fetch_value(vorn_execute_data* frame, const vorn_op* op)
 {
-    void** cache = cache_slot(frame, op->extended_value);
-    if (!names_fixed_place(op) || !cache[0]) VM_BECOME(proceed<fetch_slow<VORN_ACCESS_READ>>);
-    const auto* cell = static_cast<const qval*>(cache[1]);
-    if (cell->type == QVAL_TYPE_UNDEF || cell->type == QVAL_TYPE_REFERENCE) VM_BECOME(proceed<fetch_slow<VORN_ACCESS_READ>>);
+    const qval* cell = known_static_place(frame, op, op->extended_value);
+    if (!cell || cell->type == QVAL_TYPE_UNDEF || cell->type == QVAL_TYPE_REFERENCE) VM_BECOME(proceed<fetch_slow<VORN_ACCESS_READ>>);
     qval_copy(result(frame, op), cell);
     VM_CONTINUE(frame, op + 1);
 }
@@ -167,11 +151,10 @@ template <bool post> void incdec_slow(vorn_execute_data* frame, const vorn_op* o
 
 template <bool post> vm_step incdec(vorn_execute_data* frame, const vorn_op* op)
 {
-    void** cache = cache_slot(frame, op->extended_value);
-    if (!names_fixed_place(op) || !cache[0]) VM_BECOME(proceed<incdec_slow<post>>);
-    auto* cell = static_cast<qval*>(cache[1]);
+    qval* cell = known_static_place(frame, op, op->extended_value);
     int64_t changed;
-    if (cell->type != QVAL_TYPE_LONG || __builtin_add_overflow(cell->lval, op->opcode & 1 ? -1 : 1, &changed)) VM_BECOME(proceed<incdec_slow<post>>);
+    if (!cell || cell->type != QVAL_TYPE_LONG || __builtin_add_overflow(cell->lval, op->opcode & 1 ? -1 : 1, &changed))
+        VM_BECOME(proceed<incdec_slow<post>>);
     if (result_is_used(op)) qval_set_int(result(frame, op), post ? cell->lval : changed);
     cell->lval = changed;
     VM_CONTINUE(frame, op + 1);
@@ -202,7 +185,7 @@ bool isset_static(vorn_execute_data* frame, const vorn_op* op)
 void unset_static(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
-    if (vorn_class_entry* ce = class_of_operand(frame, op, cache_slot(frame, op->extended_value))) {
+    if (vorn_class_entry* ce = class_of(frame, op, op->op2_type, op->op2, cache_slot(frame, op->extended_value))) {
         qval* given = value(frame, op, op->op1_type, op->op1);
         if (vorn_string* name = qval_try_get_string_func(given)) {
             vorn_std_unset_static_property(ce, name);
@@ -220,7 +203,7 @@ vorn_property_info* vm::typed_static_property(vorn_execute_data* frame, const vo
     vorn_property_info* found = nullptr;
     if (fetch->op1_type == VORN_OPERAND_CONST) {
         found = static_cast<vorn_property_info*>(cache[2]);
-    } else if (const vorn_class_entry* ce = class_of_operand(frame, fetch, cache)) {
+    } else if (const vorn_class_entry* ce = class_of(frame, fetch, fetch->op2_type, fetch->op2, cache)) {
         // The name is gone.
         qval* members = vorn_map_ptr_get(ce->static_members_ptr);
         for (vorn_element bucket : elements(&ce->properties_info)) {
@@ -236,7 +219,7 @@ int vorn_fetch_static_property_address_ex(
 {
     void** cache = cache_slot(frame, cache_offset);
     const bool constant_name = op->op1_type == VORN_OPERAND_CONST;
-    vorn_class_entry* ce = class_of_operand(frame, op, cache);
+    vorn_class_entry* ce = class_of(frame, op, op->op2_type, op->op2, cache);
     if (!ce) {
         release(frame, op->op1_type, op->op1);
         return -1;
@@ -254,7 +237,6 @@ int vorn_fetch_static_property_address_ex(
         cache[2] = *property;
         return 0;
     }
-    if (op->op2_type == VORN_OPERAND_CONST) cache[0] = ce;
     vorn_string* name = qval_get_string(value(frame, op, op->op1_type, op->op1));
     *cell = vorn_std_get_static_property_with_info(ce, name, fetch_type, property);
     vorn_string_release(name);
