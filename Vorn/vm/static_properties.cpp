@@ -4,7 +4,6 @@
    where they are for the whole request. */
 #include "Vorn/api/classes.h"
 #include "Vorn/base/errors.h"
-#include "Vorn/base/property_names.h"
 #include "Vorn/objects/properties.h"
 #include "Vorn/vm/errors.h"
 #include "Vorn/vm/places.h"
@@ -33,22 +32,16 @@ inline qval* known_static_place(vorn_execute_data* frame, const vorn_op* op, uin
     return names_fixed_place(op) ? static_cast<qval*>(cache_slot(frame, cache_offset)[1]) : nullptr;
 }
 
-/// Releases op1. An uninitialised typed property is an error for whoever reads it.
+/// Releases op1.
 static_place find_place(vorn_execute_data* frame, const vorn_op* op, uint32_t cache_offset, int mode)
 {
     static_place place;
-    if (qval* known = known_static_place(frame, op, cache_offset))
+    qval* known = known_static_place(frame, op, cache_offset);
+    if (known && (known->type != QVAL_TYPE_UNDEF || mode == VORN_ACCESS_ISSET))
         place = { known, static_cast<vorn_property_info*>(cache_slot(frame, cache_offset)[2]) };
     else if (vorn_fetch_static_property_address_ex(&place.cell, &place.typed, cache_offset, mode, frame, op) != 0)
         return { nullptr, nullptr };
     if (!vorn_type_is_set(place.typed->type)) place.typed = nullptr;
-    if (place.typed && place.cell->type == QVAL_TYPE_UNDEF && (mode == VORN_ACCESS_READ || mode == VORN_ACCESS_READ_WRITE)) {
-        const char *class_name, *name;
-        size_t length;
-        vorn_unmangle_property_name_ex(place.typed->name, &class_name, &name, &length);
-        vorn_throw_error(nullptr, "Typed static property %s::$%s must not be accessed before initialization", place.typed->ce->name->val, name);
-        place.cell = nullptr;
-    }
     return place;
 }
 
@@ -225,8 +218,8 @@ int vorn_fetch_static_property_address_ex(
         return -1;
     }
     if (constant_name) {
-        if (cache[0] == ce && cache[1]) {
-            *cell = static_cast<qval*>(cache[1]);
+        *cell = static_cast<qval*>(cache[1]);
+        if (cache[0] == ce && *cell && (*cell)->type != QVAL_TYPE_UNDEF) { // the lookup reports an uninitialised one that is read
             *property = static_cast<vorn_property_info*>(cache[2]);
             return 0;
         }
