@@ -379,10 +379,7 @@ void merge(vorn_array* target, vorn_array* source)
         }
         qval copy;
         qval_copy(&copy, value);
-        if (key)
-            vorn_hash_update(target, key, &copy);
-        else
-            vorn_hash_index_update(target, h, &copy);
+        store_under(target, h, key, &copy);
     }
 }
 

@@ -56,11 +56,9 @@ int array_set_qval_key(vorn_array* array, qval* key, qval* value)
 {
     qval_hold(value); // first: the old value's destructor can change the array
     const array_key place = normalise_key(key);
-    if (!place.usable)
-        qval_release(value);
-    else if (place.name)
-        vorn_hash_update(array, place.name, value);
+    if (place.usable)
+        store_under(array, place.index, place.name, value);
     else
-        vorn_hash_index_update(array, place.index, value);
+        qval_release(value);
     return place.usable ? 0 : -1;
 }

@@ -451,6 +451,18 @@ inline void copy_element(qval* target, const qval* source)
     qval_copy(target, source);
 }
 
+/* An element's key: the integer counts when there is no string. */
+inline void copy_key(qval* target, uint64_t h, vorn_string* key)
+{
+    if (!key) return qval_set_int(target, (int64_t)h);
+    qval_set_string(target, key);
+    qval_hold(target);
+}
+inline qval* store_under(vorn_array* table, uint64_t h, vorn_string* key, qval* value)
+{
+    return key ? vorn_hash_update(table, key, value) : vorn_hash_index_update(table, h, value);
+}
+
 /* for (vorn_element element : elements(array)) visits the live elements in order. The position is an index that is looked up afresh at each
    step, so the table may grow or lose elements meanwhile (it must not compact or die). */
 struct vorn_element_end { };

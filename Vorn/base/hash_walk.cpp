@@ -91,13 +91,10 @@ int vorn_hash_get_current_key_ex(const vorn_array* table, vorn_string** string_k
 }
 void vorn_hash_get_current_key_qval_ex(const vorn_array* table, qval* key, const uint32_t* position)
 {
-    vorn_string* name;
-    uint64_t h;
-    switch (vorn_hash_get_current_key_ex(table, &name, &h, position)) {
-    case VORN_HASH_KEY_IS_STRING: qval_set_string(key, vorn_string_hold(name)); break;
-    case VORN_HASH_KEY_IS_LONG: qval_set_int(key, static_cast<int64_t>(h)); break;
-    default: qval_set_null(key);
-    }
+    const uint32_t current = live_from(table, *position);
+    if (current >= table->used) return qval_set_null(key);
+    const auto [h, name] = vorn_hash_key_at(table, current);
+    copy_key(key, h, name);
 }
 int vorn_hash_get_current_key_type_ex(vorn_array* table, uint32_t* position)
 {
@@ -328,7 +325,7 @@ void vorn_hash_reverse_apply(vorn_array* table, vorn_apply_func function)
 void vorn_hash_copy(vorn_array* target, vorn_array* source, vorn_copy_ctor copy_constructor)
 {
     for (auto [h, key, value] : followed_elements(source)) {
-        qval* stored = key ? vorn_hash_update(target, key, value) : vorn_hash_index_update(target, h, value);
+        qval* stored = store_under(target, h, key, value);
         if (copy_constructor) copy_constructor(stored);
     }
 }

@@ -113,10 +113,7 @@ bool next_of_array(vorn_generator* generator, qval* value, qval* key)
         const qval* current = qval_follow_indirect(&element.val);
         if (current->type == QVAL_TYPE_UNDEF) continue;
         copy_element(value, current);
-        if (element.key)
-            qval_set_string(key, vorn_string_hold(element.key));
-        else
-            qval_set_int(key, int64_t(element.h));
+        copy_key(key, element.h, element.key);
         position++;
         return true;
     }

@@ -164,10 +164,7 @@ void vorn_objects_clone_members(vorn_object* new_object, vorn_object* old_object
                 qval_copy_value(&value, &element.val);
                 qval_add_ref(&value);
             }
-            if (element.key)
-                vorn_hash_update(new_object->properties, element.key, &value);
-            else
-                vorn_hash_index_update(new_object->properties, static_cast<int64_t>(element.h), &value);
+            store_under(new_object->properties, element.h, element.key, &value);
         }
     }
     if (ce->clone) {

@@ -39,12 +39,10 @@ void take_element(qval* value, vorn_execute_data* frame, const vorn_op* op)
             append(array, &value);
         } else {
             const array_key key = normalise_key(vm::value(frame, op, op->op2_type, op->op2));
-            if (!key.usable)
-                qval_release(&value);
-            else if (key.name)
-                vorn_hash_update(array, key.name, &value);
+            if (key.usable)
+                store_under(array, key.index, key.name, &value);
             else
-                vorn_hash_index_update(array, key.index, &value);
+                qval_release(&value);
             release(frame, op->op2_type, op->op2);
         }
     }

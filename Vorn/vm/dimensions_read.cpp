@@ -348,10 +348,7 @@ void vorn_fetch_dimension_const(qval* result, qval* container, qval* key, int mo
         if (mode == VORN_ACCESS_READ_WRITE
             && (normal.name ? vorn_undefined_index_write(array, normal.name) : vorn_undefined_offset_write(array, normal.index)) != 0)
             return;
-        if (normal.name)
-            vorn_hash_update(array, normal.name, &executor_globals.null_qval);
-        else
-            vorn_hash_index_update(array, normal.index, &executor_globals.null_qval);
+        store_under(array, normal.index, normal.name, &executor_globals.null_qval);
         return;
     }
     read_element(result, container, key, key, mode == VORN_ACCESS_ISSET || mode == VORN_ACCESS_UNSET ? reading::quiet : reading::plain);

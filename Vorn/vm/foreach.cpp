@@ -148,14 +148,6 @@ vm_step reset_by_reference(vorn_execute_data* frame, const vorn_op* op)
 
 // --- Fetch. op2 is the loop's variable, or a temporary that goes on to a more complicated target.
 
-void set_key(qval* key, const vorn_element& element)
-{
-    if (element.key)
-        qval_set_string(key, vorn_string_hold(element.key));
-    else
-        qval_set_int(key, element.h);
-}
-
 /// Puts the element into the loop's variable: its value, or a share of itself. Can run a destructor.
 void deliver(vorn_execute_data* frame, const vorn_op* op, qval* element, bool by_reference)
 {
@@ -211,7 +203,7 @@ bool fetch_from_iterator(vorn_execute_data* frame, const vorn_op* op, vorn_objec
 
 void set_property_key(qval* key, const vorn_element& property)
 {
-    if (!property.key || property.key->val[0]) return set_key(key, property);
+    if (!property.key || property.key->val[0]) return copy_key(key, property.h, property.key);
     const char *class_name, *name;
     size_t length;
     vorn_unmangle_property_name_ex(property.key, &class_name, &name, &length);
@@ -255,7 +247,7 @@ bool fetch_array_element_by_reference(vorn_execute_data* frame, const vorn_op* o
     vorn_hash_iterator_set_pos(loop->position, position + 1);
     if (position >= array->used) return false;
     const vorn_element element = element_at(array, position);
-    if (result_is_used(op)) set_key(result(frame, op), element);
+    if (result_is_used(op)) copy_key(result(frame, op), element.h, element.key);
     deliver(frame, op, qval_follow_indirect(&element.val), true);
     return true;
 }
@@ -311,7 +303,7 @@ vorn_object_iterator* iterator_of(vorn_execute_data* frame, const vorn_op* op)
         const uint32_t position = live_position(loop->arr, loop->position);
         loop->position = position + 1;
         const vorn_element element = element_at(loop->arr, position);
-        if (result_is_used(op)) set_key(result(frame, op), element);
+        if (result_is_used(op)) copy_key(result(frame, op), element.h, element.key);
         deliver(frame, op, qval_follow_indirect(&element.val), false);
     }
     VM_RESUME(frame);
@@ -335,14 +327,8 @@ vm_step fetch(vorn_execute_data* frame, const vorn_op* op)
     qval_copy_deref(variable, value);
     loop->position = position + 1;
     if (result_is_used(op)) {
-        qval* key = result(frame, op);
-        const auto [h, name] = vorn_hash_key_at(array, position);
-        if (!name) {
-            qval_set_int(key, h);
-        } else {
-            qval_set_string(key, name);
-            qval_hold(key);
-        }
+        const auto [h, key] = vorn_hash_key_at(array, position);
+        copy_key(result(frame, op), h, key);
     }
     VM_CONTINUE(frame, op + 1);
 }

@@ -166,10 +166,7 @@ void vix::key(array_object* self, qval* result)
     const cursor at(self);
     if (!at.is_valid()) return;
     const auto [h, key] = vorn_hash_key_at(at.table, *at.position);
-    if (key)
-        qval_set_string(result, vorn_string_hold(key));
-    else
-        qval_set_int(result, int64_t(h));
+    copy_key(result, h, key);
 }
 
 void vix::next(array_object* self) { cursor(self).advance(); }

@@ -48,10 +48,7 @@ struct array_builder {
     {
         qval copy;
         copy_element(&copy, value);
-        if (key)
-            vorn_hash_update(array, key, &copy);
-        else
-            vorn_hash_index_update(array, h, &copy);
+        store_under(array, h, key, &copy);
     }
     /// Under its name, or, when it had an integer key, under the next free one; false after throwing.
     bool keep(vorn_string* key, const qval* value)
@@ -61,15 +58,6 @@ struct array_builder {
         return true;
     }
 };
-
-/// The key of an element as a value.
-inline void copy_key(qval* target, uint64_t h, vorn_string* key)
-{
-    if (key)
-        qval_set_string(target, vorn_string_hold(key));
-    else
-        qval_set_int(target, static_cast<int64_t>(h));
-}
 
 /// The key that a value gives: an integer, also one written as text, or the text. Not usable after throwing; can run script code.
 struct text_key {
