@@ -463,17 +463,36 @@ inline qval* store_under(vorn_array* table, uint64_t h, vorn_string* key, qval* 
     return key ? vorn_hash_update(table, key, value) : vorn_hash_index_update(table, h, value);
 }
 
-/* for (vorn_element element : elements(array)) visits the live elements in order. The position is an index that is looked up afresh at each
-   step, so the table may grow or lose elements meanwhile (it must not compact or die). */
+/* for (vorn_element element : elements(array)) visits the live elements in order; for (auto [h, key, value] : followed_elements(array)) goes
+   through INDIRECT cells, and skips those that lead nowhere. The position is an index that is looked up afresh at each step, so the table may
+   grow or lose elements meanwhile (it must not compact or die). */
+struct vorn_followed_element {
+    uint64_t h;
+    vorn_string* key;
+    qval* value;
+};
 struct vorn_element_end { };
-struct vorn_element_walker {
+template <bool follows> struct vorn_element_walker {
     const vorn_array* table;
     uint32_t position;
+    qval* value() const
+    {
+        qval* cell = vorn_hash_value_at(table, position);
+        return follows ? qval_follow_indirect(cell) : cell;
+    }
     void skip()
     {
-        while (position < table->used && !vorn_hash_is_live(table, position)) position++;
+        while (position < table->used && value()->type == QVAL_TYPE_UNDEF) position++;
     }
-    vorn_element operator*() const { return element_at(table, position); }
+    auto operator*() const
+    {
+        if constexpr (!follows)
+            return element_at(table, position);
+        else {
+            const auto [h, key] = vorn_hash_key_at(table, position);
+            return vorn_followed_element{ h, key, value() };
+        }
+    }
     void operator++()
     {
         position++;
@@ -481,17 +500,19 @@ struct vorn_element_walker {
     }
     bool operator!=(vorn_element_end) const { return position < table->used; }
 };
-struct vorn_element_range {
+using vorn_followed_walker = vorn_element_walker<true>;
+template <bool follows> struct vorn_element_range {
     const vorn_array* table;
-    vorn_element_walker begin() const
+    vorn_element_walker<follows> begin() const
     {
-        vorn_element_walker walker{ table, 0 };
+        vorn_element_walker<follows> walker{ table, 0 };
         walker.skip();
         return walker;
     }
     vorn_element_end end() const { return {}; }
 };
-inline vorn_element_range elements(const vorn_array* table) { return { table }; }
+inline vorn_element_range<false> elements(const vorn_array* table) { return { table }; }
+inline vorn_element_range<true> followed_elements(const vorn_array* table) { return { table }; }
 
 /* Puts copies of a part of a list behind the elements of another list, at once. False, with nothing done, when one of them has gaps or is no
    list. */
@@ -509,41 +530,4 @@ template <class Copy> bool append_part(vorn_array* list, const vorn_array* sourc
     return true;
 }
 
-/* The same through INDIRECT cells, skipping those that lead nowhere: for (auto [h, key, value] : followed_elements(table)). */
-struct vorn_followed_element {
-    uint64_t h;
-    vorn_string* key;
-    qval* value;
-};
-struct vorn_followed_walker {
-    const vorn_array* table;
-    uint32_t position;
-    qval* value() const { return qval_follow_indirect(vorn_hash_value_at(table, position)); }
-    void skip()
-    {
-        while (position < table->used && value()->type == QVAL_TYPE_UNDEF) position++;
-    }
-    vorn_followed_element operator*() const
-    {
-        const auto [h, key] = vorn_hash_key_at(table, position);
-        return { h, key, value() };
-    }
-    void operator++()
-    {
-        position++;
-        skip();
-    }
-    bool operator!=(vorn_element_end) const { return position < table->used; }
-};
-struct vorn_followed_range {
-    const vorn_array* table;
-    vorn_followed_walker begin() const
-    {
-        vorn_followed_walker walker{ table, 0 };
-        walker.skip();
-        return walker;
-    }
-    vorn_element_end end() const { return {}; }
-};
-inline vorn_followed_range followed_elements(const vorn_array* table) { return { table }; }
 #endif
