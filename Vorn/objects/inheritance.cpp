@@ -302,9 +302,14 @@ void add_stringable(vorn_class_entry* ce)
     add_interfaces(ce, &vorn_ce_stringable, 1);
 }
 
-bool needs_abstract_check(const vorn_class_entry* ce)
+/// The last steps, when all members have come together.
+void complete(vorn_class_entry* ce)
 {
-    return ce->ce_flags & VORN_CLASS_IMPLICIT_ABSTRACT && !(ce->ce_flags & (VORN_CLASS_INTERFACE | VORN_CLASS_TRAIT));
+    add_stringable(ce);
+    const bool may_be_abstract = ce->ce_flags & (VORN_CLASS_INTERFACE | VORN_CLASS_TRAIT);
+    if (ce->ce_flags & VORN_CLASS_IMPLICIT_ABSTRACT && !may_be_abstract) vorn_verify_abstract_class(ce);
+    vorn_build_property_slot_table(ce);
+    settle_obligations(ce);
 }
 
 /// True when no test would have to wait for a class.
@@ -532,10 +537,7 @@ vorn_class_entry* vorn_do_link_class(vorn_class_entry* ce, vorn_string* lower_ca
         add_interfaces(ce, interfaces.entries, interfaces.count);
         _efree(interfaces.entries);
     }
-    add_stringable(ce);
-    if (needs_abstract_check(ce)) vorn_verify_abstract_class(ce);
-    vorn_build_property_slot_table(ce);
-    settle_obligations(ce);
+    complete(ce);
     return ce;
 }
 
@@ -552,9 +554,6 @@ bool vorn_try_early_binding(vorn_class_entry* ce, vorn_class_entry* parent, vorn
 
     vorn_do_inheritance_ex(ce, parent, false);
     call_inherited_hooks(ce);
-    add_stringable(ce);
-    if (needs_abstract_check(ce)) vorn_verify_abstract_class(ce);
-    vorn_build_property_slot_table(ce);
-    settle_obligations(ce);
+    complete(ce);
     return true;
 }
