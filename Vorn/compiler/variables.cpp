@@ -11,9 +11,9 @@
 
 namespace {
 
-vorn_op* emit_or_delay(bool delayed, znode* result, uint8_t opcode, const znode* op1, const znode* op2)
+vorn_op* emit_or_delay(bool delayed, znode* result, uint8_t opcode, const znode* op1)
 {
-    return delayed ? vorn_delayed_emit_op(result, opcode, op1, op2) : vorn_emit_op(result, opcode, op1, op2);
+    return delayed ? vorn_delayed_emit_op(result, opcode, op1, nullptr) : vorn_emit_op(result, opcode, op1, nullptr);
 }
 
 void make_temporary(znode* result, vorn_op* opline) { result->op_type = opline->result_type = VORN_OPERAND_TMP; }
@@ -187,7 +187,7 @@ vorn_op* vorn_compile_simple_var_no_cv(znode* result, vorn_ast* ast, uint32_t mo
         convert_to_string(&name.u.constant);
         if (vorn_is_auto_global(name.u.constant.str)) where = VORN_VARIABLE_GLOBAL;
     }
-    vorn_op* opline = emit_or_delay(delayed, result, VORN_FETCH_R, &name, nullptr);
+    vorn_op* opline = emit_or_delay(delayed, result, VORN_FETCH_R, &name);
     opline->extended_value = delayed ? where : where | VORN_VARIABLE_WHOLE;
     vorn_adjust_for_fetch_type(opline, result, mode);
     return opline;
@@ -280,7 +280,7 @@ vorn_op* vorn_compile_static_prop(znode* result, vorn_ast* ast, uint32_t mode, b
     vorn_compile_expr(&name, ast->child[1]);
     if (name.op_type == VORN_OPERAND_CONST) convert_to_string(&name.u.constant);
 
-    vorn_op* opline = emit_or_delay(delayed, result, VORN_FETCH_STATIC_PROP_R, &name, nullptr);
+    vorn_op* opline = emit_or_delay(delayed, result, VORN_FETCH_STATIC_PROP_R, &name);
     compiling::set_class_op2(opline, &class_node);
     if (name.op_type == VORN_OPERAND_CONST)
         opline->extended_value = emit::cache_slots(3);

@@ -153,7 +153,7 @@ VORN_API void vorn_copy_extra_args(vorn_execute_data* frame);
 VORN_API bool vorn_verify_scalar_type_hint(uint32_t type_mask, qval* value, bool strict, bool is_internal_arg);
 VORN_API bool vorn_value_instanceof_static(const qval* value);
 /* The whole check. `cache` has a word for each class the type names. Converts the value in place where allowed; can run script code. */
-VORN_API bool vorn_check_type(const vorn_type* type, qval* value, void** cache, bool strict, bool is_internal_arg);
+VORN_API bool vorn_check_type(const vorn_type* type, qval* value, void** cache, bool strict);
 
 VORN_API void vorn_verify_arg_error(const vorn_function* func, const vorn_arg_info* arg_info, uint32_t arg_num, qval* value);
 VORN_API void vorn_verify_return_error(const vorn_function* func, qval* value);

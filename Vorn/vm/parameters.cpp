@@ -48,7 +48,7 @@ bool is_instance_of_type(const vorn_type& type, const vorn_class_entry* ce, void
 
 } // namespace
 
-bool vorn_check_type(const vorn_type* type, qval* value, void** cache, bool strict, bool is_internal_arg)
+bool vorn_check_type(const vorn_type* type, qval* value, void** cache, bool strict)
 {
     const uint32_t mask = type->type_mask;
     if (!vorn_type_is_set(*type)) return true;
@@ -61,7 +61,7 @@ bool vorn_check_type(const vorn_type* type, qval* value, void** cache, bool stri
     if ((mask & VORN_TYPE_MAY_BE_STATIC) && vorn_value_instanceof_static(value)) return true;
     // A conversion could break the type of a property that shares the value.
     if (reference && vorn_reference_is_typed(reference)) return false;
-    return vorn_verify_scalar_type_hint(mask, value, strict, is_internal_arg);
+    return vorn_verify_scalar_type_hint(mask, value, strict, false);
 }
 
 bool vorn_verify_scalar_type_hint(uint32_t type_mask, qval* value, bool strict, bool is_internal_arg)
@@ -175,7 +175,7 @@ vm_step verify_argument(vorn_execute_data* frame, const vorn_op* op)
     const uint32_t number = op->op1.num;
     const vorn_arg_info* info = frame->func->common.arg_info + number - 1;
     qval* argument = vorn_frame_slot(frame, op->result.var);
-    if (!vorn_check_type(&info->type, argument, cache_slot(frame, op->extended_value), caller_is_strict(frame), false)) {
+    if (!vorn_check_type(&info->type, argument, cache_slot(frame, op->extended_value), caller_is_strict(frame))) {
         vorn_verify_arg_error(frame->func, info, number, argument);
         VM_UNWIND(frame);
     }
@@ -233,7 +233,7 @@ vm_step receive_or_default(vorn_execute_data* frame, const vorn_op* op)
 /// Takes a copy of the argument into the array; false when its type does not fit.
 bool collect(vorn_execute_data* frame, const vorn_op* op, const vorn_arg_info* info, uint32_t arg_num, vorn_string* name, qval* argument)
 {
-    if (!vorn_check_type(&info->type, argument, cache_slot(frame, op->extended_value), caller_is_strict(frame), false)) {
+    if (!vorn_check_type(&info->type, argument, cache_slot(frame, op->extended_value), caller_is_strict(frame))) {
         vorn_verify_arg_error(frame->func, info, arg_num, argument);
         return false;
     }

@@ -312,7 +312,7 @@ vm_step verify_return_type_slow(vorn_execute_data* frame, const vorn_op* op)
         }
         // A by-value function gives up the reference before the check, which may convert the value.
         if (!(function->common.fn_flags & VORN_FN_RETURNS_REFERENCE)) unwrap_reference(value);
-        if (vorn_check_type(&type, value, cache_slot(frame, op->op2.num), vorn_frame_is_strict(frame), false)) VM_RESUME(frame);
+        if (vorn_check_type(&type, value, cache_slot(frame, op->op2.num), vorn_frame_is_strict(frame))) VM_RESUME(frame);
     }
     if (!executor_globals.exception) vorn_verify_return_error(function, value);
     VM_UNWIND(frame);
