@@ -70,16 +70,6 @@ bool may_substitute(const vorn_constant* constant)
     return constant->value.type <= QVAL_TYPE_ARRAY && !has_option(VORN_COMPILE_NO_CONSTANT_SUBSTITUTION);
 }
 
-void copy_constant(qval* result, const qval* value)
-{
-    qval_copy_value(result, value);
-    if (!qval_is_counted(result)) return;
-    if (result->counted->type_info & VORN_PERSISTENT)
-        qval_copy_ctor_func(result);
-    else
-        result->counted->refcount++;
-}
-
 vorn_class_entry* parent_while_compiling(const vorn_class_entry* ce)
 {
     if (!ce->parent || ce->ce_flags & VORN_CLASS_RESOLVED_PARENT) return ce->parent;
@@ -146,7 +136,7 @@ bool vorn_try_ct_eval_const(qval* result, vorn_string* name, bool is_fully_quali
         constant = _vorn_get_special_const(own_name, name->val + name->len - own_name);
         if (!constant) return false;
     }
-    copy_constant(result, &constant->value);
+    qval_copy_or_duplicate(result, &constant->value);
     return true;
 }
 
@@ -156,7 +146,7 @@ bool vorn_try_ct_eval_class_const(qval* result, vorn_string* class_name, vorn_st
     if (!ce || has_option(VORN_COMPILE_NO_PERSISTENT_CONSTANT_SUBSTITUTION)) return false;
     auto* constant = static_cast<vorn_class_constant*>(vorn_hash_find_ptr(&ce->constants_table, name));
     if (!constant || constant->value.type > QVAL_TYPE_ARRAY || !is_accessible(constant, compiler_globals.active_class_entry)) return false;
-    copy_constant(result, &constant->value);
+    qval_copy_or_duplicate(result, &constant->value);
     return true;
 }
 

@@ -67,11 +67,7 @@ void inherit_hooks(vorn_class_entry* ce, const vorn_class_entry* parent)
 void copy_default(const vorn_class_entry* ce, qval* target, const qval* source)
 {
     *target = *source; // with the word that tells uninitialised ones
-    const bool other_lifetime = qval_is_counted(target) && target->counted->type_info & VORN_PERSISTENT && !is_internal(ce);
-    if (other_lifetime)
-        qval_copy_ctor_func(target);
-    else
-        qval_hold(target);
+    is_internal(ce) ? qval_hold(target) : qval_copy_or_duplicate(target, source);
 }
 
 void check_property(vorn_class_entry* ce, vorn_property_info* child, const vorn_property_info* parent, const vorn_string* name, bool checked)

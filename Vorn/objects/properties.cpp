@@ -562,11 +562,7 @@ void vorn_class_init_statics(vorn_class_entry* ce)
             // Inherited and not redeclared: one value for the whole family. Its number is the same in the parent.
             qval_set_indirect(table + i, qval_follow_indirect(vorn_map_ptr_get(ce->parent->static_members_ptr) + i));
         } else {
-            table[i] = ce->default_static_members_table[i];
-            if (qval_is_counted(table + i) && table[i].counted->type_info & VORN_PERSISTENT)
-                qval_copy_ctor_func(table + i);
-            else
-                qval_hold(table + i);
+            qval_copy_or_duplicate(table + i, ce->default_static_members_table + i);
         }
     }
 }

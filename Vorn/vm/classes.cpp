@@ -176,12 +176,7 @@ void fetch_constant_slow(vorn_execute_data* frame, const vorn_op* op)
         vorn_throw_error(nullptr, "Undefined constant \"%s\"", names[0].str->val);
         return;
     }
-    qval* outcome = result(frame, op);
-    qval_copy_value(outcome, &constant->value);
-    if (qval_is_counted(outcome) && outcome->counted->type_info & VORN_PERSISTENT)
-        qval_copy_ctor_func(outcome);
-    else
-        qval_hold(outcome);
+    qval_copy_or_duplicate(result(frame, op), &constant->value);
     if (vorn_constant_get_flags(constant) & VORN_CONSTANT_DEPRECATED)
         vorn_error(E_DEPRECATED, "Constant %s is deprecated", constant->name->val);
     else

@@ -21,14 +21,7 @@ int copy_constant(qval* result, vorn_string* name, vorn_class_entry* scope, uint
         qval_set_undef(result);
         return -1;
     }
-    qval_copy_value(result, constant);
-    if (!qval_is_counted(constant)) return 0;
-    // What lives as long as the process must not be counted by a request.
-    bool persistent = (constant->type == QVAL_TYPE_STRING || constant->type == QVAL_TYPE_ARRAY) && constant->counted->type_info & VORN_PERSISTENT;
-    if (persistent)
-        qval_copy_ctor_func(result);
-    else
-        qval_hold(result);
+    qval_copy_or_duplicate(result, constant);
     return 0;
 }
 
