@@ -166,7 +166,7 @@ vorn_string* vorn_resolve_const_class_name_reference(vorn_ast* ast, const char* 
 
 void vorn_check_import_conflict(uint32_t kind, const vorn_string* name, const vorn_string* imported_name, const vorn_string* current_name)
 {
-    if (vorn_binary_strcasecmp(imported_name->val, imported_name->len, current_name->val, current_name->len) == 0) return;
+    if (vorn_string_equals_ci(imported_name, current_name)) return;
     vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use%s %s as %s because the name is already in use",
         kind == VORN_SYMBOL_FUNCTION    ? " function"
             : kind == VORN_SYMBOL_CONST ? " const"

@@ -26,15 +26,6 @@
 namespace linking {
 namespace {
 
-bool same_name(const vorn_string* a, const vorn_string* b)
-{
-    return a == b || (a->len == b->len && vorn_binary_strcasecmp(a->val, a->len, b->val, b->len) == 0);
-}
-bool is_named(const vorn_string* name, const char* text)
-{
-    return name->len == strlen(text) && vorn_binary_strcasecmp(name->val, name->len, text, name->len) == 0;
-}
-
 // --- Classes inside types
 
 struct type_in_scope {
@@ -53,7 +44,7 @@ struct class_reference {
 vorn_class_entry* known_class(vorn_string* name, vorn_class_entry* scope)
 {
     // A class being compiled is in no table yet.
-    if (same_name(name, scope->name)) return scope;
+    if (vorn_string_equals_ci(name, scope->name)) return scope;
     return vorn_lookup_class_ex(name, nullptr, VORN_LOOKUP_ALLOW_UNLINKED | VORN_LOOKUP_NO_AUTOLOAD);
 }
 
@@ -61,8 +52,8 @@ class_reference refer_to(vorn_type type, vorn_class_entry* scope)
 {
     if (type.type_mask & VORN_TYPE_CLASS_ENTRY) return { (static_cast<vorn_class_entry*>(type.ptr))->name, static_cast<vorn_class_entry*>(type.ptr) };
     auto* name = static_cast<vorn_string*>(type.ptr);
-    if (is_named(name, "self")) return { scope->name, scope };
-    if (is_named(name, "parent") && scope->parent) {
+    if (vorn_string_equals_literal_ci(name, "self")) return { scope->name, scope };
+    if (vorn_string_equals_literal_ci(name, "parent") && scope->parent) {
         if (scope->ce_flags & VORN_CLASS_RESOLVED_PARENT) return { scope->parent->name, scope->parent };
         name = scope->parent_name;
     }
@@ -130,7 +121,7 @@ bool is_being_loaded(vorn_string* name)
 fit class_fits(class_reference child, const type_in_scope& parent, class_loading* loading)
 {
     if (parent.mask() & VORN_TYPE_MAY_BE_OBJECT) return fit::yes;
-    if (parent.mask() & VORN_TYPE_MAY_BE_CALLABLE && is_named(child.name, "closure")) return fit::yes;
+    if (parent.mask() & VORN_TYPE_MAY_BE_CALLABLE && vorn_string_equals_literal_ci(child.name, "closure")) return fit::yes;
     if (loading) {
         // Nothing is loaded when what is known decides.
         const fit known = class_fits(child, parent, nullptr);
@@ -140,7 +131,7 @@ fit class_fits(class_reference child, const type_in_scope& parent, class_loading
     vorn_string* missing = nullptr;
     bool is_waiting = false; // for a class that is being linked or loaded
     const auto ask = [&](class_reference wanted) {
-        if (same_name(child.name, wanted.name)) return true;
+        if (vorn_string_equals_ci(child.name, wanted.name)) return true;
         if (loading) {
             load(&child, *loading);
             load(&wanted, *loading);

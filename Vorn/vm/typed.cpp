@@ -64,9 +64,9 @@ vorn_class_entry* resolve_class(const vorn_property_info* info, vorn_type* type)
     if (type->type_mask & VORN_TYPE_CLASS_ENTRY) return static_cast<vorn_class_entry*>(type->ptr);
     auto* name = static_cast<vorn_string*>(type->ptr);
     vorn_class_entry* ce;
-    if (name->len == 4 && !vorn_binary_strcasecmp(name->val, 4, "self", 4))
+    if (vorn_string_equals_literal_ci(name, "self"))
         ce = info->ce->ce_flags & VORN_CLASS_TRAIT ? nullptr : info->ce;
-    else if (name->len == 6 && !vorn_binary_strcasecmp(name->val, 6, "parent", 6))
+    else if (vorn_string_equals_literal_ci(name, "parent"))
         ce = info->ce->parent;
     else
         ce = vorn_lookup_class_ex(name, nullptr, VORN_LOOKUP_NO_AUTOLOAD);
