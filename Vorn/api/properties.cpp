@@ -11,11 +11,11 @@
 #include "Vorn/api/engine.h"
 #include "Vorn/api/modules.h"
 #include "Vorn/api/parse.h"
-#include "Vorn/base/arena.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/property_names.h"
 #include "Vorn/objects/interfaces.h"
+#include "Vorn/objects/linking.h"
 #include "Vorn/objects/properties.h"
 #include "Vorn/vm/typed.h"
 
@@ -25,11 +25,6 @@ bool is_native(const vorn_class_entry* ce) { return ce->type == VORN_INTERNAL_CL
 bool is_persistent(const vorn_class_entry* ce)
 {
     return is_native(ce) && (!ce->info.internal.module || ce->info.internal.module->type == VORN_MODULE_PERSISTENT);
-}
-
-void* allocate_member(const vorn_class_entry* ce, size_t size)
-{
-    return is_native(ce) ? __vorn_malloc(size) : vorn_arena_alloc(&compiler_globals.arena, size);
 }
 
 template <typename T> void grow(T*& table, int32_t count, bool native)
@@ -143,7 +138,7 @@ vorn_property_info* vorn_declare_typed_property(
     vorn_class_entry* ce, vorn_string* name, qval* default_value, int access, vorn_string* doc_comment, vorn_type type)
 {
     if (vorn_type_is_set(type)) ce->ce_flags |= VORN_CLASS_HAS_TYPED_PROPERTIES;
-    auto* info = static_cast<vorn_property_info*>(allocate_member(ce, sizeof(vorn_property_info)));
+    auto* info = static_cast<vorn_property_info*>(linking::allocate_member(ce, sizeof(vorn_property_info)));
     if (default_value->type == QVAL_TYPE_CONSTANT_AST) ce->ce_flags &= ~uint32_t(VORN_CLASS_CONSTANTS_UPDATED);
     intern_default(default_value);
     if (is_native(ce) && qval_is_counted(default_value)) vorn_error_noreturn(E_CORE_ERROR, "Internal qvals cannot be refcounted");
@@ -176,7 +171,7 @@ vorn_class_constant* vorn_declare_class_constant_ex(vorn_class_entry* ce, vorn_s
     if (name->len == 5 && strcasecmp(name->val, "class") == 0)
         vorn_error_noreturn(fatal, "A class constant must not be called 'class'; it is reserved for class name fetching");
     intern_default(value);
-    auto* constant = static_cast<vorn_class_constant*>(allocate_member(ce, sizeof(vorn_class_constant)));
+    auto* constant = static_cast<vorn_class_constant*>(linking::allocate_member(ce, sizeof(vorn_class_constant)));
     qval_copy_value(&constant->value, value);
     constant->value.access_flags = uint32_t(access);
     constant->doc_comment = doc_comment;

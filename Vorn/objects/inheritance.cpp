@@ -21,12 +21,6 @@
 namespace linking {
 namespace {
 
-/// Members of internal classes live as long as the process, those of user classes in the compiler's arena.
-void* allocate_member(const vorn_class_entry* ce, size_t size)
-{
-    return is_internal(ce) ? __vorn_malloc(size) : vorn_arena_alloc(&compiler_globals.arena, size);
-}
-
 template <typename Record> Record* copy_member(const vorn_class_entry* ce, const Record* record, size_t size = sizeof(Record))
 {
     return static_cast<Record*>(memcpy(allocate_member(ce, size), record, size));
@@ -323,6 +317,11 @@ bool all_is_known(vorn_class_entry* ce, vorn_class_entry* parent)
 }
 
 } // namespace
+
+void* allocate_member(const vorn_class_entry* ce, size_t size)
+{
+    return is_internal(ce) ? __vorn_malloc(size) : vorn_arena_alloc(&compiler_globals.arena, size);
+}
 
 void add_method(vorn_class_entry* ce, vorn_string* key, vorn_function* method)
 {

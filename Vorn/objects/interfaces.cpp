@@ -8,12 +8,12 @@
 #include "Vorn/api/call.h"
 #include "Vorn/api/class_builder.h"
 #include "Vorn/api/classes.h"
-#include "Vorn/base/arena.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/gc.h"
 #include "Vorn/objects/handlers.h"
+#include "Vorn/objects/linking.h"
 #include "Vorn/objects/store.h"
 
 vorn_class_entry* vorn_ce_traversable;
@@ -138,8 +138,7 @@ int implement_traversable(vorn_class_entry*, vorn_class_entry* ce)
 vorn_class_iterator_funcs* new_iterator_funcs(vorn_class_entry* ce)
 {
     constexpr size_t size = sizeof(vorn_class_iterator_funcs);
-    void* memory = ce->type == VORN_INTERNAL_CLASS ? __vorn_malloc(size) : vorn_arena_alloc(&compiler_globals.arena, size);
-    return ce->iterator_funcs = static_cast<vorn_class_iterator_funcs*>(memset(memory, 0, size));
+    return ce->iterator_funcs = static_cast<vorn_class_iterator_funcs*>(memset(linking::allocate_member(ce, size), 0, size));
 }
 
 [[noreturn, gnu::cold]] void implements_both(const vorn_class_entry* ce)

@@ -66,5 +66,7 @@ template <typename Allocate> vorn_type copy_type(vorn_type type, Allocate alloca
 }
 
 inline bool is_internal(const vorn_class_entry* ce) { return ce->type == VORN_INTERNAL_CLASS; }
+/// Members of internal classes live as long as the process, those of user classes in the compiler's arena.
+void* allocate_member(const vorn_class_entry* ce, size_t size);
 
 } // namespace linking
