@@ -189,9 +189,7 @@ void object_init(qval* cell) { qval_set_object(cell, vorn_objects_new(vorn_stand
 void vorn_merge_properties(qval* object, vorn_array* properties)
 {
     vorn_object* target = object->obj;
-    vorn_class_entry* scope = executor_globals.fake_scope;
-    executor_globals.fake_scope = target->ce;
+    temporarily acting(executor_globals.fake_scope, target->ce);
     for (auto [h, key, value] : followed_elements(properties))
         if (key) target->handlers->write_property(target, key, value, nullptr);
-    executor_globals.fake_scope = scope;
 }

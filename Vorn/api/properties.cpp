@@ -99,16 +99,6 @@ vorn_string* mangled_name(const vorn_class_entry* ce, vorn_string* name, int acc
         vorn_mangle_property_name(is_private ? ce->name->val : "*", is_private ? ce->name->len : 1, name->val, name->len, is_persistent(ce)));
 }
 
-/// Runs `action` as if code of `scope` did it.
-template <typename Action> auto as_class(vorn_class_entry* scope, Action action)
-{
-    vorn_class_entry* saved = executor_globals.fake_scope;
-    executor_globals.fake_scope = scope;
-    auto result = action();
-    executor_globals.fake_scope = saved;
-    return result;
-}
-
 template <typename Action> auto with_name(const char* name, size_t length, Action action)
 {
     vorn_string* key = vorn_string_init(name, length, false);

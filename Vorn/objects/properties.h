@@ -47,6 +47,15 @@ VORN_API vorn_class_entry* vorn_property_scope(void);
 VORN_API const char* vorn_visibility_name(uint32_t flags);
 
 #ifdef __cplusplus
+#include "Vorn/base/errors.h"
+#include "Vorn/base/executor_globals.h"
+
+/// Runs `action` as code of the class.
+template <typename Action> auto as_class(vorn_class_entry* ce, Action action)
+{
+    temporarily acting(executor_globals.fake_scope, ce);
+    return action();
+}
 
 /// The value under a dynamic name, or null. The cache's second word remembers the bucket; a stale one is noticed and replaced.
 inline qval* vorn_find_dynamic_property(const vorn_array* table, vorn_string* name, void** cache)

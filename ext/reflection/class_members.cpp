@@ -20,16 +20,6 @@ bool evaluate_constant(vorn_class_constant* constant)
 
 bool evaluate_all(vorn_class_entry* ce) { return ce->ce_flags & VORN_CLASS_CONSTANTS_UPDATED || vorn_update_class_constants(ce) == 0; }
 
-/// Runs a step as code of the class.
-template <typename Step> auto as_class(vorn_class_entry* ce, Step step)
-{
-    vorn_class_entry* scope = executor_globals.fake_scope;
-    executor_globals.fake_scope = ce;
-    auto result = step();
-    executor_globals.fake_scope = scope;
-    return result;
-}
-
 vorn_object* inspected_object(const reflection_record* self) { return self->held.type == QVAL_TYPE_OBJECT ? self->held.obj : nullptr; }
 
 vorn_property_info* visible_property(const vorn_class_entry* ce, vorn_string* name)

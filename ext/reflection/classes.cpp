@@ -1,4 +1,5 @@
 /* ReflectionClass and ReflectionObject: a class by itself, its relations and its objects. The members are in class_members.cpp. */
+#include "Vorn/objects/properties.h"
 #include "ext/reflection/class_members.h"
 #include "ext/reflection/records.h"
 
@@ -217,10 +218,7 @@ vorn_array* get_trait_aliases(vorn_class_entry* ce)
 void make_object(vorn_class_entry* ce, arguments list, qval* result)
 {
     if (object_init_ex(result, ce) != 0) return;
-    vorn_class_entry* scope = executor_globals.fake_scope;
-    executor_globals.fake_scope = ce;
-    vorn_function* constructor = result->obj->handlers->get_constructor(result->obj);
-    executor_globals.fake_scope = scope;
+    vorn_function* constructor = as_class(ce, [=] { return result->obj->handlers->get_constructor(result->obj); });
 
     const bool has_arguments = list.count || (list.named && list.named->element_count);
     if (constructor && constructor->common.fn_flags & VORN_ACC_PUBLIC) {

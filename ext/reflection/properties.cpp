@@ -129,11 +129,7 @@ bool is_initialized(reflection_record* self, reflected_property* target, vorn_ob
         return value && value->type != QVAL_TYPE_UNDEF;
     }
     if (!accepts(self, target, object)) return false;
-    vorn_class_entry* scope = executor_globals.fake_scope;
-    executor_globals.fake_scope = self->ce;
-    const bool exists = object->handlers->has_property(object, target->name, VORN_PROPERTY_EXISTS, nullptr);
-    executor_globals.fake_scope = scope;
-    return exists;
+    return as_class(self->ce, [=] { return object->handlers->has_property(object, target->name, VORN_PROPERTY_EXISTS, nullptr); });
 }
 
 constexpr vorn_function_entry property_methods[] = {
