@@ -115,6 +115,7 @@ enum {
     VORN_SMART_BRANCH_JMPZ = 0x10,
     VORN_SMART_BRANCH_JMPNZ = 0x20,
 };
+static inline bool vorn_is_temporary(uint8_t operand_type) { return (operand_type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR)) != 0; }
 
 /* While compiling: a literal's index, a temporary's number, a variable's frame offset, an instruction number. After the
    final pass: byte distances from the instruction (literals, jumps) and from the frame (slots). */

@@ -137,12 +137,10 @@ void compile_kept_target_assignment(znode* result, vorn_ast* target, const znode
     assign_through(fetch, assignment_opcode(target), result, value);
 }
 
-bool is_kept_in_slot(const znode* node) { return node->op_type == VORN_OPERAND_TMP || node->op_type == VORN_OPERAND_VAR; }
-
 bool holds_slots(const vorn_array* memoized)
 {
     for (vorn_element bucket : elements(memoized))
-        if (is_kept_in_slot(static_cast<znode*>(bucket.val.ptr))) return true;
+        if (vorn_is_temporary(static_cast<znode*>(bucket.val.ptr)->op_type)) return true;
     return false;
 }
 
@@ -257,7 +255,7 @@ void vorn_compile_assign_coalesce(znode* result, vorn_ast* ast)
         uint32_t past_frees = emit::jump();
         emit::set_jump_target_to_next(coalesce);
         for (vorn_element bucket : elements(&memoized))
-            if (auto* kept = static_cast<znode*>(bucket.val.ptr); is_kept_in_slot(kept)) vorn_emit_op(nullptr, VORN_FREE, kept, nullptr);
+            if (auto* kept = static_cast<znode*>(bucket.val.ptr); vorn_is_temporary(kept->op_type)) vorn_emit_op(nullptr, VORN_FREE, kept, nullptr);
         emit::set_jump_target_to_next(past_frees);
     } else {
         emit::set_jump_target_to_next(coalesce);

@@ -16,8 +16,6 @@ namespace {
 constexpr uint32_t unused = static_cast<uint32_t>(-1);
 constexpr uint32_t temporaries_on_stack = 8192;
 
-bool is_temporary(uint8_t type) { return type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR); }
-
 bool reads_without_consuming(uint8_t opcode)
 {
     switch (opcode) {
@@ -73,7 +71,7 @@ struct collector {
             for (uint32_t i = last_use; i-- > definition;) {
                 const vorn_op& opline = opcodes[i];
                 if (opline.opcode == VORN_COPY_TMP && opline.result.var == var) return;
-                if ((is_temporary(opline.op1_type) && opline.op1.var == var) || (is_temporary(opline.op2_type) && opline.op2.var == var)) {
+                if ((vorn_is_temporary(opline.op1_type) && opline.op1.var == var) || (vorn_is_temporary(opline.op2_type) && opline.op2.var == var)) {
                     end = i;
                     break;
                 }
@@ -140,10 +138,10 @@ void vorn_calc_live_ranges(vorn_op_array* op_array, vorn_needs_live_range_cb nee
 
     for (uint32_t i = op_array->last; i-- > 0;) {
         const vorn_op* opline = &op_array->opcodes[i];
-        if (is_temporary(opline->result_type) && !continues_a_result(opline->opcode)) define(opline->result.var, i);
-        if (is_temporary(opline->op1_type) && use_of(opline->op1.var) == unused && !reads_without_consuming(opline->opcode))
+        if (vorn_is_temporary(opline->result_type) && !continues_a_result(opline->opcode)) define(opline->result.var, i);
+        if (vorn_is_temporary(opline->op1_type) && use_of(opline->op1.var) == unused && !reads_without_consuming(opline->opcode))
             use_of(opline->op1.var) = opline->opcode == VORN_OP_DATA ? i - 1 : i; // it belongs to the instruction before it
-        if (!is_temporary(opline->op2_type)) continue;
+        if (!vorn_is_temporary(opline->op2_type)) continue;
         if (opline->opcode == VORN_FE_FETCH_R || opline->opcode == VORN_FE_FETCH_RW)
             define(opline->op2.var, i);
         else if (use_of(opline->op2.var) == unused)

@@ -86,7 +86,7 @@ void compiling::begin_loop(uint8_t free_opcode, const znode* loop_variable, bool
     *element = { -1, 0, 0, parent, is_switch };
 
     vorn_loop_var entry = { VORN_NOP, 0, 0, 0 };
-    if (loop_variable && loop_variable->op_type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR)) {
+    if (loop_variable && vorn_is_temporary(loop_variable->op_type)) {
         entry = { free_opcode, loop_variable->op_type, loop_variable->u.op.var, 0 };
         element->start = emit::next_number();
     }

@@ -9,8 +9,6 @@
 
 namespace {
 
-bool lives_in_slot(const znode* node) { return node->op_type == VORN_OPERAND_TMP || node->op_type == VORN_OPERAND_VAR; }
-
 /// An integer or a string: what a jump table can hold.
 bool is_plain(vorn_ast* ast)
 {
@@ -78,7 +76,7 @@ void add_to_table(vorn_array* table, vorn_ast* condition)
 
 void free_subject(znode* subject)
 {
-    if (lives_in_slot(subject))
+    if (vorn_is_temporary(subject->op_type))
         vorn_emit_op(nullptr, VORN_FREE, subject, nullptr)->extended_value = 2;
     else if (subject->op_type == VORN_OPERAND_CONST)
         qval_release_plain(&subject->u.constant);
@@ -125,7 +123,7 @@ void emit_match_error(const znode* subject)
 void compile_match_comparisons(const znode* subject, vorn_ast* arms, compiling::open_jumps* jumps)
 {
     znode outcome = new_outcome();
-    uint8_t opcode = lives_in_slot(subject) ? VORN_CASE_STRICT : VORN_IS_IDENTICAL;
+    uint8_t opcode = vorn_is_temporary(subject->op_type) ? VORN_CASE_STRICT : VORN_IS_IDENTICAL;
     for (vorn_ast* arm : vorn_ast_list_children(arms)) {
         compiling::open_jumps* to_arm = jumps++;
         if (!arm->child[0]) continue;
@@ -168,7 +166,7 @@ void compile_switch_condition(const znode* subject, vorn_ast* condition_ast, con
     if (is_truth(subject)) return compiling::jump_when(condition_ast, truth_of(subject), to_case);
     znode condition;
     vorn_compile_expr(&condition, condition_ast);
-    to_case->add(emit_comparison(lives_in_slot(subject) ? VORN_CASE : VORN_IS_EQUAL, subject, &condition, outcome));
+    to_case->add(emit_comparison(vorn_is_temporary(subject->op_type) ? VORN_CASE : VORN_IS_EQUAL, subject, &condition, outcome));
 }
 
 /// False when there is no default clause.

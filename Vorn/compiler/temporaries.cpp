@@ -64,12 +64,11 @@ private:
     uint32_t first_slot;
     uint32_t end_of_slots;
 
-    static bool is_temporary(uint8_t type) { return type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR); }
     template <typename Visit> void for_each_operand(vorn_op* opline, Visit visit)
     {
-        if (is_temporary(opline->op1_type)) visit(&opline->op1.var);
-        if (is_temporary(opline->op2_type)) visit(&opline->op2.var);
-        if (is_temporary(opline->result_type)) visit(&opline->result.var);
+        if (vorn_is_temporary(opline->op1_type)) visit(&opline->op1.var);
+        if (vorn_is_temporary(opline->op2_type)) visit(&opline->op2.var);
+        if (vorn_is_temporary(opline->result_type)) visit(&opline->result.var);
     }
 
     /// Into a list. An instruction may name a temporary twice, which ends only once.
@@ -100,7 +99,7 @@ private:
     void place_operands(uint32_t number)
     {
         vorn_op* opline = &op_array->opcodes[number];
-        if (!is_temporary(opline->op1_type | opline->op2_type | opline->result_type)) return;
+        if (!vorn_is_temporary(opline->op1_type | opline->op2_type | opline->result_type)) return;
         uint32_t ending = none;
         for_each_operand(opline, [&](uint32_t* operand) {
             const uint32_t name = *operand;

@@ -164,7 +164,7 @@ void return_value(vorn_ast* value_ast)
     }
     if (active()->fn_flags & VORN_FN_HAS_RETURN_TYPE && !is_generator)
         vorn_emit_return_type_check(value_ast ? &value : nullptr, active()->arg_info - 1, false);
-    vorn_handle_loops_and_finally(value.op_type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR) ? &value : nullptr);
+    vorn_handle_loops_and_finally(vorn_is_temporary(value.op_type) ? &value : nullptr);
 
     vorn_op* opline = vorn_emit_op(nullptr, by_reference ? VORN_RETURN_BY_REF : VORN_RETURN, &value, nullptr);
     if (by_reference && value_ast && !is_place)

@@ -68,7 +68,7 @@ template <kind A, bool wanted, truth_use use> vm_step jump_on_truth(vorn_execute
 void move_operand(vorn_execute_data* frame, const vorn_op* op)
 {
     qval* operand = cell(frame, op, op->op1_type, op->op1);
-    if (op->op1_type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR))
+    if (vorn_is_temporary(op->op1_type))
         store<VAR>(result(frame, op), operand);
     else
         qval_copy_deref(result(frame, op), operand);

@@ -425,7 +425,7 @@ bool assign_existing_element(vorn_execute_data* frame, const vorn_op* op)
     qval old;
     qval_copy_value(&old, element);
     qval_copy_value(element, source);
-    if (!(data->op1_type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR))) qval_hold(element);
+    if (!vorn_is_temporary(data->op1_type)) qval_hold(element);
     if (result_is_used(op)) qval_copy(result(frame, op), element);
     qval_release(&old);
     return true;

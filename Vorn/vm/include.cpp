@@ -112,7 +112,7 @@ vm_step include_or_eval(vorn_execute_data* frame, const vorn_op* op)
     begin(frame, op);
     vorn_op_array* code = compile_operand(static_cast<int>(op->extended_value), value(frame, op, op->op1_type, op->op1));
     // The collector looks at the operand while the code runs.
-    if (op->op1_type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR)) qval_clear(vorn_frame_slot(frame, op->op1.var));
+    if (vorn_is_temporary(op->op1_type)) qval_clear(vorn_frame_slot(frame, op->op1.var));
     if (executor_globals.exception) {
         if (code) drop_code(code);
         VM_UNWIND(frame);

@@ -51,7 +51,7 @@
 namespace vm {
 
 inline qval* result(vorn_execute_data* frame, const vorn_op* op) { return vorn_frame_slot(frame, op->result.var); }
-inline bool result_is_used(const vorn_op* op) { return (op->result_type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR)) != 0; }
+inline bool result_is_used(const vorn_op* op) { return vorn_is_temporary(op->result_type); }
 
 inline void save(vorn_execute_data* frame, const vorn_op* op) { frame->opline = op; }
 inline void begin(vorn_execute_data* frame, const vorn_op* op)
@@ -165,7 +165,7 @@ inline operand_pair values(vorn_execute_data* frame, const vorn_op* op)
 
 inline void release(vorn_execute_data* frame, uint8_t type, vorn_operand operand)
 {
-    if (type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR)) qval_release_plain(vorn_frame_slot(frame, operand.var));
+    if (vorn_is_temporary(type)) qval_release_plain(vorn_frame_slot(frame, operand.var));
 }
 inline void release_operands(vorn_execute_data* frame, const vorn_op* op)
 {

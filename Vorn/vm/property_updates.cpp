@@ -150,7 +150,7 @@ template <kind C> [[gnu::noinline]] vm_step append_string(vorn_execute_data* fra
     qval* place = slot_to_change<C>(frame, op, data->extended_value);
     const qval* tail = cell(frame, data, data->op1_type, data->op1);
     append_to(place, tail->str);
-    if (data->op1_type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR)) vorn_string_release(tail->str);
+    if (vorn_is_temporary(data->op1_type)) vorn_string_release(tail->str);
     if (result_is_used(op)) qval_copy(result(frame, op), place);
     VM_CONTINUE(frame, op + 2);
 }

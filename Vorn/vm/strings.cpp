@@ -47,7 +47,7 @@ template <kind K> inline void release_string(vorn_string* string)
 vorn_string* take_string(vorn_execute_data* frame, const vorn_op* op, uint8_t type, vorn_operand operand)
 {
     qval* part = cell(frame, op, type, operand);
-    if (part->type == QVAL_TYPE_STRING) return type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR) ? part->str : vorn_string_hold(part->str);
+    if (part->type == QVAL_TYPE_STRING) return vorn_is_temporary(type) ? part->str : vorn_string_hold(part->str);
     save(frame, op);
     vorn_string* string = qval_get_string_func(value(frame, op, type, operand));
     release(frame, type, operand);

@@ -360,7 +360,7 @@ qval* vorn_assign_to_typed_ref(qval* variable, qval* value, uint8_t value_type, 
     qval copy;
     qval_copy_deref(&copy, value);
     vorn_assign_owned_to_typed_ref(reference, &copy, strict, nullptr);
-    if (value_type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR)) qval_release(value);
+    if (vorn_is_temporary(value_type)) qval_release(value);
     return &reference->val;
 }
 

@@ -189,7 +189,7 @@ namespace {
 void add_operands(vorn_execute_data* frame, const vorn_op* op, vorn_get_gc_buffer* buffer)
 {
     const auto add = [frame, buffer](uint8_t type, vorn_operand operand) {
-        if (type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR)) vorn_get_gc_buffer_add(buffer, vorn_frame_slot(frame, operand.var));
+        if (vorn_is_temporary(type)) vorn_get_gc_buffer_add(buffer, vorn_frame_slot(frame, operand.var));
     };
     add(op->op1_type, op->op1);
     add(op->op2_type, op->op2);
@@ -252,7 +252,7 @@ bool frees_for_return(const vorn_op* op)
 /// stay behind, its result slot would be released unwritten, and its call would count as done.
 void give_up_operand(vorn_execute_data* frame, uint32_t op_num, uint8_t type, vorn_operand operand)
 {
-    if (!(type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR))) return;
+    if (!vorn_is_temporary(type)) return;
     const vorn_op_array& code = frame->func->op_array;
     uint32_t kind = VORN_LIVE_TMP;
     for (int32_t index = 0; index < code.last_live_range && code.live_range[index].start <= op_num; index++) {
@@ -327,7 +327,7 @@ void abandon_return(vorn_execute_data* frame, qval* waiting)
     if (waiting->u2 == entered_by_throw) return;
     const vorn_op* call = frame->func->op_array.opcodes + waiting->u2;
     waiting->u2 = entered_by_throw;
-    if (call->op2_type & (VORN_OPERAND_TMP | VORN_OPERAND_VAR)) qval_release(vorn_frame_slot(frame, call->op2.var));
+    if (vorn_is_temporary(call->op2_type)) qval_release(vorn_frame_slot(frame, call->op2.var));
 }
 
 /// Forgets all that waited for the end of a finally block.
