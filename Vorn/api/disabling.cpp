@@ -90,10 +90,7 @@ vorn_object* vorn_disabled_class_create_object(vorn_class_entry* ce)
     const disabled_class* record = record_of(ce);
     vorn_object* object = record->create_object ? record->create_object(ce) : vorn_objects_new(ce);
     if (!record->create_object) object_properties_init(object, ce);
-    for (int i = 0; i < ce->default_properties_count; i++) {
-        qval_release(&object->properties_table[i]);
-        qval_set_undef(&object->properties_table[i]);
-    }
+    for (int i = 0; i < ce->default_properties_count; i++) qval_clear(&object->properties_table[i]);
     vorn_error(E_WARNING, "%s() has been disabled for security reasons", ce->name->val);
     return object;
 }

@@ -255,7 +255,6 @@ static inline vorn_hash_key vorn_hash_key_at(const vorn_array* table, uint32_t p
     }
     return key;
 }
-static inline qval* qval_follow_indirect(qval* cell) { return cell->type == QVAL_TYPE_INDIRECT ? cell->indirect : cell; }
 
 /* For a known number of elements; 0: unknown. */
 static inline vorn_array* vorn_new_array(uint32_t size) { return _vorn_new_array(size); }

@@ -255,6 +255,7 @@ static inline void qval_set_ptr(qval* cell, void* pointer)
 
 static inline bool qval_is_counted(const qval* cell) { return cell->type_flags != 0; }
 static inline qval* qval_deref(qval* cell) { return cell->type == QVAL_TYPE_REFERENCE ? &cell->ref->val : cell; }
+static inline qval* qval_follow_indirect(qval* cell) { return cell->type == QVAL_TYPE_INDIRECT ? cell->indirect : cell; }
 
 /* Moves the value; no reference is added. */
 static inline void qval_copy_value(qval* target, const qval* source)

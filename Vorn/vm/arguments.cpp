@@ -33,7 +33,7 @@ void place_value(vorn_execute_data* frame, const vorn_op* op, qval* argument)
 
 void place_reference(vorn_execute_data* frame, const vorn_op* op, qval* argument)
 {
-    vorn_reference* reference = make_reference(follow_indirect(vorn_frame_slot(frame, op->op1.var)));
+    vorn_reference* reference = make_reference(qval_follow_indirect(vorn_frame_slot(frame, op->op1.var)));
     reference->header.refcount++;
     qval_set_reference(argument, reference);
     release(frame, op->op1_type, op->op1);

@@ -19,7 +19,7 @@ vorn_property_info* fetched_property(vorn_execute_data* frame, const vorn_op* fe
     case VORN_FETCH_OBJ_FUNC_ARG:
     case VORN_FETCH_OBJ_UNSET: {
         const qval* object = &frame->This;
-        if (fetch->op1_type != VORN_OPERAND_UNUSED) object = qval_deref(vm::follow_indirect(vorn_frame_slot(frame, fetch->op1.var)));
+        if (fetch->op1_type != VORN_OPERAND_UNUSED) object = qval_deref(qval_follow_indirect(vorn_frame_slot(frame, fetch->op1.var)));
         return object->type == QVAL_TYPE_OBJECT ? vorn_get_typed_property_info_for_slot(object->obj, cell) : nullptr;
     }
     case VORN_FETCH_STATIC_PROP_W:

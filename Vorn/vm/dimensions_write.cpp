@@ -91,7 +91,7 @@ qval* element_to_write(vorn_execute_data* frame, const vorn_op* op, const array_
         return added;
     }
     qval* found = key->name ? vorn_hash_find(array, key->name) : vorn_hash_index_find_inline(array, key->index);
-    if (found && follow_indirect(found)->type != QVAL_TYPE_UNDEF) return follow_indirect(found);
+    if (found && qval_follow_indirect(found)->type != QVAL_TYPE_UNDEF) return qval_follow_indirect(found);
     if (warns) {
         secure_target(frame, op);
         if (key->name)

@@ -393,14 +393,9 @@ namespace {
 [[gnu::noinline]] vm_step free_slow(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
-    {
-        qval* loop = vorn_frame_slot(frame, op->op1.var);
-        qval old;
-        qval_copy_value(&old, loop);
-        if (loop->type != QVAL_TYPE_ARRAY && loop->position != no_iterator) vorn_hash_iterator_del(loop->position);
-        qval_set_undef(loop);
-        qval_release(&old);
-    }
+    qval* loop = vorn_frame_slot(frame, op->op1.var);
+    if (loop->type != QVAL_TYPE_ARRAY && loop->position != no_iterator) vorn_hash_iterator_del(loop->position);
+    qval_clear(loop);
     VM_RESUME(frame);
 }
 

@@ -70,7 +70,7 @@ void take_reference(vorn_execute_data* frame, const vorn_op* op, qval* target)
         take_value(target, frame, op, op->op1_type, op->op1);
         return not_a_variable();
     }
-    qval* variable = follow_indirect(vorn_frame_slot(frame, op->op1.var));
+    qval* variable = qval_follow_indirect(vorn_frame_slot(frame, op->op1.var));
     const bool is_plain_result
         = op->op1_type == VORN_OPERAND_VAR && op->extended_value == VORN_VALUE_FROM_CALL && variable->type != QVAL_TYPE_REFERENCE;
     if (!is_plain_result) make_reference(variable);
@@ -282,8 +282,7 @@ template <bool observed> vm_step generator_return(vorn_execute_data* frame, cons
     vorn_generator* generator = vorn_generator_of_frame(frame);
     take_value(&generator->retval, frame, op, op->op1_type, op->op1);
     if (executor_globals.exception) [[unlikely]] {
-        qval_release(&generator->retval);
-        qval_set_undef(&generator->retval);
+        qval_clear(&generator->retval);
         VM_UNWIND(frame);
     }
     if (observed) vorn_observer_fcall_end(frame, &generator->retval);

@@ -284,7 +284,7 @@ void spread_array(vorn_execute_data* frame, qval* source, bool is_variable)
         vorn_array_separate(source);
     argument_list arguments(frame, misplaced_in_spread);
     for (vorn_element element : elements(source->arr)) {
-        qval* item = follow_indirect(&element.val);
+        qval* item = qval_follow_indirect(&element.val);
         if (item->type == QVAL_TYPE_UNDEF) continue;
         qval* argument = arguments.next(element.key);
         if (!argument) return;
@@ -392,7 +392,7 @@ vm_step send_array(vorn_execute_data* frame, const vorn_op* op)
         vorn_array* array = vorn_array_hold(source->arr);
         argument_list arguments(frame, "Cannot use positional argument after named argument");
         for (vorn_element element : elements(array)) {
-            const qval* item = follow_indirect(&element.val);
+            const qval* item = qval_follow_indirect(&element.val);
             if (item->type == QVAL_TYPE_UNDEF) continue;
             qval* argument = arguments.next(element.key);
             if (!argument) break;

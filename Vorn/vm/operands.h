@@ -71,13 +71,11 @@ template <kind K> inline qval* read(vorn_execute_data* frame, const vorn_op* op,
         return vorn_frame_slot(frame, operand.var);
 }
 
-inline qval* follow_indirect(qval* cell) { return cell->type == QVAL_TYPE_INDIRECT ? cell->indirect : cell; }
-
 template <kind K> inline qval* write(vorn_execute_data* frame, vorn_operand operand)
 {
     static_assert(K == VAR || K == CV || K == FRAME);
     qval* cell = vorn_frame_slot(frame, operand.var);
-    return K == CV ? cell : follow_indirect(cell);
+    return K == CV ? cell : qval_follow_indirect(cell);
 }
 
 template <kind K> inline qval* value(vorn_execute_data* frame, const vorn_op* op, vorn_operand operand)

@@ -203,8 +203,7 @@ vm_step evaluate_default(vorn_execute_data* frame, const vorn_op* op)
     else {
         qval_copy(parameter, literal);
         if (qval_update_constant_ex(parameter, frame->func->common.scope) != 0) {
-            qval_release(parameter);
-            qval_set_undef(parameter);
+            qval_clear(parameter);
             VM_UNWIND(frame);
         }
         if (!qval_is_counted(parameter)) qval_copy_value(cached, parameter);

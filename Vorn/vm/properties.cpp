@@ -61,7 +61,7 @@ bool vm::property_access::open(vorn_execute_data* frame, const vorn_op* op, uint
     if (op->op1_type == VORN_OPERAND_UNUSED)
         qval_copy(&container, &frame->This), container.type_info = QVAL_OBJECT;
     else
-        qval_copy_deref(&container, follow_indirect(cell(frame, op, op->op1_type, op->op1)));
+        qval_copy_deref(&container, qval_follow_indirect(cell(frame, op, op->op1_type, op->op1)));
     if (op->op2_type == VORN_OPERAND_CONST) {
         qval* literal = vorn_op_literal(op, op->op2);
         if (literal->type == QVAL_TYPE_STRING) {
@@ -82,7 +82,7 @@ qval* vm::property_access::cell_for(int mode, qval* buffer) const
     if (qval* cell = offered_cell(mode)) return cell;
     qval* cell = object()->handlers->read_property(object(), name, mode, cache, buffer);
     if (executor_globals.exception) {
-        if (cell == buffer) qval_release(buffer), qval_set_undef(buffer);
+        if (cell == buffer) qval_clear(buffer);
         return &executor_globals.error_qval;
     }
     if (cell == buffer) {

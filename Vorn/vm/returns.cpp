@@ -243,7 +243,7 @@ void place_reference(vorn_execute_data* frame, const vorn_op* op, qval* target)
         wrap(target, value);
         return;
     }
-    vorn_reference* reference = make_reference(follow_indirect(value));
+    vorn_reference* reference = make_reference(qval_follow_indirect(value));
     if (target) {
         reference->header.refcount++;
         qval_set_reference(target, reference);
@@ -297,7 +297,7 @@ vm_step verify_return_type_slow(vorn_execute_data* frame, const vorn_op* op)
     const vorn_type& type = return_info(frame).type;
     qval* value = nullptr;
     if (op->op1_type != VORN_OPERAND_UNUSED) {
-        value = op->op1_type == VORN_OPERAND_CONST ? result(frame, op) : follow_indirect(vorn_frame_slot(frame, op->op1.var));
+        value = op->op1_type == VORN_OPERAND_CONST ? result(frame, op) : qval_follow_indirect(vorn_frame_slot(frame, op->op1.var));
         if (value->type == QVAL_TYPE_UNDEF) {
             // Null from here on, or the return would warn again.
             qval_set_null(value);

@@ -132,10 +132,7 @@ template <typename Overflow, typename Verify> void incdec_typed(qval* cell, qval
         overflow(&outcome);
     } else if (executor_globals.exception || !verify(&outcome)) {
         qval_release(&outcome);
-        if (copy) {
-            qval_release(copy);
-            qval_set_undef(copy);
-        }
+        if (copy) qval_clear(copy);
         return;
     }
     qval_replace(cell, &outcome);

@@ -112,7 +112,7 @@ template <kind A> vm_step take_reference(vorn_execute_data* frame, const vorn_op
     if (A == VAR && slot->type != QVAL_TYPE_INDIRECT) {
         qval_copy_value(target, slot);
     } else {
-        vorn_reference* reference = make_reference(follow_indirect(slot));
+        vorn_reference* reference = make_reference(qval_follow_indirect(slot));
         reference->header.refcount++;
         qval_set_reference(target, reference);
     }
@@ -196,7 +196,7 @@ vm_step bind_global(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
     vorn_reference* reference
-        = make_reference(follow_indirect(global_cell(read<CONST>(frame, op, op->op2)->str, cache_slot(frame, op->extended_value))));
+        = make_reference(qval_follow_indirect(global_cell(read<CONST>(frame, op, op->op2)->str, cache_slot(frame, op->extended_value))));
     bind_reference(read<CV>(frame, op, op->op1), reference);
     VM_RESUME(frame);
 }
@@ -285,7 +285,7 @@ qval* find_variable(const vorn_op* op, vorn_string* name) { return vorn_hash_fin
 /// Stores null under the name, or into the compiled variable that the name stands for.
 qval* create_variable(const vorn_op* op, vorn_string* name)
 {
-    return follow_indirect(vorn_hash_update_ind(symbol_table_of(op), name, &executor_globals.null_qval));
+    return qval_follow_indirect(vorn_hash_update_ind(symbol_table_of(op), name, &executor_globals.null_qval));
 }
 
 void fetch_variable(vorn_execute_data* frame, const vorn_op* op, vorn_string* name, int mode)

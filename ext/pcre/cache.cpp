@@ -511,10 +511,7 @@ void stop_request()
         vorn_hash_destroy(&pcre_globals.compiled_cache);
     else // a fatal error leaves entries held for ever
         for (vorn_element bucket : elements(&pcre_globals.compiled_cache)) static_cast<pcre_cache_entry*>(bucket.val.ptr)->refcount = 0;
-    for (qval* pair : { &pcre_globals.unset_null_pair, &pcre_globals.unset_empty_pair }) {
-        qval_release(pair);
-        qval_set_undef(pair);
-    }
+    for (qval* pair : { &pcre_globals.unset_null_pair, &pcre_globals.unset_empty_pair }) qval_clear(pair);
 }
 
 } // namespace regex
