@@ -230,20 +230,8 @@ template <kind A, kind B, loop_test test> vm_step assign_op(vorn_execute_data* f
 {
     qval* variable = write<A>(frame, op->op1);
     const qval* operand = read<B>(frame, op, op->op2);
-    const uint32_t operation = op->extended_value;
-    if (both_int(variable, operand)) {
-        int64_t exact = 0;
-        if (operation == VORN_ADD       ? __builtin_add_overflow(variable->lval, operand->lval, &exact)
-                : operation == VORN_SUB ? __builtin_sub_overflow(variable->lval, operand->lval, &exact)
-                                        : operation != VORN_MUL || __builtin_mul_overflow(variable->lval, operand->lval, &exact)) [[unlikely]]
-            VM_BECOME(assign_op_integers);
-        variable->lval = exact;
-    } else if (both_double(variable, operand) && operation <= VORN_MUL) {
-        variable->dval = operation == VORN_ADD ? variable->dval + operand->dval
-            : operation == VORN_SUB            ? variable->dval - operand->dval
-                                               : variable->dval * operand->dval;
-    } else {
-        if (operation == VORN_CONCAT) VM_BECOME(append_string<folded_temporary(B)>);
+    if (!compute_numbers(op->extended_value, variable, operand)) {
+        if (op->extended_value == VORN_CONCAT) VM_BECOME(append_string<folded_temporary(B)>);
         VM_BECOME(assign_op_integers);
     }
     if (!test.relation && result_is_used(op)) qval_copy_value(result(frame, op), variable);

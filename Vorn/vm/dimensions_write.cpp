@@ -561,22 +561,14 @@ template <kind A, kind B> [[gnu::noinline]] vm_step append_to_element(vorn_execu
     VM_CONTINUE(frame, op + 2);
 }
 
-/// Adding to and subtracting from a number, and `.=`, on an element that exists.
+/// Arithmetic on a number, and `.=`, on an element that exists.
 template <kind A, kind B> vm_step assign_op(vorn_execute_data* frame, const vorn_op* op)
 {
     if constexpr (is_value(B)) {
         if (qval* element = find_own_element<A, B>(frame, op)) {
             const vorn_op* data = op + 1;
             const qval* operand = cell(frame, data, data->op1_type, data->op1);
-            const bool adds = op->extended_value == VORN_ADD;
-            int64_t exact;
-            if (both_int(element, operand) && (adds || op->extended_value == VORN_SUB)
-                && !(adds ? __builtin_add_overflow(element->lval, operand->lval, &exact)
-                          : __builtin_sub_overflow(element->lval, operand->lval, &exact))) {
-                element->lval = exact;
-            } else if (both_double(element, operand) && (adds || op->extended_value == VORN_SUB)) {
-                element->dval = adds ? element->dval + operand->dval : element->dval - operand->dval;
-            } else {
+            if (!compute_numbers(op->extended_value, element, operand)) {
                 if (op->extended_value == VORN_CONCAT) VM_BECOME(append_to_element<A, B>);
                 VM_BECOME(assign_op_slow);
             }

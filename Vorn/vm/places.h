@@ -48,6 +48,23 @@ inline void take_value(qval* target, vorn_execute_data* frame, const vorn_op* op
 
 inline qval* used_result(vorn_execute_data* frame, const vorn_op* op) { return result_is_used(op) ? result(frame, op) : nullptr; }
 
+/// `cell op= operand` for +, - and * on two integers or two floats. False, with nothing done, for everything else.
+inline bool compute_numbers(uint32_t operation, qval* cell, const qval* operand)
+{
+    if (both_int(cell, operand)) {
+        int64_t exact = 0;
+        if (operation == VORN_ADD       ? __builtin_add_overflow(cell->lval, operand->lval, &exact)
+                : operation == VORN_SUB ? __builtin_sub_overflow(cell->lval, operand->lval, &exact)
+                                        : operation != VORN_MUL || __builtin_mul_overflow(cell->lval, operand->lval, &exact)) [[unlikely]]
+            return false;
+        cell->lval = exact;
+        return true;
+    }
+    if (!both_double(cell, operand) || operation > VORN_MUL) return false;
+    cell->dval = operation == VORN_ADD ? cell->dval + operand->dval : operation == VORN_SUB ? cell->dval - operand->dval : cell->dval * operand->dval;
+    return true;
+}
+
 /// Whether `left op= right` can be computed in the left cell itself: nothing in it runs script code.
 inline bool computes_in_place(uint32_t operation, const qval* left, const qval* right)
 {

@@ -160,22 +160,10 @@ template <kind C> vm_step assign_op(vorn_execute_data* frame, const vorn_op* op)
     const vorn_op* data = op + 1;
     qval* slot = slot_to_change<C>(frame, op, data->extended_value);
     const qval* operand = cell(frame, data, data->op1_type, data->op1);
-    const uint32_t operation = op->extended_value;
     if (!slot) [[unlikely]]
         VM_BECOME(proceed<assign_op_slow, 2>);
-    if (both_int(slot, operand)) {
-        int64_t exact = 0;
-        if (operation == VORN_ADD       ? __builtin_add_overflow(slot->lval, operand->lval, &exact)
-                : operation == VORN_SUB ? __builtin_sub_overflow(slot->lval, operand->lval, &exact)
-                                        : operation != VORN_MUL || __builtin_mul_overflow(slot->lval, operand->lval, &exact)) [[unlikely]]
-            VM_BECOME(proceed<assign_op_slow, 2>);
-        slot->lval = exact;
-    } else if (both_double(slot, operand) && operation <= VORN_MUL) {
-        slot->dval = operation == VORN_ADD ? slot->dval + operand->dval
-            : operation == VORN_SUB        ? slot->dval - operand->dval
-                                           : slot->dval * operand->dval;
-    } else {
-        if (operation == VORN_CONCAT && slot->type == QVAL_TYPE_STRING && operand->type == QVAL_TYPE_STRING) VM_BECOME(append_string<C>);
+    if (!compute_numbers(op->extended_value, slot, operand)) {
+        if (op->extended_value == VORN_CONCAT && slot->type == QVAL_TYPE_STRING && operand->type == QVAL_TYPE_STRING) VM_BECOME(append_string<C>);
         VM_BECOME(proceed<assign_op_slow, 2>);
     }
     if (result_is_used(op)) qval_copy_value(result(frame, op), slot);
