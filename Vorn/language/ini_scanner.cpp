@@ -277,15 +277,9 @@ int scan_section(qval* result, const char* start)
 int scan_offset(qval* result, const char* start)
 {
     const char* text = skip_blanks(start);
-    if (at(text) == ']') {
-        scanner.state = statement;
-        return take(text + 1, ']');
-    }
-    if (at_end(start)) return take(start, 0);
-    if (ends_line(start)) return end_of_line(start);
-    if (int token = part(result, start)) return token;
-    const char* end = skip_name(start);
-    return end == start ? take(start + 1, static_cast<unsigned char>(*start)) : named_run(result, start, end);
+    if (at(text) != ']') return scan_section(result, start);
+    scanner.state = statement;
+    return take(text + 1, ']');
 }
 
 int scan_raw_section(qval* result, const char* start)
