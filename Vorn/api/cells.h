@@ -1,4 +1,4 @@
-/* Native values as cells, for the families of functions in builders.h and properties.h. A persistent text is for native classes. */
+/* Native values as cells, for the families of functions in builders.h, properties.h and constants.h. A persistent text is for native classes. */
 #pragma once
 
 #include "Vorn/base/string.h"

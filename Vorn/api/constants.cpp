@@ -8,6 +8,7 @@
 
 #include <string_view>
 
+#include "Vorn/api/cells.h"
 #include "Vorn/api/classes.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
@@ -171,30 +172,22 @@ int vorn_register_constant(vorn_constant* constant)
 
 void vorn_register_null_constant(const char* name, size_t length, int flags, int module_number)
 {
-    qval cell;
-    qval_set_null(&cell);
-    register_value(name, length, cell, flags, module_number);
+    register_value(name, length, cell_of(false), flags, module_number);
 }
 
 void vorn_register_bool_constant(const char* name, size_t length, bool value, int flags, int module_number)
 {
-    qval cell;
-    qval_set_bool(&cell, value);
-    register_value(name, length, cell, flags, module_number);
+    register_value(name, length, cell_of(false, value), flags, module_number);
 }
 
 void vorn_register_long_constant(const char* name, size_t length, int64_t value, int flags, int module_number)
 {
-    qval cell;
-    qval_set_int(&cell, value);
-    register_value(name, length, cell, flags, module_number);
+    register_value(name, length, cell_of(false, value), flags, module_number);
 }
 
 void vorn_register_double_constant(const char* name, size_t length, double value, int flags, int module_number)
 {
-    qval cell;
-    qval_set_double(&cell, value);
-    register_value(name, length, cell, flags, module_number);
+    register_value(name, length, cell_of(false, value), flags, module_number);
 }
 
 void vorn_register_stringl_constant(const char* name, size_t length, const char* value, size_t value_length, int flags, int module_number)
@@ -209,15 +202,13 @@ void vorn_register_string_constant(const char* name, size_t length, const char* 
 
 qval constant_row::cell() const
 {
-    qval cell;
     switch (kind) {
-    case null: qval_set_null(&cell); break;
-    case boolean: qval_set_bool(&cell, i); break;
-    case integer: qval_set_int(&cell, i); break;
-    case number: qval_set_double(&cell, d); break;
+    case boolean: return cell_of(true, i != 0);
+    case integer: return cell_of(true, i);
+    case number: return cell_of(true, d);
     case text: return interned_text(s, strlen(s), true);
+    default: return cell_of(true);
     }
-    return cell;
 }
 
 [[gnu::visibility("default")]] void register_constant_rows(const constant_row* rows, size_t count, int module_number)
