@@ -763,7 +763,10 @@ void exporter::node(vorn_ast* ast, int priority, int indent)
         return enclosed(ast->attr != VORN_EVAL && (followed || priority > 260), [&] { wrapped(include_text(ast->attr), child[0], indent); });
     case VORN_AST_EXIT: return child[0] ? wrapped("exit", child[0], indent) : text("exit");
     case VORN_AST_SHELL_EXEC: return interpolated('`', child[0], indent);
-    case VORN_AST_CLASS_NAME: class_name(child[0], indent); return text("::class");
+    case VORN_AST_CLASS_NAME:
+        // Of a constant expression the compiler keeps only which class is meant.
+        child[0] ? class_name(child[0], indent) : text(ast->attr == VORN_LOOKUP_SELF ? "self" : "parent");
+        return text("::class");
     case VORN_AST_REF: character('&'); return node(child[0], 0, indent);
     case VORN_AST_LABEL: name(child[0], indent); return character(':');
     case VORN_AST_GOTO: text("goto "); return name(child[0], indent);
