@@ -43,7 +43,8 @@ bool evaluate_constants(vorn_class_entry* ce)
 
 bool evaluate_properties(vorn_class_entry* ce)
 {
-    for (int32_t i = 0; i < ce->default_properties_count; i++) {
+    // A trait keeps the expressions of its objects' properties: they mean the class that uses it, which may come later.
+    for (int32_t i = 0; i < ce->default_properties_count && !(ce->ce_flags & VORN_CLASS_TRAIT); i++) {
         const vorn_property_info* info = ce->property_slot_table ? ce->property_slot_table[i] : nullptr;
         if (!evaluate_default(&ce->default_properties_table[i], info, ce)) return false;
     }
