@@ -81,7 +81,9 @@ int seek(qel_stream* stream, int64_t offset, int whence, int64_t* new_offset)
         qel_error_docref(nullptr, E_WARNING, "SEEK_END is not supported");
         return -1;
     }
-    *new_offset = gzseek(data_of(stream)->gz_file, offset, whence);
+    const gzFile file = data_of(stream)->gz_file;
+    *new_offset = gzseek(file, offset, whence);
+    if (*new_offset > 0) gzprintf(file, "%s", ""); // else the library fills a gap before the first byte with old memory if nothing follows
     return *new_offset < 0 ? -1 : 0;
 }
 
