@@ -238,8 +238,8 @@ void qel_error_cb(int type, const char* file, uint32_t line, vorn_string* messag
 void qel_verror(const char* docref, const char* parameters, int type, const char* format, va_list arguments)
 {
     const char *class_name, *name;
-    const string_ref text(vorn_vstrpprintf(0, format, arguments));
-    const origin source = find_origin(parameters, &class_name, &name);
+    string_ref text(vorn_vstrpprintf(0, format, arguments));
+    origin source = find_origin(parameters, &class_name, &name);
     const string_ref plain(vorn_strpprintf(0, "%s: %s", source.text->val, text->val));
     string_ref markup;
     if (core_globals.html_errors && source.is_function && core_globals.docref_root && *core_globals.docref_root) {
@@ -254,6 +254,8 @@ void qel_verror(const char* docref, const char* parameters, int type, const char
         _efree(page);
     } else if (core_globals.html_errors)
         markup = escape(plain);
+    text = string_ref(); // some take a file's whole content for its name, and an error handler wants memory, too
+    source.text = string_ref();
     temporarily raising(raised, { markup, plain });
     vorn_error_zstr(type, markup ? markup : plain);
 }

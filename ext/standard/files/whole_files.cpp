@@ -205,9 +205,10 @@ vorn_array* file(path filename, int64_t flags, vorn_resource* given_context)
     if (!files::find_context(given_context, &context, flags & no_default_context)) return nullptr;
     qel_stream* stream = open(filename, "rb", flags & use_include_path, context);
     if (!stream) return nullptr;
-    const string_ref content(_qel_stream_copy_to_mem(stream, QEL_STREAM_COPY_ALL, 0));
+    string_ref content(_qel_stream_copy_to_mem(stream, QEL_STREAM_COPY_ALL, 0));
     if (content) qel_stream_locate_eol(stream, content); // may find out how lines end
     vorn_array* lines = content ? split_lines(content, stream->flags & QEL_STREAM_FLAG_EOL_MAC ? '\r' : '\n', flags) : vorn_new_array(0);
+    content = string_ref(); // a script's stream wants memory, too, when it is closed
     files::close(stream);
     return lines;
 }
