@@ -54,7 +54,10 @@ static inline bool vorn_string_equals_bytes_ci(const vorn_string* string, const 
 {
     return string->len == length && vorn_binary_strcasecmp(string->val, length, bytes, length) == 0;
 }
-#define vorn_string_equals_ci(first, second) vorn_string_equals_bytes_ci(first, (second)->val, (second)->len)
+static inline bool vorn_string_equals_ci(const vorn_string* first, const vorn_string* second)
+{
+    return first == second || vorn_string_equals_bytes_ci(first, second->val, second->len);
+}
 #define vorn_string_equals_literal_ci(string, literal) vorn_string_equals_bytes_ci(string, literal, sizeof(literal) - 1)
 VORN_API int vorn_binary_qval_strcmp(qval* first, qval* second);
 VORN_API int vorn_binary_qval_strncmp(qval* first, qval* second, qval* limit);
