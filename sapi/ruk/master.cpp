@@ -396,5 +396,5 @@ void ruk_pctl_on_socket_accept(ruk_event*, short, void* argument)
 {
     if (!ruk_is_master()) return;
     auto pool = static_cast<ruk_pool*>(argument);
-    if (!pool->failed_start) serve_waiting(pool, true);
+    if (ruk_pctl_is_normal() && !pool->failed_start) serve_waiting(pool, true);
 }
