@@ -145,7 +145,8 @@ void add_trait_method(composition& work, vorn_string* name, vorn_function* metho
         if (copy->common.fn_flags & VORN_ACC_ABSTRACT) {
             const auto fit_with = [&](vorn_class_entry* self) { return compare_signatures({ entry->func, ce }, { method, self }); };
             vorn_class_entry* declarer = entry->func->common.scope;
-            check_override(ce, entry, { method, fit_with(declarer) != fit::yes && fit_with(ce) != fit::no ? ce : declarer }, false, true);
+            const fit inherited = fit_with(declarer), own = inherited == fit::yes ? inherited : fit_with(ce);
+            check_override(ce, entry, { method, own == fit::no || own == inherited ? declarer : ce }, inherited == fit::yes, true);
         }
         takes_over = false;
     }
