@@ -56,3 +56,5 @@ VORN_API void object_properties_load(vorn_object* object, vorn_array* properties
 VORN_API void vorn_merge_properties(qval* object, vorn_array* properties);
 /* Evaluates the constant expressions of a class, once. */
 VORN_API int vorn_update_class_constants(vorn_class_entry* ce);
+/* Evaluates one default value in place, if it is an expression. A typed property gets the value only if it fits. False after throwing. */
+VORN_API bool vorn_evaluate_default(qval* value, const vorn_property_info* info, vorn_class_entry* ce);

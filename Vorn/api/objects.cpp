@@ -13,10 +13,7 @@
 #include "Vorn/vm/properties.h"
 #include "Vorn/vm/typed.h"
 
-namespace {
-
-/// Evaluates one default value in place. A typed property gets the value only if it fits.
-bool evaluate_default(qval* value, const vorn_property_info* info, vorn_class_entry* ce)
+bool vorn_evaluate_default(qval* value, const vorn_property_info* info, vorn_class_entry* ce)
 {
     if (value->type != QVAL_TYPE_CONSTANT_AST) return true;
     vorn_class_entry* scope = info ? info->ce : ce;
@@ -32,6 +29,8 @@ bool evaluate_default(qval* value, const vorn_property_info* info, vorn_class_en
     return true;
 }
 
+namespace {
+
 bool evaluate_constants(vorn_class_entry* ce)
 {
     for (vorn_element bucket : elements(&ce->constants_table)) {
@@ -46,14 +45,14 @@ bool evaluate_properties(vorn_class_entry* ce)
     // A trait keeps the expressions of its objects' properties: they mean the class that uses it, which may come later.
     for (int32_t i = 0; i < ce->default_properties_count && !(ce->ce_flags & VORN_CLASS_TRAIT); i++) {
         const vorn_property_info* info = ce->property_slot_table ? ce->property_slot_table[i] : nullptr;
-        if (!evaluate_default(&ce->default_properties_table[i], info, ce)) return false;
+        if (!vorn_evaluate_default(&ce->default_properties_table[i], info, ce)) return false;
     }
     qval* statics = ce->static_members_ptr ? vorn_map_ptr_get(ce->static_members_ptr) : nullptr;
     if (!statics) return true;
     for (vorn_element bucket : elements(&ce->properties_info)) {
         auto* info = static_cast<vorn_property_info*>(bucket.val.ptr);
         if (!(info->flags & VORN_ACC_STATIC)) continue;
-        if (!evaluate_default(qval_deref(qval_follow_indirect(&statics[info->offset])), info, ce)) return false;
+        if (!vorn_evaluate_default(qval_deref(qval_follow_indirect(&statics[info->offset])), info, ce)) return false;
     }
     return true;
 }

@@ -164,7 +164,7 @@ bool reflection_collect_defaults(vorn_class_entry* ce, bool is_static, vorn_arra
                                       : ce->default_properties_table + vorn_property_slot_index(info);
         if (value->type == QVAL_TYPE_UNDEF) continue;
         qval copy;
-        if (!reflection_evaluate(&copy, value, ce)) return false;
+        if (!reflection_evaluate(&copy, value, ce, info)) return false;
         vorn_hash_update(values, bucket.key, &copy);
     }
     return true;

@@ -244,10 +244,10 @@ vorn_class_entry* reflection_class_of(const qval* object_or_class, int64_t code)
     return object_or_class->type == QVAL_TYPE_OBJECT ? object_or_class->obj->ce : reflection_find_class(object_or_class->str, code);
 }
 
-bool reflection_evaluate(qval* result, const qval* value, vorn_class_entry* scope)
+bool reflection_evaluate(qval* result, const qval* value, vorn_class_entry* scope, const vorn_property_info* property)
 {
     qval_copy_or_duplicate(result, value->type == QVAL_TYPE_REFERENCE ? &value->ref->val : value);
-    if (result->type != QVAL_TYPE_CONSTANT_AST || qval_update_constant_ex(result, scope) == 0) return true;
+    if (vorn_evaluate_default(result, property, scope)) return true;
     qval_release(result);
     qval_set_null(result);
     return false;

@@ -181,8 +181,8 @@ inline bool reflection_is_hidden(const vorn_function* method, const vorn_class_e
 }
 /// The cell of a property's default value; undefined when it has none.
 const qval* reflection_default_cell(const vorn_property_info* info);
-/// A copy of a value of the engine's, evaluated in a class when it is a constant expression; false after throwing. Runs script code.
-bool reflection_evaluate(qval* result, const qval* value, vorn_class_entry* scope);
+/// A copy of a value of the engine's, evaluated (in a class, for a property) when it is an expression; false after throwing. Runs script code.
+bool reflection_evaluate(qval* result, const qval* value, vorn_class_entry* scope, const vorn_property_info* property = nullptr);
 
 /// Names with namespaces: a backslash in front does not count.
 std::string_view reflection_namespace_of(const vorn_string* name);

@@ -69,7 +69,7 @@ bool add_class_variables(vorn_array* result, vorn_class_entry* ce, bool statics)
             qval_set_null(&copy);
         else
             qval_copy_or_duplicate(&copy, value->type == QVAL_TYPE_REFERENCE ? &value->ref->val : value);
-        if (qval_update_constant_ex(&copy, info->ce) != 0) {
+        if (!vorn_evaluate_default(&copy, info, ce)) {
             qval_release(&copy);
             return false;
         }
