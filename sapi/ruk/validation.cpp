@@ -419,14 +419,14 @@ void ruk_conf_dump()
         if (!pool->shared) dump_pool(pool->config);
 }
 
-/// Whether this is all that the file holds.
-bool says(const char* path, const std::string& text)
+/// 0 when the PID file names none.
+int process_named_in(const char* path)
 {
-    char content[32];
+    char content[32] = "";
     const int file = open(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
-    const ssize_t length = file < 0 ? -1 : read(file, content, sizeof content);
+    const ssize_t length = file < 0 ? 0 : read(file, content, sizeof content - 1);
     if (file >= 0) close(file);
-    return length > 0 && std::string_view(content, static_cast<size_t>(length)) == text;
+    return length > 0 ? atoi(content) : 0;
 }
 
 } // namespace
@@ -475,7 +475,7 @@ int ruk_conf_write_pid()
     if (!path) return 0;
     const std::string digits = std::to_string(ruk_globals.master_pid);
     const int failure = ruk_globals.is_reload ? 0 : -1;
-    if (ruk_globals.is_reload && says(path, digits)) return 0; // a disk that is full now takes nothing away
+    if (ruk_globals.is_reload && process_named_in(path) == ruk_globals.master_pid) return 0; // a disk that is full now takes nothing away
     unlink(path);
     int file = open(path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR | S_IRGRP | S_IROTH);
     if (file < 0) {
@@ -492,7 +492,8 @@ int ruk_conf_unlink_pid()
 {
     const char* path = ruk_global_conf.pid_file;
     if (!path) return 0;
-    const bool is_successors = !access(path, F_OK) && !says(path, std::to_string(ruk_globals.master_pid)); // the port was free before this one's end
+    const int owner = process_named_in(path);
+    const bool is_successors = owner && owner != ruk_globals.master_pid; // the port was free before this one's end
     if (is_successors || !unlink(path)) return 0;
     ruk_error_log(RUK_ERROR | RUK_SYSTEM_ERROR, "Unable to remove the PID file (%s).", path);
     return -1;

@@ -163,7 +163,9 @@ write('precious', 'data')
 write('file.conf', open('ruk.conf').read().replace(f'{here}/pool.sock', f'{here}/precious'))
 print('listen at a file:', subprocess.run([os.environ['QEL_RUK'], '-n', '-F', '-R', '-y', 'file.conf'], stderr=subprocess.DEVNULL).returncode, open('precious').read())
 
-with Manager(one + '[global]\nprocess_control_timeout = 200', tcp=True) as manager:
+with Manager(one + f'[global]\nprocess_control_timeout = 200\npid = {here}/pid', tcp=True) as manager:
+    until(lambda: os.path.exists('pid'))
+    write('pid', f'{manager.process.pid}\n')  # as a shell does that has started it
     os.remove('waits')
     with open('lock', 'w') as lock:
         fcntl.flock(lock, fcntl.LOCK_EX)
@@ -172,6 +174,7 @@ with Manager(one + '[global]\nprocess_control_timeout = 200', tcp=True) as manag
         os.kill(manager.process.pid, signal.SIGQUIT)
         print('its port refuses others while it finishes:', until(lambda: not manager.listens()), end=' ')
     print(at_work.answer()[0].split()[-1])
+print('its PID file is gone:', not os.path.exists('pid'))
 
 # A folder of scripts as the root, without files of time zones. Only root can ask for it.
 write('jail/time.qel', '<?qel echo date("H", 0); date_default_timezone_set("UTC"); echo date(" e H", 0);')
