@@ -260,9 +260,9 @@ bool avoid_faults(const pattern_text& pattern, pcre2_code** code)
     }();
     if (!is_old) return true;
     const char* extended = find_extended_part(pattern.body);
-    const bool is_extended = pattern.options & PCRE2_EXTENDED || (extended == pattern.body && extended[strcspn(extended, ":)")] == ')');
-    if (extended && !is_extended && strchr(pattern.body, '#')) return false; // it begins a comment in one part only
-    if (has_possessive_capture(pattern.body, is_extended)) return false;
+    const bool begins_extended = extended && extended == strpbrk(pattern.body, "(#") && extended[strcspn(extended, ":)")] == ')';
+    const bool is_extended = pattern.options & PCRE2_EXTENDED || begins_extended, is_mixed = extended && !is_extended;
+    if (has_possessive_capture(pattern.body, is_extended) || (is_mixed && has_possessive_capture(pattern.body, true))) return false;
     uint32_t all_options = 0;
     pcre2_pattern_info(*code, PCRE2_INFO_ALLOPTIONS, &all_options);
     if (all_options & PCRE2_ANCHORED) return true;
@@ -270,6 +270,7 @@ bool avoid_faults(const pattern_text& pattern, pcre2_code** code)
     if (strstr(body, "|)") && (strstr(body, "(?>") || strstr(body, "}+"))) return false; // atomic groups find too much
     if (strstr(body, "\\Q") && strchr(body, '|')) return false; // the bar may be quoted
     const std::string text = with_assertions(pattern, is_extended);
+    if (is_mixed && text != with_assertions(pattern, true)) return false; // it matters that "#" begins a comment in one part only
     if (text.empty()) return true;
     int error;
     size_t error_offset;
