@@ -167,7 +167,8 @@ section* find_browser(browser_data& data, string_view agent)
     if (section* exact = find_section(data, agent)) return exact;
     section* best = nullptr;
     for (section& section : data.sections) {
-        const bool is_name = section.literals == section.pattern->size(); // without wildcards: beats whatever else fits
+        // Without wildcards: beats whatever else fits.
+        const bool is_name = section.literals == agent.size() && section.literals == section.pattern->size();
         if (section.literals > agent.size() || (best && !is_name && section.literals <= best->literals) || !fits(*section.pattern, agent)) continue;
         best = &section;
         if (is_name) break;
