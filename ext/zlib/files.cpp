@@ -82,8 +82,8 @@ int seek(qel_stream* stream, int64_t offset, int whence, int64_t* new_offset)
         return -1;
     }
     const gzFile file = data_of(stream)->gz_file;
+    if (gztell(file) == 0) gzprintf(file, "%s", ""); // takes the library's buffer: a gap that it has none for yet would be filled with old memory
     *new_offset = gzseek(file, offset, whence);
-    if (*new_offset > 0) gzprintf(file, "%s", ""); // else the library fills a gap before the first byte with old memory if nothing follows
     return *new_offset < 0 ? -1 : 0;
 }
 
