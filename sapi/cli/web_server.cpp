@@ -250,8 +250,9 @@ void serve()
         for (size_t i = 1; i < watched.size() && running; i++)
             if (client* c = own.clients[i - 1]; watched[i].revents) (c->has_request ? send_rest : read_request)(c);
         if (watched[0].revents) {
-            // An idle worker may be quicker: this one could get a long script, for which those would wait whose answers are on their way.
-            if (own.worker_count > 1 && !std::ranges::all_of(own.clients, &client::is_closed)) usleep(5000);
+            // An idle worker may take it: this one could get a long script, for which those would wait whose answers are on their way.
+            if (own.worker_count > 1 && !std::ranges::all_of(own.clients, &client::is_closed))
+                for (int i = 0; i < 30 && poll(watched.data(), 1, 0) > 0; i++) usleep(100);
             accept_client();
         }
         std::erase_if(own.clients, [](client* c) {
