@@ -60,8 +60,15 @@ inline bool compute_numbers(uint32_t operation, qval* cell, const qval* operand)
         cell->lval = exact;
         return true;
     }
-    if (!both_double(cell, operand) || operation > VORN_MUL) return false;
-    cell->dval = operation == VORN_ADD ? cell->dval + operand->dval : operation == VORN_SUB ? cell->dval - operand->dval : cell->dval * operand->dval;
+    if (!both_double(cell, operand)) return false;
+    if (operation == VORN_ADD)
+        cell->dval += operand->dval;
+    else if (operation == VORN_SUB)
+        cell->dval -= operand->dval;
+    else if (operation == VORN_MUL)
+        cell->dval *= operand->dval;
+    else
+        return false;
     return true;
 }
 
