@@ -5,7 +5,10 @@ cd "$SCRATCH"
 redis-server --port 0 --unixsocket "$SCRATCH/redis" --requirepass "$REDIS_PASSWORD" --save '' > log &
 until [ -S redis ]; do sleep 0.05; done
 request() { "$QEL" -n -d session.use_strict_mode="${2:-0}" -r "require getenv('EXAMPLE'); session_id('visitor'); session_start(); $1"; }
-for i in 1 2 3 4 5 6 7 8; do request '$n = $_SESSION["n"] ?? 0; usleep(20000); $_SESSION["n"] = $n + 1;' & requests+=($!); done
+for strict in 0 1 1 1 1 1 1 1; do # the others come while the first is at work and has stored nothing yet
+    request '$n = $_SESSION["n"] ?? 0; touch("begun"); usleep(50000); $_SESSION["n"] = $n + 1;' $strict & requests+=($!)
+    until [ -e begun ]; do sleep 0.01; done
+done
 wait "${requests[@]}"
 request 'exec("kill -9 " . getmypid());' 2> /dev/null
 request 'session_regenerate_id(true); echo "after eight and a killed one: ", json_encode($_SESSION), "\n";'
