@@ -180,7 +180,10 @@ VM_COLD vm_step return_undefined(vorn_execute_data* frame, const vorn_op* op)
 VM_COLD vm_step return_to_nobody(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
-    qval_release(vorn_frame_slot(frame, op->op1.var)); // for the collector to see again: it may have run in a finally block
+    if (frame->func->common.fn_flags & VORN_FN_HAS_FINALLY)
+        qval_release(vorn_frame_slot(frame, op->op1.var)); // for the collector to see again: it may have run in the finally block
+    else
+        release<TMP>(frame, op->op1);
     VM_BECOME(vorn_leave_helper);
 }
 
