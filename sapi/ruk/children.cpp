@@ -13,7 +13,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <initializer_list>
 #include <utility>
 #include <vector>
 

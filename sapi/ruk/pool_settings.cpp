@@ -1,7 +1,6 @@
 /* Ini settings from outside of scripts: those of the pool, applied once in a new worker, and those that the web server sends with a request.
 
    The latter hold for that request, except that what was loaded or disabled stays so. */
-#include <stdlib.h>
 #include <string.h>
 
 #include <utility>
