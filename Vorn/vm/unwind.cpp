@@ -303,22 +303,38 @@ bool builds_its_result(uint8_t opcode)
     return opcode == VORN_ADD_ARRAY_ELEMENT || opcode == VORN_ADD_ARRAY_UNPACK || opcode == VORN_ROPE_INIT || opcode == VORN_ROPE_ADD;
 }
 
-/// What a destructor throws when a return leaves a loop counts as thrown behind the loop, and the value that was to be returned is given
-/// up here. Returns the number to go on with.
+/// The first instruction behind the loop or finally block that the instruction leaves on the way to a return; 0 when it leaves none.
+uint32_t behind_left_block(const vorn_op_array& code, uint32_t op_num)
+{
+    const vorn_op* op = code.opcodes + op_num;
+    if (op->opcode == VORN_DISCARD_EXCEPTION) {
+        for (int32_t index = 0; index < code.last_try_catch; index++) {
+            const vorn_try_catch_element& region = code.try_catch_array[index];
+            if (region.finally_op && op_num >= region.finally_op && op_num <= region.finally_end
+                && code.opcodes[region.finally_end].op1.var == op->op1.var)
+                return region.finally_end;
+        }
+    } else if (frees_for_return(op)) {
+        for (int32_t index = 0; index < code.last_live_range; index++) {
+            const vorn_live_range& range = code.live_range[index];
+            if (op_num >= range.start && op_num < range.end && (range.var & ~uint32_t{ VORN_LIVE_KIND }) == op->op1.var) return range.end;
+        }
+    }
+    return 0;
+}
+
+/// What a destructor throws when a return leaves a loop or finally block counts as thrown behind it, and the value that was to be returned
+/// is given up here. Returns the number to go on with.
 uint32_t after_interrupted_return(vorn_execute_data* frame, uint32_t op_num)
 {
     const vorn_op_array& code = frame->func->op_array;
+    const uint32_t behind = behind_left_block(code, op_num);
+    if (!behind) return op_num;
     const vorn_op* op = code.opcodes + op_num;
-    if (!frees_for_return(op)) return op_num;
-    for (int32_t index = 0; index < code.last_live_range; index++) {
-        const vorn_live_range& range = code.live_range[index];
-        if (op_num < range.start || op_num >= range.end || (range.var & ~uint32_t{ VORN_LIVE_KIND }) != op->op1.var) continue;
-        // Other loops and finally blocks may be on the way.
-        while (op->opcode == VORN_FREE || op->opcode == VORN_FE_FREE || op->opcode == VORN_FAST_CALL || op->opcode == VORN_DISCARD_EXCEPTION) op++;
-        if (is_return(op->opcode)) release(frame, op->op1_type, op->op1);
-        return range.end;
-    }
-    return op_num;
+    // Other loops and finally blocks may be on the way.
+    while (op->opcode == VORN_FREE || op->opcode == VORN_FE_FREE || op->opcode == VORN_FAST_CALL || op->opcode == VORN_DISCARD_EXCEPTION) op++;
+    if (is_return(op->opcode)) release(frame, op->op1_type, op->op1);
+    return behind;
 }
 
 /// Gives up a value that waited to be returned.
@@ -409,7 +425,13 @@ const vorn_op* vorn_finally_of_abandoned_frame(vorn_execute_data* frame, uint32_
     for (int32_t index = code.last_try_catch; index-- > 0;) {
         const vorn_try_catch_element& region = code.try_catch_array[index];
         if (op_num < region.try_op) continue;
-        if (op_num < region.finally_op) return enter_finally_block(frame, region);
+        if (op_num < region.finally_op) {
+            // What a destructor threw on the way is the caller's, not the block's.
+            const vorn_exception_aside thrown = vorn_exception_put_aside();
+            const vorn_op* block = enter_finally_block(frame, region);
+            vorn_exception_bring_back(thrown);
+            return block;
+        }
         if (region.finally_op && op_num <= region.finally_end) abandon_waiting(frame, waiting_slot(frame, region));
     }
     return nullptr;
