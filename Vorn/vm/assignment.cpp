@@ -169,6 +169,10 @@ vm_step assign_ref(vorn_execute_data* frame, const vorn_op* op)
     const auto variable = [frame, op] { return write<FRAME>(frame, op->op1); };
     if (op->op1_type == VORN_OPERAND_CV && variable()->type == QVAL_TYPE_UNDEF) {
         vorn_warn_undefined_variable(op->op1.var);
+        if (executor_globals.exception) {
+            release(frame, op->op2_type, op->op2);
+            VM_UNWIND(frame);
+        }
         if (variable()->type == QVAL_TYPE_UNDEF) qval_set_null(variable());
     }
     {

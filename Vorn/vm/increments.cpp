@@ -16,9 +16,13 @@ using namespace vm;
     qval* outcome = result_is_used(op) ? result(frame, op) : nullptr;
     qval* cell = write<FRAME>(frame, op->op1);
     if (cell->type == QVAL_TYPE_UNDEF && op->op1_type == VORN_OPERAND_CV) {
-        qval_set_null(cell);
+        qval_set_null(cell); // the error handler may look at it
         vorn_warn_undefined_variable(op->op1.var);
-        if (cell->type == QVAL_TYPE_UNDEF) qval_set_null(cell); // the error handler has unset it
+        if (executor_globals.exception) {
+            if (cell->type == QVAL_TYPE_NULL) qval_set_undef(cell);
+            VM_UNWIND(frame);
+        }
+        if (cell->type == QVAL_TYPE_UNDEF) qval_set_null(cell); // or has unset it
     }
     if (cell->type == QVAL_TYPE_REFERENCE && vorn_reference_is_typed(cell->ref)) {
         vorn_reference* reference = cell->ref;
