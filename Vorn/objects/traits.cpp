@@ -34,7 +34,7 @@ vorn_function* find_method(const vorn_class_entry* trait, vorn_string* name)
 /// The trait that a rule names: it must be one, and be used.
 uint32_t trait_of_rule(const composition& work, vorn_string* name)
 {
-    vorn_class_entry* trait = vorn_lookup_class_ex(name, nullptr, VORN_LOOKUP_TRAIT);
+    vorn_class_entry* trait = vorn_lookup_class_ex(name, nullptr, VORN_LOOKUP_TRAIT | VORN_LOOKUP_ALLOW_NEARLY_LINKED);
     if (!trait) vorn_error_noreturn(E_COMPILE_ERROR, "Could not find trait %s", name->val);
     if (!(trait->ce_flags & VORN_CLASS_TRAIT))
         vorn_error_noreturn(E_COMPILE_ERROR, "Class %s is not a trait, Only traits may be used in 'as' and 'insteadof' statements", trait->name->val);

@@ -22,11 +22,16 @@ $sources = [
     'Owned' => 'trait Owned { function owner(): Page { return new Page; } }',
     'Document' => 'class Document extends Element { }',
     'Page' => 'class Page extends Document { }',
+    'Place' => 'interface Place { }',
+    'Lies' => 'trait Lies { abstract function around(): ?Place; }',
+    'Parted' => 'trait Parted { use Lies; function around(): ?Town { return null; } }',
+    'Town' => 'class Town implements Place { use Parted { Parted::around as outer; } }',
+    'Street' => 'class Street implements Place { use Parted; }',
 ];
 vix_autoload_register(function ($name) use ($sources) { echo "[$name]"; if (isset($sources[$name])) { eval($sources[$name]); class_exists($name, false) or interface_exists($name, false) or trait_exists($name, false) or print '!'; } });
 echo ' ', get_class(new $argv[1]), "\n";
 C
-for class in Finder Drawer Renamed Wrong Unknown Fails Oak Leaf Element Document Page; do
+for class in Finder Drawer Renamed Wrong Unknown Fails Oak Leaf Element Document Page Street; do
     "$QEL" -n "$f" $class 2>&1 | sed -E '/^$/d; s/ in [^ ]+class.qel.*//; /^(Stack trace|#[0-9]|  thrown)/d'
 done
 for class in '{ use Missing; }' 'extends Oak { function up(): Missing { } }'; do
