@@ -81,6 +81,7 @@ payload_list pending, garbage, dying, in_use;
 struct {
     size_t count, memory;
     bool in_vain; // hardly anything was garbage
+    size_t when_short; // the memory that the last run for want of memory has left
 } survivors;
 
 /// The payload that a cell leads to, when the collector cares for it.
@@ -385,7 +386,7 @@ void record(vorn_refcounted* payload, uint32_t number)
     gc.num_roots++;
 }
 
-bool take_free_slot(vorn_refcounted* payload)
+[[gnu::always_inline]] inline bool take_free_slot(vorn_refcounted* payload)
 {
     if (gc.unused) {
         uint32_t number = gc.unused;
@@ -427,16 +428,36 @@ bool can_wait()
     if (gc.first_unused < gc.buf_size) record(payload, gc.first_unused++);
 }
 
+bool is_memory_short() { return vorn_mm_current_heap->mapped > vorn_mm_current_heap->limit - vorn_mm_current_heap->limit / 8; }
+
+/// A few circles can hold a lot, so a run need not wait for many roots. But what fills the memory again and again and is alive is looked at
+/// once: the next run comes when there is more than this one has left.
+/// None begins after a memory error, whose report can run script code while the allocation still waits.
+[[gnu::cold, gnu::noinline]] void record_when_short(vorn_refcounted* payload)
+{
+    const vorn_mm_heap* heap = vorn_mm_current_heap;
+    if (heap->size > survivors.when_short + heap->limit / 8 && gc.enabled && !gc.active && gc.num_roots && !heap->overflow) {
+        payload->refcount++;
+        gc_collect_cycles();
+        survivors.when_short = heap->size;
+        make_root_again(payload);
+    } else if (!take_free_slot(payload)) {
+        collect_and_record(payload);
+    }
+}
+
 } // namespace
 
 void gc_possible_root(vorn_refcounted* payload)
 {
-    if (gc.gc_protected) return;
+    if (gc.gc_protected) [[unlikely]]
+        return;
 #ifdef QEL_CHECKED
     // Set QEL_COLLECT_ALWAYS to have a collection for every possible root.
     static const bool always = getenv("QEL_COLLECT_ALWAYS") != nullptr;
     if (always) return collect_and_record(payload);
 #endif
+    if (is_memory_short()) return record_when_short(payload);
     if (!take_free_slot(payload)) collect_and_record(payload);
 }
 

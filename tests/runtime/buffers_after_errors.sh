@@ -10,3 +10,4 @@ try 'memory ends in a handler' 'ob_start(function ($s) { while (true) $s .= $s; 
 try 'memory ends in a buffer' 'ob_start(); echo "text"; ob_start(); while (true) echo "~~~~~~~";'
 try 'discarded by a handler that fails' 'ob_start(function ($s) { nothing(); }); echo "gone"; ob_end_clean();'
 try 'buffering in a handler' 'ob_start(function ($s) { ob_start(); }); echo "x"; ob_end_flush();'
+try 'memory ends, then a handler' 'class Loud { public $self; function __construct() { $this->self = $this; } function __destruct() { fwrite(STDERR, "never"); } } ob_start(function ($s) { $a = $b = new stdClass; $b = null; return $s; }, 5); new Loud; while (true) $list[] = str_repeat("~", 3000);'
