@@ -266,6 +266,7 @@ int open_and_read(bool is_start)
         }
         if (ps_globals.use_cookies) ps_globals.cookie_pending = 1;
     } else if (!may_use_id()) {
+        if (executor_globals.exception) return session_abort_active(), -1; // nobody could tell: the visitor keeps the id
         vorn_string* id = create_sid();
         replace_string(ps_globals.id, id ? id : qel_session_create_id(nullptr));
         if (ps_globals.use_cookies) ps_globals.cookie_pending = 1;

@@ -30,6 +30,12 @@ $n = $_SESSION['n'] ?? 0;
 usleep(20000);
 $_SESSION['n'] = $n + 1;
 END_OF_PAGE
+cat > site/away.qel <<'END_OF_PAGE'
+<?qel
+class Away extends SessionHandler { function validateId($id) { throw new Exception('The store does not answer'); } }
+session_set_save_handler(new Away);
+try { session_start(['use_strict_mode' => true]); } catch (Exception $e) { echo $e->getMessage(); }
+END_OF_PAGE
 cat > site/upload.qel <<'END_OF_PAGE'
 <?qel
 session_start();
@@ -75,6 +81,7 @@ case 'cookies':
     ask('/count.qel?QELSESSID=known');
     foreach (['public', 'private', 'private_no_expire', '', 'unknown'] as $cache) ask("/cookie.qel?cache=$cache");
     ask('/late.qel');
+    ask('/away.qel', "Cookie: QELSESSID=known\r\n");
     break;
 case 'names':
     foreach (['my.site', 'my_site'] as $name) ask('/count.qel', "Cookie: $name=known\r\n");
