@@ -57,7 +57,7 @@ void get_type(reflected_property* self, qval* result)
 bool has_default_value(reflected_property* self) { return self->info && reflection_default_cell(self->info)->type != QVAL_TYPE_UNDEF; }
 void get_default_value(reflected_property* self, qval* result)
 {
-    if (has_default_value(self)) reflection_evaluate(result, reflection_default_cell(self->info), self->info->ce);
+    if (has_default_value(self)) reflection_evaluate(result, reflection_default_cell(self->info), self->info->ce, self->info);
 }
 
 vorn_array* get_attributes(reflected_property* self, vorn_string* name, int64_t flags)

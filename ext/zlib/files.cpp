@@ -83,8 +83,11 @@ int seek(qel_stream* stream, int64_t offset, int whence, int64_t* new_offset)
     }
     const gzFile file = data_of(stream)->gz_file;
     if (gztell(file) == 0) gzprintf(file, "%s", ""); // takes the library's buffer: a gap that it has none for yet would be filled with old memory
+    const z_off_t place = gztell(file);
     *new_offset = gzseek(file, offset, whence);
-    return *new_offset < 0 ? -1 : 0;
+    if (*new_offset >= 0) return 0;
+    *new_offset = gzseek(file, place, SEEK_SET); // a refused one makes the library forget a gap
+    return -1;
 }
 
 /// The library ends each file with a compressed text, even an empty one. In the mode "c" that would overwrite what is there.
