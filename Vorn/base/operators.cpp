@@ -230,45 +230,14 @@ template <class Operator> int number_operator(qval* result, qval* first, qval* s
 /// Constant folding has nobody to catch an exception.
 bool must_be_fatal() { return !executor_globals.current_execute_data || compiler_globals.in_compilation; }
 
-struct modulo {
-    static constexpr uint8_t opcode = VORN_MOD;
-    static constexpr char symbol[] = "%";
-    static bool apply(int64_t a, int64_t b, int64_t* result)
-    {
-        if (b == 0) {
-            if (must_be_fatal()) vorn_error_noreturn(E_ERROR, "Modulo by zero");
-            vorn_throw_exception_ex(vorn_ce_division_by_zero_error, 0, "Modulo by zero");
-            return false;
-        }
-        *result = b == -1 ? 0 : a % b;
-        return true;
-    }
-};
-bool is_shift(int64_t count)
+/// For a right side that `Operator::integers` refuses.
+template <class Operator> void report_refusal()
 {
-    if (count >= 0) return true;
-    if (must_be_fatal()) vorn_error_noreturn(E_ERROR, "Bit shift by negative number");
-    vorn_throw_exception_ex(vorn_ce_arithmetic_error, 0, "Bit shift by negative number");
-    return false;
+    const bool divides = Operator::opcode == operators::modulo::opcode;
+    const char* message = divides ? "Modulo by zero" : "Bit shift by negative number";
+    if (must_be_fatal()) vorn_error_noreturn(E_ERROR, "%s", message);
+    vorn_throw_exception_ex(divides ? vorn_ce_division_by_zero_error : vorn_ce_arithmetic_error, 0, "%s", message);
 }
-struct shift_left {
-    static constexpr uint8_t opcode = VORN_SL;
-    static constexpr char symbol[] = "<<";
-    static bool apply(int64_t a, int64_t b, int64_t* result)
-    {
-        *result = static_cast<uint64_t>(b) < 64 ? static_cast<int64_t>(static_cast<uint64_t>(a) << b) : 0;
-        return is_shift(b);
-    }
-};
-struct shift_right {
-    static constexpr uint8_t opcode = VORN_SR;
-    static constexpr char symbol[] = ">>";
-    static bool apply(int64_t a, int64_t b, int64_t* result)
-    {
-        *result = a >> (static_cast<uint64_t>(b) < 64 ? b : 63);
-        return is_shift(b);
-    }
-};
 
 template <class Operator> int integer_operator(qval* result, qval* first, qval* second)
 {
@@ -278,7 +247,10 @@ template <class Operator> int integer_operator(qval* result, qval* first, qval* 
     if (one_of_them_does(Operator::opcode, result, first, second)) return 0;
     int64_t a, b, integer;
     if (!convert(result, in_place, first, second, Operator::symbol, to_integer, &a, &b)) return -1;
-    if (!Operator::apply(a, b, &integer)) return fail(result, in_place);
+    if (!Operator::integers(a, b, &integer)) {
+        report_refusal<Operator>();
+        return fail(result, in_place);
+    }
     qval value;
     qval_set_int(&value, integer);
     return finish(result, &value, in_place);
@@ -298,13 +270,6 @@ template <class Operator> vorn_string* combine(const vorn_string* a, const vorn_
     result->val[result->len] = 0;
     return result;
 }
-template <class Operator> struct any_integers : Operator {
-    static bool apply(int64_t a, int64_t b, int64_t* result)
-    {
-        *result = Operator::apply(a, b);
-        return true;
-    }
-};
 template <class Operator> int bitwise_operator(qval* result, qval* first, qval* second)
 {
     if (first->type == QVAL_TYPE_LONG && second->type == QVAL_TYPE_LONG) {
@@ -312,7 +277,7 @@ template <class Operator> int bitwise_operator(qval* result, qval* first, qval* 
         return 0;
     }
     qval *a = qval_deref(first), *b = qval_deref(second);
-    if (a->type != QVAL_TYPE_STRING || b->type != QVAL_TYPE_STRING) return integer_operator<any_integers<Operator>>(result, first, second);
+    if (a->type != QVAL_TYPE_STRING || b->type != QVAL_TYPE_STRING) return integer_operator<Operator>(result, first, second);
     qval value;
     qval_set_string(&value, combine<Operator>(a->str, b->str));
     return finish(result, &value, result == first);
@@ -324,9 +289,9 @@ int sub_function(qval* result, qval* first, qval* second) { return number_operat
 int mul_function(qval* result, qval* first, qval* second) { return number_operator<operators::mul>(result, first, second); }
 int div_function(qval* result, qval* first, qval* second) { return slow_number_operator<division>(result, first, second); }
 int pow_function(qval* result, qval* first, qval* second) { return slow_number_operator<power>(result, first, second); }
-int mod_function(qval* result, qval* first, qval* second) { return integer_operator<modulo>(result, first, second); }
-int shift_left_function(qval* result, qval* first, qval* second) { return integer_operator<shift_left>(result, first, second); }
-int shift_right_function(qval* result, qval* first, qval* second) { return integer_operator<shift_right>(result, first, second); }
+int mod_function(qval* result, qval* first, qval* second) { return integer_operator<operators::modulo>(result, first, second); }
+int shift_left_function(qval* result, qval* first, qval* second) { return integer_operator<operators::shift_left>(result, first, second); }
+int shift_right_function(qval* result, qval* first, qval* second) { return integer_operator<operators::shift_right>(result, first, second); }
 int bitwise_or_function(qval* result, qval* first, qval* second) { return bitwise_operator<operators::bitwise_or>(result, first, second); }
 int bitwise_and_function(qval* result, qval* first, qval* second) { return bitwise_operator<operators::bitwise_and>(result, first, second); }
 int bitwise_xor_function(qval* result, qval* first, qval* second) { return bitwise_operator<operators::bitwise_xor>(result, first, second); }

@@ -26,18 +26,55 @@ struct mul {
     static bool integers(int64_t a, int64_t b, int64_t* result) { return !__builtin_mul_overflow(a, b, result); }
     static double doubles(double a, double b) { return a * b; }
 };
-/* The integer operators that cannot fail. */
-struct bitwise_or {
+/* Operators of integers alone; `integers` is false when they refuse the right side. */
+struct modulo {
+    static constexpr uint8_t opcode = VORN_MOD;
+    static constexpr char symbol[] = "%";
+    static bool integers(int64_t a, int64_t b, int64_t* result)
+    {
+        if (b) *result = b == -1 ? 0 : a % b;
+        return b != 0;
+    }
+};
+struct shift_left {
+    static constexpr uint8_t opcode = VORN_SL;
+    static constexpr char symbol[] = "<<";
+    static bool integers(int64_t a, int64_t b, int64_t* result)
+    {
+        const bool is_usual = (uint64_t)b < 64;
+        *result = is_usual ? (int64_t)((uint64_t)a << b) : 0;
+        return is_usual || b > 0;
+    }
+};
+struct shift_right {
+    static constexpr uint8_t opcode = VORN_SR;
+    static constexpr char symbol[] = ">>";
+    static bool integers(int64_t a, int64_t b, int64_t* result)
+    {
+        const bool is_usual = (uint64_t)b < 64;
+        *result = a >> (is_usual ? b : 63);
+        return is_usual || b > 0;
+    }
+};
+/* These have `apply` for the bytes of strings, too. */
+template <class Operator> struct bitwise {
+    static bool integers(int64_t a, int64_t b, int64_t* result)
+    {
+        *result = Operator::apply(a, b);
+        return true;
+    }
+};
+struct bitwise_or : bitwise<bitwise_or> {
     static constexpr uint8_t opcode = VORN_BW_OR;
     static constexpr char symbol[] = "|";
     static int64_t apply(int64_t a, int64_t b) { return a | b; }
 };
-struct bitwise_and {
+struct bitwise_and : bitwise<bitwise_and> {
     static constexpr uint8_t opcode = VORN_BW_AND;
     static constexpr char symbol[] = "&";
     static int64_t apply(int64_t a, int64_t b) { return a & b; }
 };
-struct bitwise_xor {
+struct bitwise_xor : bitwise<bitwise_xor> {
     static constexpr uint8_t opcode = VORN_BW_XOR;
     static constexpr char symbol[] = "^";
     static int64_t apply(int64_t a, int64_t b) { return a ^ b; }

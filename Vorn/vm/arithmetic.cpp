@@ -76,29 +76,13 @@ template <kind A, kind B, destination to> vm_step divide(vorn_execute_data* fram
     VM_BECOME(binary_slow<div_function>);
 }
 
-/// Operators of two integers: `possible` tells which ones need no conversion and cannot fail.
-struct modulo {
-    static bool possible(int64_t, int64_t b) { return b != 0; }
-    static int64_t apply(int64_t a, int64_t b) { return b == -1 ? 0 : a % b; }
-};
-struct shift_left {
-    static bool possible(int64_t, int64_t b) { return static_cast<uint64_t>(b) < 64; }
-    static int64_t apply(int64_t a, int64_t b) { return static_cast<int64_t>(static_cast<uint64_t>(a) << b); }
-};
-struct shift_right {
-    static bool possible(int64_t, int64_t b) { return static_cast<uint64_t>(b) < 64; }
-    static int64_t apply(int64_t a, int64_t b) { return a >> b; }
-};
-template <class Operator> struct always : Operator {
-    static bool possible(int64_t, int64_t) { return true; }
-};
-
 /// Integers behind references.
 template <class Operator, operator_function apply> [[gnu::noinline]] vm_step integral_referenced(vorn_execute_data* frame, const vorn_op* op)
 {
     const auto [left, right] = numbers_behind(frame, op);
-    if (!both_int(left, right) || !Operator::possible(left->lval, right->lval)) VM_BECOME(binary_slow<apply>);
-    qval_set_int(result(frame, op), Operator::apply(left->lval, right->lval));
+    int64_t outcome;
+    if (!both_int(left, right) || !Operator::integers(left->lval, right->lval, &outcome)) VM_BECOME(binary_slow<apply>);
+    qval_set_int(result(frame, op), outcome);
     release_operands(frame, op);
     VM_CONTINUE(frame, op + 1);
 }
@@ -107,8 +91,8 @@ template <class Operator, operator_function apply, kind A, kind B, destination t
 {
     const qval *left = read<A>(frame, op, op->op1), *right = read<B>(frame, op, op->op2);
     qval* outcome = target<to>(frame, op);
-    if (outcome && both_int(left, right) && Operator::possible(left->lval, right->lval)) [[likely]] {
-        qval_set_int(outcome, Operator::apply(left->lval, right->lval));
+    if (int64_t exact; outcome && both_int(left, right) && Operator::integers(left->lval, right->lval, &exact)) [[likely]] {
+        qval_set_int(outcome, exact);
         VM_TAIL go_on_behind<to>(frame, op);
     }
     VM_BECOME(integral_referenced<Operator, apply>);
@@ -163,15 +147,12 @@ VM_HANDLERS(VORN_SUB, is_computation(v), numeric<operators::sub, sub_function, f
 VM_HANDLERS(VORN_MUL, is_computation(v), numeric<operators::mul, mul_function, folded_frame(v.op1), folded_frame(v.op2), v.to>)
 VM_HANDLERS(VORN_DIV, is_computation(v), divide<folded_frame(v.op1), folded_frame(v.op2), v.to>)
 VM_HANDLERS(VORN_POW, is_binary(v), binary_slow<pow_function>)
-VM_HANDLERS(VORN_MOD, is_computation(v), integral<modulo, mod_function, folded_frame(v.op1), folded_frame(v.op2), v.to>)
-VM_HANDLERS(VORN_SL, is_computation(v), integral<shift_left, shift_left_function, folded_frame(v.op1), folded_frame(v.op2), v.to>)
-VM_HANDLERS(VORN_SR, is_computation(v), integral<shift_right, shift_right_function, folded_frame(v.op1), folded_frame(v.op2), v.to>)
-VM_HANDLERS(
-    VORN_BW_OR, is_computation(v), integral<always<operators::bitwise_or>, bitwise_or_function, folded_frame(v.op1), folded_frame(v.op2), v.to>)
-VM_HANDLERS(
-    VORN_BW_AND, is_computation(v), integral<always<operators::bitwise_and>, bitwise_and_function, folded_frame(v.op1), folded_frame(v.op2), v.to>)
-VM_HANDLERS(
-    VORN_BW_XOR, is_computation(v), integral<always<operators::bitwise_xor>, bitwise_xor_function, folded_frame(v.op1), folded_frame(v.op2), v.to>)
+VM_HANDLERS(VORN_MOD, is_computation(v), integral<operators::modulo, mod_function, folded_frame(v.op1), folded_frame(v.op2), v.to>)
+VM_HANDLERS(VORN_SL, is_computation(v), integral<operators::shift_left, shift_left_function, folded_frame(v.op1), folded_frame(v.op2), v.to>)
+VM_HANDLERS(VORN_SR, is_computation(v), integral<operators::shift_right, shift_right_function, folded_frame(v.op1), folded_frame(v.op2), v.to>)
+VM_HANDLERS(VORN_BW_OR, is_computation(v), integral<operators::bitwise_or, bitwise_or_function, folded_frame(v.op1), folded_frame(v.op2), v.to>)
+VM_HANDLERS(VORN_BW_AND, is_computation(v), integral<operators::bitwise_and, bitwise_and_function, folded_frame(v.op1), folded_frame(v.op2), v.to>)
+VM_HANDLERS(VORN_BW_XOR, is_computation(v), integral<operators::bitwise_xor, bitwise_xor_function, folded_frame(v.op1), folded_frame(v.op2), v.to>)
 VM_HANDLERS(VORN_BOOL_XOR, is_binary(v), binary_slow<boolean_xor_function>)
 VM_HANDLERS(VORN_BW_NOT, is_value(v.op1), bitwise_not<folded_frame(v.op1)>)
 VM_HANDLERS(VORN_BOOL, is_value(v.op1), truth<false, folded_frame(v.op1)>)

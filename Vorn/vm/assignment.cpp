@@ -197,31 +197,29 @@ template <kind B> [[gnu::noinline]] vm_step append_string(vorn_execute_data* fra
     VM_CONTINUE(frame, op + 1);
 }
 
+bool compute_integers(uint32_t operation, int64_t a, int64_t b, int64_t* result)
+{
+    if (operation == VORN_ADD) [[likely]]
+        return operators::add::integers(a, b, result);
+    switch (operation) {
+    case VORN_SUB: return operators::sub::integers(a, b, result);
+    case VORN_BW_OR: return operators::bitwise_or::integers(a, b, result);
+    case VORN_BW_AND: return operators::bitwise_and::integers(a, b, result);
+    case VORN_BW_XOR: return operators::bitwise_xor::integers(a, b, result);
+    case VORN_MOD: return operators::modulo::integers(a, b, result);
+    case VORN_SL: return operators::shift_left::integers(a, b, result);
+    case VORN_SR: return operators::shift_right::integers(a, b, result);
+    default: return false;
+    }
+}
+
 /// The rarer operators on two integers, and integers behind references. They stay integers, so no type can object.
 [[gnu::noinline]] vm_step assign_op_integers(vorn_execute_data* frame, const vorn_op* op)
 {
     const auto behind = numbers_behind(frame, op);
-    const int64_t left = behind.left->lval, right = behind.right->lval;
-    const bool shifts = static_cast<uint64_t>(right) < 64;
-    if (!both_int(behind.left, behind.right) || op->op1_type != VORN_OPERAND_CV) VM_BECOME(assign_op_slow);
     int64_t exact;
-    if (op->extended_value == VORN_ADD && !__builtin_add_overflow(left, right, &exact))
-        ;
-    else if (op->extended_value == VORN_SUB && !__builtin_sub_overflow(left, right, &exact))
-        ;
-    else if (op->extended_value == VORN_BW_OR)
-        exact = left | right;
-    else if (op->extended_value == VORN_BW_AND)
-        exact = left & right;
-    else if (op->extended_value == VORN_BW_XOR)
-        exact = left ^ right;
-    else if (op->extended_value == VORN_MOD && right > 0)
-        exact = left % right;
-    else if (op->extended_value == VORN_SL && shifts)
-        exact = static_cast<int64_t>(static_cast<uint64_t>(left) << right);
-    else if (op->extended_value == VORN_SR && shifts)
-        exact = left >> right;
-    else
+    if (!both_int(behind.left, behind.right) || op->op1_type != VORN_OPERAND_CV
+        || !compute_integers(op->extended_value, behind.left->lval, behind.right->lval, &exact))
         VM_BECOME(assign_op_slow);
     qval* variable = qval_deref(read<CV>(frame, op, op->op1));
     variable->lval = exact;
