@@ -90,30 +90,22 @@ vorn_class_entry* vorn_lookup_class_ex(vorn_string* name, vorn_string* key, uint
 
 vorn_class_entry* vorn_lookup_class(vorn_string* name) { return vorn_lookup_class_ex(name, nullptr, 0); }
 
+vorn_class_entry* class_in_scope(uint32_t kind, vorn_class_entry* scope, uint32_t flags)
+{
+    if (kind == VORN_LOOKUP_STATIC) scope = vorn_get_called_scope(executor_globals.current_execute_data);
+    const char* name = kind == VORN_LOOKUP_SELF ? "self" : kind == VORN_LOOKUP_PARENT ? "parent" : "static";
+    if (!scope) return vorn_class_fetch_error(int(flags), "Cannot access \"%s\" when no class scope is active", name), nullptr;
+    if (kind != VORN_LOOKUP_PARENT) return scope;
+    if (!scope->parent) vorn_class_fetch_error(int(flags), "Cannot access \"parent\" when current class scope has no parent");
+    return scope->parent;
+}
+
 vorn_class_entry* vorn_fetch_class(vorn_string* name, uint32_t flags)
 {
     uint32_t kind = flags & VORN_LOOKUP_KIND;
     if (kind == VORN_LOOKUP_AUTO) kind = vorn_get_class_fetch_type(name);
-    switch (kind) {
-    case VORN_LOOKUP_SELF:
-    case VORN_LOOKUP_PARENT: {
-        vorn_class_entry* scope = vorn_get_executed_scope();
-        if (!scope)
-            vorn_class_fetch_error(int(flags), "Cannot access \"%s\" when no class scope is active", kind == VORN_LOOKUP_SELF ? "self" : "parent");
-        else if (kind == VORN_LOOKUP_SELF)
-            return scope;
-        else if (!scope->parent)
-            vorn_class_fetch_error(int(flags), "Cannot access \"parent\" when current class scope has no parent");
-        else
-            return scope->parent;
-        return nullptr;
-    }
-    case VORN_LOOKUP_STATIC: {
-        vorn_class_entry* called = vorn_get_called_scope(executor_globals.current_execute_data);
-        if (!called) vorn_class_fetch_error(int(flags), "Cannot access \"static\" when no class scope is active");
-        return called;
-    }
-    }
+    if (kind == VORN_LOOKUP_SELF || kind == VORN_LOOKUP_PARENT || kind == VORN_LOOKUP_STATIC)
+        return class_in_scope(kind, vorn_get_executed_scope(), flags);
     vorn_string_hold(name); // the loader may change the variable that it stands in
     vorn_class_entry* ce = vorn_lookup_class_ex(name, nullptr, flags);
     if (!ce && !(flags & (VORN_LOOKUP_NO_AUTOLOAD | VORN_LOOKUP_SILENT)) && !executor_globals.exception)

@@ -13,6 +13,8 @@ VORN_API bool vorn_is_valid_class_name(const vorn_string* name);
 /* These report when there is no such class. */
 VORN_API vorn_class_entry* vorn_fetch_class(vorn_string* name, uint32_t flags);
 VORN_API vorn_class_entry* vorn_fetch_class_by_name(vorn_string* name, vorn_string* key, uint32_t flags);
+/* What "self", "parent" or "static" names; the last does not need the scope. */
+vorn_class_entry* class_in_scope(uint32_t kind, vorn_class_entry* scope, uint32_t flags);
 /* Gets the name as written, without a leading backslash, and in lower case. */
 VORN_API vorn_class_entry* (*vorn_autoload)(vorn_string* name, vorn_string* lower_case_name);
 

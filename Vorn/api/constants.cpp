@@ -14,6 +14,7 @@
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/property_names.h"
+#include "Vorn/compiler/compile.h"
 #include "Vorn/language/ast.h"
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/properties.h"
@@ -75,32 +76,10 @@ qval interned_text(const char* text, size_t length, bool persistent)
     return cell;
 }
 
-bool name_is(const vorn_string* name, std::string_view lower)
-{
-    if (name->len != lower.size()) return false;
-    for (size_t i = 0; i < lower.size(); i++)
-        if (vorn_tolower_ascii(name->val[i]) != lower[i]) return false;
-    return true;
-}
-
 vorn_class_entry* class_of_constant(vorn_string* name, vorn_class_entry* scope, uint32_t flags)
 {
-    if (name_is(name, "self")) {
-        if (!scope) vorn_throw_error(nullptr, "Cannot access \"self\" when no class scope is active");
-        return scope;
-    }
-    if (name_is(name, "parent")) {
-        if (!scope)
-            vorn_throw_error(nullptr, "Cannot access \"parent\" when no class scope is active");
-        else if (!scope->parent)
-            vorn_throw_error(nullptr, "Cannot access \"parent\" when current class scope has no parent");
-        return scope ? scope->parent : nullptr;
-    }
-    if (name_is(name, "static")) {
-        vorn_class_entry* called = vorn_get_called_scope(executor_globals.current_execute_data);
-        if (!called) vorn_throw_error(nullptr, "Cannot access \"static\" when no class scope is active");
-        return called;
-    }
+    const uint32_t kind = vorn_get_class_fetch_type(name);
+    if (kind != VORN_LOOKUP_DEFAULT) return class_in_scope(kind, scope, VORN_LOOKUP_EXCEPTION);
     // For classes this bit would mean something else.
     return vorn_fetch_class(name, flags & ~uint32_t(VORN_CONSTANT_UNQUALIFIED_IN_NAMESPACE));
 }
