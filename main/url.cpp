@@ -8,6 +8,7 @@
 
 #include <initializer_list>
 
+#include "Vorn/base/characters.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/operators.h"
 
@@ -216,8 +217,7 @@ template <form Form> vorn_string* encode(const char* bytes, size_t length)
                 *to++ = '+';
             else {
                 *to++ = '%';
-                *to++ = "0123456789ABCDEF"[c >> 4];
-                *to++ = "0123456789ABCDEF"[c & 15];
+                to = ascii::put_hex(to, c, ascii::upper_hex_digits);
             }
         }
     }

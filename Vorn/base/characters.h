@@ -22,6 +22,14 @@ constexpr bool is_trimmed(char c) { return (is_space(c) && c != '\f') || c == '\
 
 inline constexpr char lower_hex_digits[] = "0123456789abcdef", upper_hex_digits[] = "0123456789ABCDEF";
 
+/// Writes both digits of a byte and gives the place behind them.
+constexpr char* put_hex(char* to, uint32_t byte, const char* digits)
+{
+    *to++ = digits[byte >> 4];
+    *to++ = digits[byte & 15];
+    return to;
+}
+
 } // namespace ascii
 
 namespace unicode {

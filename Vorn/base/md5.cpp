@@ -113,9 +113,6 @@ void QEL_MD5Final(uint8_t* digest, QEL_MD5Context* context)
 
 void make_digest_ex(char* text, const uint8_t* digest, int length)
 {
-    for (int i = 0; i < length; i++) {
-        *text++ = ascii::lower_hex_digits[digest[i] >> 4];
-        *text++ = ascii::lower_hex_digits[digest[i] & 15];
-    }
+    for (int i = 0; i < length; i++) text = ascii::put_hex(text, digest[i], ascii::lower_hex_digits);
     *text = 0;
 }

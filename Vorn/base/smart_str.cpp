@@ -81,8 +81,7 @@ void smart_str_append_escaped(smart_str* builder, const char* bytes, size_t leng
             *out++ = name;
         } else {
             *out++ = 'x';
-            *out++ = ascii::upper_hex_digits[byte >> 4];
-            *out++ = ascii::upper_hex_digits[byte & 15];
+            out = ascii::put_hex(out, byte, ascii::upper_hex_digits);
         }
     }
 }

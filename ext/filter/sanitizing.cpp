@@ -1,6 +1,7 @@
 /* Filters that never fail: they take bytes out of a string or write them in another way. And the filter that asks the script. */
 #include "Vorn/api/call.h"
 #include "Vorn/api/classes.h"
+#include "Vorn/base/characters.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/smart_str.h"
 #include "ext/filter/filter.h"
@@ -80,8 +81,7 @@ void filter_encoded(qval* value, int64_t flags, qval*)
             continue;
         }
         *end++ = '%';
-        *end++ = "0123456789ABCDEF"[static_cast<unsigned char>(byte) >> 4];
-        *end++ = "0123456789ABCDEF"[byte & 15];
+        end = ascii::put_hex(end, static_cast<unsigned char>(byte), ascii::upper_hex_digits);
     }
     filter_replace(value, vorn_string_resize(result, size_t(end - result->val)));
 }

@@ -7,6 +7,7 @@
 
 #include <initializer_list>
 
+#include "Vorn/base/characters.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/smart_str.h"
 #include "main/errors.h"
@@ -338,8 +339,6 @@ conversion finish_decoding_base64(converter* state, smart_string*) { return stat
 
 // quoted-printable
 
-constexpr char upper_hex[] = "0123456789ABCDEF";
-
 void put_quoted(converter* state, char byte, bool escaped, smart_string* out)
 {
     const size_t width = escaped ? 3 : 1;
@@ -349,7 +348,8 @@ void put_quoted(converter* state, char byte, bool escaped, smart_string* out)
         if (state->encode_first) escaped = true;
     }
     if (escaped) {
-        const char escape[3] = { '=', upper_hex[static_cast<unsigned char>(byte) >> 4], upper_hex[byte & 15] };
+        char escape[3] = { '=' };
+        ascii::put_hex(escape + 1, static_cast<unsigned char>(byte), ascii::upper_hex_digits);
         put(out, escape, 3);
     } else {
         put(out, &byte, 1);

@@ -36,11 +36,6 @@ struct request_facts {
     time_t now;
 };
 
-struct named_factor {
-    const char* name; // null ends the table
-    double factor;
-};
-
 template <typename... Values> void put(request_line& line, const char* format, Values... values)
 {
     const int length = snprintf(line.text + line.length, line_size - line.length + 1, format, values...);

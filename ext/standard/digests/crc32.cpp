@@ -9,9 +9,7 @@
 #include "Vorn/api/print.h"
 #include "ext/standard/digests/digests.h"
 
-#if defined(__x86_64__)
 #include <immintrin.h>
-#endif
 
 crc32_batch crc32_batch_update = crc32_batch_none;
 
@@ -39,7 +37,6 @@ constexpr byte_table zlib_table = [] {
 #define ROWS(n) ROW(n) ROW(n + 4) ROW(n + 8) ROW(n + 12) ROW(n + 16) ROW(n + 20) ROW(n + 24) ROW(n + 28)
 const uint32_t crc32_table[256] = { ROWS(0) ROWS(32) ROWS(64) ROWS(96) ROWS(128) ROWS(160) ROWS(192) ROWS(224) };
 
-#if defined(__x86_64__)
 namespace {
 
 constexpr uint64_t turn_around(uint64_t value, int bits)
@@ -160,12 +157,9 @@ size_t crc32_pclmul_select(int kind, uint32_t* state, const uint8_t* bytes, size
     default: return 0;
     }
 }
-#endif
 
 int crc32_simd_minit(int, int)
 {
-#if defined(__x86_64__)
     if (vorn_cpu_supports(VORN_CPU_SSE4_2) && vorn_cpu_supports(VORN_CPU_PCLMULQDQ)) crc32_batch_update = crc32_pclmul_select;
-#endif
     return 0;
 }

@@ -4,9 +4,7 @@
 #include "ext/standard/digests/blocks.h"
 #include "ext/standard/digests/digests.h"
 
-#if defined(__x86_64__)
 #include <immintrin.h>
-#endif
 
 namespace {
 
@@ -51,7 +49,6 @@ void process_plain(uint32_t* sums, const uint8_t* data, size_t blocks)
     explicit_bzero(words, sizeof words);
 }
 
-#if defined(__x86_64__)
 /// Four steps at a time; `rest` carries the fifth word from one group of steps to the next.
 template <int Group> [[gnu::always_inline, gnu::target("sha,sse4.1")]] inline void run_group(__m128i& abcd, __m128i& rest, __m128i (&words)[4])
 {
@@ -98,13 +95,10 @@ template <int Group> [[gnu::always_inline, gnu::target("sha,sse4.1")]] inline vo
     sums[4] = uint32_t(_mm_extract_epi32(e, 3));
     explicit_bzero(words, sizeof words);
 }
-#endif
 
 void process(QEL_SHA1Context* context, const uint8_t* data, size_t blocks)
 {
-#if defined(__x86_64__)
     if (vorn_cpu_supports(VORN_CPU_SHA)) return process_fast(context->state, data, blocks);
-#endif
     process_plain(context->state, data, blocks);
 }
 

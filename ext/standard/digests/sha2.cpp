@@ -5,9 +5,7 @@
 #include "ext/standard/digests/blocks.h"
 #include "ext/standard/digests/digests.h"
 
-#if defined(__x86_64__)
 #include <immintrin.h>
-#endif
 
 using std::endian;
 
@@ -83,7 +81,6 @@ template <typename Word> void process_plain(Word* sums, const uint8_t* data, siz
     }
 }
 
-#if defined(__x86_64__)
 /// Four rounds. The processor wants the state as the words a, b, e, f and c, d, g, h.
 template <int Group> [[gnu::always_inline, gnu::target("sha,sse4.1")]] inline void run_group(__m128i& abef, __m128i& cdgh, __m128i (&words)[4])
 {
@@ -129,13 +126,10 @@ template <int Group> [[gnu::always_inline, gnu::target("sha,sse4.1")]] inline vo
     _mm_storeu_si128(stored, _mm_blend_epi16(feba, dchg, 0xf0));
     _mm_storeu_si128(stored + 1, _mm_alignr_epi8(dchg, feba, 8));
 }
-#endif
 
 void process_256(QEL_SHA256Context* context, const uint8_t* data, size_t blocks)
 {
-#if defined(__x86_64__)
     if (vorn_cpu_supports(VORN_CPU_SHA)) return process_fast(context->state, data, blocks);
-#endif
     process_plain(context->state, data, blocks);
 }
 

@@ -4,6 +4,7 @@
 #include <string.h>
 
 #include "Vorn/api/function.h"
+#include "Vorn/base/characters.h"
 #include "Vorn/base/convert.h"
 #include "main/errors.h"
 
@@ -16,14 +17,6 @@ unsigned room_for(unsigned char byte)
 {
     if (byte < 0x80 || byte > 0xF4) return 3;
     return byte < 0xE0 ? 6 : byte < 0xF0 ? 9 : 12;
-}
-
-char* put_hexadecimal(char* to, unsigned char byte)
-{
-    *to++ = '=';
-    *to++ = "0123456789ABCDEF"[byte >> 4];
-    *to++ = "0123456789ABCDEF"[byte & 15];
-    return to;
 }
 
 /// Behind a line end: one character, or CR and LF.
@@ -56,7 +49,8 @@ vorn_string* qel_quot_print_encode(const unsigned char* bytes, size_t length)
             column = 0;
         } else if (byte < ' ' || byte >= 127 || byte == '=' || (byte == ' ' && (next == '\r' || at + 1 == end))) {
             make_room(room_for(byte), 3);
-            to = put_hexadecimal(to, byte);
+            *to++ = '=';
+            to = ascii::put_hex(to, byte, ascii::upper_hex_digits);
         } else {
             make_room(1, 1);
             *to++ = char(byte);

@@ -99,11 +99,7 @@ vorn_string* bin2hex(vorn_string* string)
 {
     vorn_string* result = vorn_string_safe_alloc(string->len, 2, 0);
     char* at = result->val;
-    for (size_t i = 0; i < string->len; i++) {
-        const auto byte = static_cast<unsigned char>(string->val[i]);
-        *at++ = ascii::lower_hex_digits[byte >> 4];
-        *at++ = ascii::lower_hex_digits[byte & 15];
-    }
+    for (size_t i = 0; i < string->len; i++) at = ascii::put_hex(at, static_cast<unsigned char>(string->val[i]), ascii::lower_hex_digits);
     *at = 0;
     return result;
 }
