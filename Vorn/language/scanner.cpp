@@ -89,7 +89,8 @@ namespace {
 
 // --- Brackets
 
-constexpr char closing_of(char bracket) { return bracket == '(' ? ')' : bracket == '[' ? ']' : '}'; }
+/// Quotes whose text comes in several tokens are on the stack, too.
+constexpr char closing_of(char bracket) { return bracket == '(' ? ')' : bracket == '[' ? ']' : bracket == '{' ? '}' : bracket; }
 
 void report_unclosed(vorn_nesting opened, char closing)
 {
@@ -503,7 +504,10 @@ int code(qval* value, bool for_parser)
     case '.': return is(digit, start[1]) ? number(value, for_parser) : operator_token(start);
     case '\'': return single_quoted(value);
     case '"': return double_quoted(value, for_parser);
-    case '`': scanner.state = VORN_SCAN_BACKQUOTE; return take(start + 1, '`');
+    case '`':
+        open_bracket('`');
+        scanner.state = VORN_SCAN_BACKQUOTE;
+        return take(start + 1, '`');
     case '\\': return backslash(value);
     case '#':
         if (start[1] != '[') return line_comment(start + 1);

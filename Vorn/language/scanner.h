@@ -44,6 +44,7 @@ typedef struct vorn_heredoc_label {
     int32_t length;
     int32_t indentation;
     bool indentation_uses_spaces;
+    uint32_t lineno;
 } vorn_heredoc_label;
 
 typedef struct vorn_nesting {

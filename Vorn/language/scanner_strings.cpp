@@ -174,7 +174,7 @@ vorn_heredoc_label* current_label() { return static_cast<vorn_heredoc_label*>(sc
 void push_label(const char* text, size_t length)
 {
     auto label = static_cast<vorn_heredoc_label*>(_emalloc(sizeof(vorn_heredoc_label)));
-    *label = { _estrndup(text, length), static_cast<int32_t>(length), 0, false };
+    *label = { _estrndup(text, length), static_cast<int32_t>(length), 0, false, compiler_globals.compiled_lineno };
     vorn_ptr_stack_n_push(&scanner.heredoc_label_stack, 1, label);
 }
 
@@ -356,6 +356,7 @@ int scanning::double_quoted(qval* value, bool for_parser)
     }
     if (end > scanner.limit) end = scanner.limit;
     scanner.scanned_string_length = end - start - 1;
+    open_bracket('"');
     scanner.state = VORN_SCAN_DOUBLE_QUOTES;
     return take(start + 1, '"');
 }
@@ -368,6 +369,7 @@ int scanning::interpolated(qval* value, bool for_parser, char quote)
     scanner.scanned_string_length = 0;
     if (end == start) {
         if (*start == quote) {
+            vorn_stack_del_top(&scanner.nesting_stack);
             scanner.state = VORN_SCAN_SCRIPT;
             return take(start + 1, quote);
         }
@@ -411,7 +413,10 @@ int scanning::heredoc_start(const char* after_operator, bool for_parser)
 int scanning::heredoc_body(qval* value, bool for_parser)
 {
     const char* start = scanner.token_start;
-    if (start >= scanner.limit) return at_end(for_parser);
+    if (start >= scanner.limit) {
+        error_at(start, "Unclosed '<<<%.99s' on line %u", current_label()->label, current_label()->lineno);
+        return failed(for_parser, 0);
+    }
     bool raw = scanner.state == VORN_SCAN_NOWDOC;
     if (!raw && begins_interpolation(start)) return interpolation(value, start);
 
