@@ -502,7 +502,7 @@ int code(qval* value, bool for_parser)
         return T_VARIABLE;
     case '0' ... '9': return number(value, for_parser);
     case '.': return is(digit, start[1]) ? number(value, for_parser) : operator_token(start);
-    case '\'': return single_quoted(value);
+    case '\'': return single_quoted(value, for_parser);
     case '"': return double_quoted(value, for_parser);
     case '`':
         open_bracket('`');
@@ -740,9 +740,7 @@ int lex_scan(qval* value, vorn_parser_value* parser_value)
         int token = scan(value, for_parser);
         if (token == rescan) continue;
         scanner.token_length = scanner.cursor - scanner.token_start;
-        // A quote that is never closed (null) counts no lines: the error is where it opens.
-        if (can_span_lines(token) && value->type != QVAL_TYPE_NULL)
-            compiler_globals.compiled_lineno += count_lines(scanner.token_start, scanner.cursor);
+        if (can_span_lines(token)) compiler_globals.compiled_lineno += count_lines(scanner.token_start, scanner.cursor);
         if (scanner.on_event) {
             scanner.on_event(VORN_ON_TOKEN, token, line, scanner.token_start, scanner.token_length, scanner.on_event_context);
         }

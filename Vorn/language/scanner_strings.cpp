@@ -307,7 +307,7 @@ int set_heredoc_text(qval* value, const char* text, size_t length, bool whole_la
 
 } // namespace
 
-int scanning::single_quoted(qval* value)
+int scanning::single_quoted(qval* value, bool for_parser)
 {
     const char* start = scanner.token_start;
     const char* end = start + 1;
@@ -318,9 +318,8 @@ int scanning::single_quoted(qval* value)
         end++;
     }
     if (end >= scanner.limit) {
-        // Never closed. The grammar refuses this token wherever code is expected.
-        qval_set_null(value);
-        return take(scanner.limit, T_STRING_CONTENT);
+        error_at(start, "Unclosed \"'\"");
+        return failed(for_parser, take(scanner.limit, T_STRING_CONTENT));
     }
     scanner.cursor = end + 1;
     if (!escapes || scanner.heredoc_scan_only) {

@@ -31,7 +31,7 @@ inline const char* skip_newline(const char* text) { return text[0] == '\r' && te
 void push_state(int state);
 void pop_state();
 void open_bracket(char bracket);
-/// The end of the text: 0, or an error when a bracket is still open.
+/// The end of the text: 0, or an error when a bracket or quote is still open.
 int at_end(bool for_parser);
 
 /// Throws a ParseError whose line is that of `place` inside the current token. Nothing is thrown while looking ahead.
@@ -47,7 +47,7 @@ void set_text(qval* value, const char* text, size_t length);
 char* convert_input(size_t* length);
 
 /// --- Text between quotes (scanner_strings.cpp)
-int single_quoted(qval* value);
+int single_quoted(qval* value, bool for_parser);
 int double_quoted(qval* value, bool for_parser);
 /// `after_operator` stands behind "<<<"; 0 when no heredoc begins here.
 int heredoc_start(const char* after_operator, bool for_parser);

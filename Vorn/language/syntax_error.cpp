@@ -36,6 +36,9 @@ vorn_string* vorn_describe_unexpected_token(const char* symbol_name, bool at_end
     std::string_view text = { language_scanner_globals.token_start, language_scanner_globals.token_length };
     if (at_end) return to_string("end of file");
     if (name == "'\"'") return to_string("double-quote mark");
+    // The scanner gives no text for what cannot stand in the brackets of "$name[...]".
+    if (name == "string content" && text.empty() && *text.data() == '\'')
+        return to_string("\"'\" inside of \"$name[...]\" (write \"{$name['key']}\")");
     smart_str description = {};
     if (name[0] == '\'') {
         name = name == "'\\\\'" ? "\\"sv : name.substr(1, name.size() - 2);
