@@ -537,7 +537,10 @@ outcome exchange(request& r, qel_stream* stream, answer* a)
     const bool has_answered = read_status(r, stream, a);
     if (has_answered) read_headers(r, stream, a);
     if (!has_answered || a->is_cut) {
-        qel_stream_wrapper_log_error(r.wrapper, r.options, "HTTP request failed!");
+        const char* reason = streams::has_timed_out(stream) ? " The server has not answered in time"
+            : stream->eof                                   ? " The connection has ended before the answer"
+                                                            : "";
+        qel_stream_wrapper_log_error(r.wrapper, r.options, "HTTP request failed!%s", reason);
         return outcome::failed;
     }
     const bool has_location = a->location && a->location->len;

@@ -87,6 +87,8 @@ void end_content(qel_stream* stream);
 bool can_read_at_once(qel_stream* stream);
 /// The connection has broken, which has been reported.
 void break_off(qel_stream* stream);
+/// Whether the last read has waited in vain.
+bool has_timed_out(qel_stream* stream);
 /// Fails in the same way when the server has fallen silent in the middle: for those who want all and do not come back later.
 void check_silence(qel_stream* stream);
 

@@ -495,16 +495,21 @@ void streams::break_off(qel_stream* stream)
     expect_end(stream, content_end::unknown);
 }
 
-void streams::check_silence(qel_stream* stream)
+bool streams::has_timed_out(qel_stream* stream)
 {
-    if (stream->eof || record_of(stream)->end == content_end::unknown) return;
     qval state;
     qval_set_new_array(&state, 0);
     _qel_stream_set_option(stream, QEL_STREAM_OPTION_META_DATA, 0, &state);
     const qval* timed_out = vorn_hash_str_find(state.arr, VORN_LITERAL("timed_out"));
-    const bool is_silent = timed_out && timed_out->type == QVAL_TYPE_TRUE;
+    const bool result = timed_out && timed_out->type == QVAL_TYPE_TRUE;
     qval_release(&state);
-    if (is_silent) report_cut(stream, "The server has fallen silent");
+    return result;
+}
+
+void streams::check_silence(qel_stream* stream)
+{
+    if (stream->eof || record_of(stream)->end == content_end::unknown) return;
+    if (has_timed_out(stream)) report_cut(stream, "The server has fallen silent");
 }
 
 void streams::append_to_read_buffer(qel_stream* stream, const char* bytes, size_t length)
