@@ -27,5 +27,7 @@ SETTINGS
 "$QEL" -n -r 'putenv("OPENSSL_CONF=$argv[1]"); var_dump(openssl_digest("a", "md5"));' "$SCRATCH/own.cnf"
 "$QEL" -n -r 'putenv("OPENSSL_MODULES=/missing"); var_dump(openssl_digest("a", "md4") === hash("md4", "a"));'
 
+TMPDIR=$SCRATCH/ "$QEL" -n -r 'echo sys_get_temp_dir() === getenv("SCRATCH") ? "temporary files go to TMPDIR\n" : sys_get_temp_dir();'
+
 # Files that the C library would read by itself.
 "$QEL" -n -d open_basedir=/tmp -r 'foreach (["HOSTALIASES", "RESOLV_HOST_CONF", "KNOWN"] as $name) var_dump(@putenv("$name=/etc/passwd"), getenv($name));'
