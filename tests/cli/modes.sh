@@ -24,8 +24,13 @@ echo '<?qel echo (;' >broken.qel
 try "$QEL" -n -l script.qel
 try "$QEL" -n -l broken.qel
 try "$QEL" -n broken.qel | sed "s|$PWD|.|"
-echo '<?qel echo get_included_files() === [__FILE__] && __FILE__ === getcwd() . "/place.qel" ? "knows its place" : __FILE__;' >place.qel
-try "$QEL" -n place.qel
+echo '<?qel echo get_included_files() === [__FILE__] && __FILE__ === getcwd() . "/place.qel" && $_SERVER["SCRIPT_FILENAME"] === "place.qel"
+    && $_SERVER["argv"] === ["place.qel", "-a"] ? "knows its place" : __FILE__;' >place.qel
+try "$QEL" -n place.qel -a
+mkdir folder
+echo '<?qel include "part.inc";' >folder/page.qel
+echo '<?qel echo "finds what lies beside it";' >folder/part.inc
+try "$QEL" -n folder/page.qel
 printf '<?qel\n/* away */ echo 1; // away\n' >comments.qel
 try "$QEL" -n -w comments.qel
 try "$QEL" -n -s comments.qel

@@ -22,5 +22,9 @@ done <<'END'
 none.qel
 .
 --ri nosuch
+-m
+-i
 -h
 END
+version=$("$QEL" -n -r 'echo QEL_VERSION;')
+"$QEL" -n -v | sed "s/^QEL $version (cli) .*/-v: its version/; q"

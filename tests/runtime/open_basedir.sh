@@ -22,6 +22,17 @@ SCRIPT
 "$QEL" -n -d "open_basedir=$SCRATCH/site" site/script.qel 2>&1 | sed "s,$SCRATCH,SCRATCH,g"
 "$QEL" -n -d open_basedir=. -r 'mkdir("gone"); chdir("gone"); rmdir("../gone"); var_dump(@file_get_contents("./../outside/file"));'
 
+# Sessions lie where the server says, out of the script's reach. Itself it can choose only what it reaches.
+"$QEL" -n -d "open_basedir=$SCRATCH/site" -d "session.save_path=$SCRATCH/outside" -r '
+ob_start();
+session_id("visitor");
+echo "sessions: ", session_start() && session_write_close() ? "kept" : "lost", "\n";
+foreach (["outside", "1;site/way_out", "site/sub"] as $folder) {
+    @session_save_path($folder);
+    echo "sessions in $folder: ", session_save_path() === $folder ? "set" : "refused", "\n";
+}'
+ls outside
+
 # Files that the library for certificates would open by itself.
 cat > site/request.qel <<'SCRIPT'
 <?qel
