@@ -1,7 +1,8 @@
 # One worker: requests, their paths and bodies, answers, connections that stay open, records that make no sense.
-export PYTHONPATH=$PWD PYTHONDONTWRITEBYTECODE=1
+export PYTHONPATH=$PWD PYTHONDONTWRITEBYTECODE=1 GIVEN=given
 cd "$SCRATCH" && exec timeout 280 python3 - <<'EOF'
 import os
+import re
 import time
 from fastcgi import *
 
@@ -166,7 +167,7 @@ with Manager('pm = static\npm.max_children = 1\nsecurity.limit_extensions = .qel
     print('values:', connection.record(), connection.record())
 
 write('middle.qel', '<?qel echo str_repeat("x", 20000);')
-with Manager('pm = static\npm.max_children = 1\nlisten.allowed_clients = 10.9.8.7, 127.0.0.1', tcp=True) as manager:
+with Manager(f'pm = static\npm.max_children = 1\nlisten.allowed_clients = 10.9.8.7, 127.0.0.1\naccess.log = {here}/access.log', tcp=True) as manager:
     kept = Connection(manager.address)
     parameters = dict(REQUEST_METHOD='GET', SCRIPT_FILENAME=f'{here}/middle.qel')
 
@@ -192,16 +193,45 @@ with Manager('pm = static\npm.max_children = 1\nlisten.allowed_clients = 10.9.8.
     manager.process.send_signal(signal.SIGUSR2)
     until(lambda: manager.process.poll() is not None or open('error.log').read().count('ready to handle') > starts)
     print('reloaded to another address with the same port:', len(manager.request('middle.qel')[0]) > 20000)
+    log = lambda: open('access.log').read()
+    until(lambda: '/middle' in log())
+    print('access log:', re.sub(r'\d+/\w{3}/20\d\d:\d\d:\d\d:\d\d [+-]\d{4}', 'TIME', log().splitlines()[-1]))
+
+write('limits.qel', '<?qel fwrite(fopen("qel://stderr", "w"), "as it is\\n"); echo shell_exec("nice; ulimit -n"), getenv("GIVEN"), " ", getenv("OWN");')
+write('flags.qel', '<?qel foreach (["display_errors", "log_errors", "html_errors"] as $name) echo " ", json_encode([ini_get($name), ini_set($name, "1")]);')
+log_size = os.path.getsize('error.log')
+with Manager('''pm = static
+pm.max_children = 1
+process.priority = 19
+rlimit_files = 77
+clear_env = no
+env[OWN] = own
+catch_workers_output = yes
+decorate_workers_output = no
+qel_admin_flag[display_errors] = off
+qel_admin_flag[log_errors] = on
+qel_flag[html_errors] = off
+[global]
+log_level = warning''') as manager:
+    priority, *others = manager.request('limits.qel')[0].split('\r\n\r\n')[1].split()
+    print('priority, files, variables:', priority == '19' or os.getuid() != 0, *others)  # only root can set the first
+    show('flags', manager.request('flags.qel')[0].split('\r\n\r\n')[1])
+    log = lambda: open('error.log').read()[log_size:]
+    until(log)
+    print('log:', log().strip())
 
 write('qel.ini', f'[PATH={here}/site]\nserialize_precision = 5\n[HOST=example]\nuser_agent = of the host')
 options = ['-c', 'qel.ini', '-d', 'fastcgi.error_header=HTTP/1.1 550 Broken', '-d', 'display_errors=0']
-with Manager('pm = static\npm.max_children = 1\npm.max_requests = 2\nqel_admin_value[disable_functions] = strrev', options=options) as manager:
+with Manager('pm = static\npm.max_children = 1\npm.max_requests = 2\nqel_admin_value[disable_functions] = strrev\ncatch_workers_output = yes', options=options) as manager:
     print('--- failures')
     show('fatal', manager.request('answer.qel', QUERY_STRING='how=fatal')[0])
     show('the next, handled', manager.request('answer.qel', QUERY_STRING='how=handled')[0])
     show('disabled', manager.request('disabled.qel')[0])
+    files = lambda: os.getuid() == 0 and len(os.listdir(f'/proc/{manager.process.pid}/fd'))  # nobody else may look
+    after_one = files()
     show('by folder and host', manager.request('site/deep/user.qel', SERVER_NAME='Example')[0])
     pids = [manager.request('pid.qel')[0].split()[-1] for _ in range(5)]
     print('--- two requests for each worker:', [pids.index(pid) for pid in pids])
+    print('the master keeps no files of those that are gone:', until(lambda: files() <= after_one))
 print('all ended well:', ' with code 0 ' in (log := open('error.log').read()) and ' with code 1 ' not in log)
 EOF

@@ -1,4 +1,4 @@
-# What a pool tells about itself: ping, status in its formats, the array that scripts get, the access log. Peers that may not connect.
+# What a pool tells about itself: ping, status in its formats, the array that scripts get, the access log. What the service manager hears. Peers that may not connect.
 export PYTHONPATH=$PWD PYTHONDONTWRITEBYTECODE=1
 cd "$SCRATCH" && exec timeout 280 python3 - <<'EOF'
 import json
@@ -73,6 +73,16 @@ with Manager(f'pm = static\npm.max_children = 1\npm.status_path = /status\npm.st
         answer = manager.request('site/runs.qel', SCRIPT_NAME=uri, DOCUMENT_ROOT=os.getcwd(), QEL_VALUE='default_charset=other',
                                  QEL_ADMIN_VALUE='default_charset=other')[0]
         print('own address:', *re.findall(r'charset=\S+|pool: +\w+|File.*|runs', answer))
+
+# The service manager hears that the master is ready and, as often as it wants to know, that it is alive.
+heard = socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM)
+heard.bind('notify')
+heard.settimeout(100)
+os.environ.update(NOTIFY_SOCKET=os.path.abspath('notify'), WATCHDOG_USEC='2002000')
+with Manager('pm = static\npm.max_children = 1') as manager:
+    for what in ['ready', 'alive']:
+        print(f'{what}:', re.sub('active.*', '...', heard.recv(1000).decode().replace(str(manager.process.pid), 'PID')).split('\n'))
+del os.environ['NOTIFY_SOCKET'], os.environ['WATCHDOG_USEC']
 
 with Manager('pm = static\npm.max_children = 1\nlisten.allowed_clients = 10.9.8.7,nonsense\ncatch_workers_output = yes', tcp=True) as manager:
     print('refused:', Connection(manager.address).record())

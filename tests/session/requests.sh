@@ -140,3 +140,5 @@ echo "--- a warning is shown while the data is read"
 printf 's|C:7:"Missing":4:{data}' > stored/sess_known
 "$QEL" -n -d "session.save_path=$SCRATCH/stored" -r 'session_id("known"); session_start(); $_SESSION["n"] = 1;'
 cat stored/sess_known; echo
+echo "--- started by itself"
+"$QEL" -n -d session.auto_start=1 -d "session.save_path=$SCRATCH/stored" -r '$_SESSION["n"] = 1; var_dump(session_commit()); readfile("stored/sess_" . session_id());'; echo
