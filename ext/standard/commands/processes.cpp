@@ -329,10 +329,10 @@ vorn_array* make_streams(process* process)
 // --- The child
 
 /// One write, whatever becomes of it: the engine's own ways to report something could end up in the script, a second time.
-[[noreturn]] void give_up(const char* message)
+[[noreturn]] void give_up(const char* message, const char* name = "")
 {
     char line[256];
-    const int length = snprintf(line, sizeof line, "proc_open(): %s: %s\n", message, strerror(errno));
+    const int length = snprintf(line, sizeof line, "proc_open(): %s%.120s: %s\n", message, name, strerror(errno));
     [[maybe_unused]] const ssize_t written = write(STDERR_FILENO, line, size_t(length));
     _exit(127);
 }
@@ -369,13 +369,13 @@ void arrange(process* process)
 {
     arrange(process);
     for (int number : processes::signals_of_writes) signal(number, SIG_DFL);
-    if (directory && *directory && chdir(directory) != 0) give_up("Cannot change to the working directory");
+    if (directory && *directory && chdir(directory) != 0) give_up("Cannot change to the working directory ", directory);
     if (environment) environ = environment;
     if (arguments)
         execvp(*arguments, arguments);
     else
         execl("/bin/sh", "sh", "-c", process->command->val, nullptr);
-    give_up("Exec failed");
+    give_up("Exec failed: ", arguments ? *arguments : "/bin/sh");
 }
 
 // --- Functions of scripts
