@@ -81,7 +81,7 @@ int read_number(const char*& format, arguments& values)
         return va_arg(values.list, int);
     }
     int number = 0;
-    while (*format >= '0' && *format <= '9') number = std::min(number, 100000000) * 10 + (*format++ - '0');
+    while (ascii::is_digit(*format)) number = std::min(number, 100000000) * 10 + (*format++ - '0');
     return number;
 }
 

@@ -4,6 +4,8 @@
 #include <stdlib.h>
 #include <string.h>
 
+#include "Vorn/base/characters.h"
+
 namespace {
 
 enum class fault { colon_in_flags, no_such_option, no_value };
@@ -99,7 +101,7 @@ char* qel_option_as_setting(const char* argument)
     FILE* text = open_memstream(&line, &length);
     const char* value = strchr(argument, '=');
     const char first = value ? *++value : '1';
-    const bool is_plain = !first || strchr("\"'", first) || (first >= '0' && first <= '9') || ((first | 0x20) >= 'a' && (first | 0x20) <= 'z');
+    const bool is_plain = !first || strchr("\"'", first) || ascii::is_alphanumeric(first);
     if (is_plain)
         fprintf(text, "%s%s", argument, value ? "" : "=1");
     else {

@@ -26,7 +26,7 @@ vorn_string* part(const char* from, const char* to)
 
 const char* skip_digits(const char* at, const char* end)
 {
-    while (at < end && *at >= '0' && *at <= '9') at++;
+    while (at < end && ascii::is_digit(*at)) at++;
     return at;
 }
 

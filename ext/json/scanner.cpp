@@ -13,7 +13,7 @@ namespace {
 
 using bytes = const unsigned char*;
 
-constexpr bool is_digit(unsigned char byte) { return byte >= '0' && byte <= '9'; }
+using ascii::is_digit;
 
 /// Bytes that a string holds without further questions.
 constexpr auto is_plain = [] {

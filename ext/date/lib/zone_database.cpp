@@ -15,6 +15,7 @@
 #include <string>
 #include <vector>
 
+#include "Vorn/base/characters.h"
 #include "ext/date/lib/zones.h"
 
 using namespace horlo;
@@ -31,7 +32,7 @@ bool read_coordinate(const char*& at, double* degrees)
     const bool negative = *at == '-';
     if (!negative && *at != '+') return false;
     const char* digits = ++at;
-    while (*at >= '0' && *at <= '9') at++;
+    while (ascii::is_digit(*at)) at++;
     const int count = int(at - digits);
     if (count < 4 || count > 7) return false;
     const auto number = [&digits](int width) {
@@ -48,8 +49,7 @@ bool read_coordinate(const char*& at, double* degrees)
 bool read_location_line(const char* line, zone_location* location)
 {
     while (*line == ' ' || *line == '\t') line++;
-    const auto is_letter = [](char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; };
-    if (!is_letter(line[0]) || !is_letter(line[1]) || line[2] != '\t') return false;
+    if (!ascii::is_letter(line[0]) || !ascii::is_letter(line[1]) || line[2] != '\t') return false;
     memcpy(location->country_code, line, 2);
     line += 3;
     if (!read_coordinate(line, &location->latitude) || !read_coordinate(line, &location->longitude) || *line != '\t') return false;

@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "Vorn/base/alloc.h"
+#include "Vorn/base/characters.h"
 #include "ext/date/lib/calendar.h"
 #include "ext/date/lib/zones.h"
 
@@ -28,7 +29,7 @@ struct rule_reader {
     bool number(int32_t* value, int32_t greatest)
     {
         const char* start = at;
-        for (*value = 0; peek() >= '0' && peek() <= '9' && *value <= greatest; at++) *value = *value * 10 + (*at - '0');
+        for (*value = 0; ascii::is_digit(peek()) && *value <= greatest; at++) *value = *value * 10 + (*at - '0');
         return at > start && *value <= greatest;
     }
     /// Three letters or more, or anything between < and >.
@@ -36,7 +37,7 @@ struct rule_reader {
     {
         const bool quoted = skip('<');
         const char* start = at;
-        while (at < end && (quoted ? *at != '>' : (*at | 0x20) >= 'a' && (*at | 0x20) <= 'z')) at++;
+        while (at < end && (quoted ? *at != '>' : ascii::is_letter(*at))) at++;
         const size_t length = size_t(at - start);
         if (length < 3 || length >= sizeof name || (quoted && !skip('>'))) return false;
         memcpy(name, start, length);

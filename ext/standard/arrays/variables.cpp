@@ -7,6 +7,7 @@
 #include "Vorn/api/classes.h"
 #include "Vorn/api/function.h"
 #include "Vorn/api/parse.h"
+#include "Vorn/base/characters.h"
 #include "Vorn/base/nesting.h"
 #include "Vorn/vm/typed.h"
 #include "ext/standard/arrays/arrays.h"
@@ -18,8 +19,8 @@ namespace {
 bool is_variable_name(const vorn_string* name)
 {
     for (size_t i = 0; i < name->len; i++) {
-        const unsigned char c = name->val[i], lower = c | 0x20;
-        if (!((lower >= 'a' && lower <= 'z') || c == '_' || c >= 0x80 || (i > 0 && c >= '0' && c <= '9'))) return false;
+        const unsigned char c = name->val[i];
+        if (!(ascii::is_letter(c) || c == '_' || c >= 0x80 || (i > 0 && ascii::is_digit(c)))) return false;
     }
     return name->len > 0;
 }

@@ -3,6 +3,7 @@
 
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/function.h"
+#include "Vorn/base/characters.h"
 #include "Vorn/base/convert.h"
 #include "ext/standard/math/math.h"
 #include "ext/standard/strings/characters.h"
@@ -17,9 +18,8 @@ constexpr bool is_base(int64_t base) { return base >= 2 && base <= 36; }
 /// The digit's value; 36 for what is none.
 int digit_value(char character)
 {
-    const char letter = character | 0x20;
-    if (character >= '0' && character <= '9') return character - '0';
-    return letter >= 'a' && letter <= 'z' ? letter - 'a' + 10 : 36;
+    if (ascii::is_digit(character)) return character - '0';
+    return ascii::is_letter(character) ? (character | 0x20) - 'a' + 10 : 36;
 }
 
 template <int Base> void read_number(vorn_string* text, qval* return_value) { _qel_math_basetoqval(text, Base, return_value); }

@@ -70,9 +70,9 @@ int32_t read_count(const char*& at, const char* end)
         at++;
         return star;
     }
-    if (at == end || *at < '0' || *at > '9') return 1;
+    if (at == end || !ascii::is_digit(*at)) return 1;
     int64_t count = 0;
-    for (; at < end && *at >= '0' && *at <= '9'; at++)
+    for (; at < end && ascii::is_digit(*at); at++)
         if (count <= largest_position) count = count * 10 + (*at - '0');
     return count <= largest_position ? int32_t(count) : too_large;
 }

@@ -8,6 +8,7 @@
 #include "Vorn/api/function.h"
 #include "Vorn/api/ini.h"
 #include "Vorn/api/parse.h"
+#include "Vorn/base/characters.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/decimal.h"
 #include "Vorn/base/errors.h"
@@ -91,15 +92,13 @@ known_key* find_key(qel_var_unserialize_state* state, const char* bytes, size_t 
 
 // --- Scalars
 
-bool is_digit(unsigned char byte) { return byte >= '0' && byte <= '9'; }
-
 void report_range() { qel_error_docref(nullptr, E_WARNING, "Numerical result out of range"); }
 
 const unsigned char* read_count(const unsigned char* at, const unsigned char* end, uint64_t* count)
 {
     const unsigned char* start = at;
     uint64_t number = 0;
-    for (; at < end && is_digit(*at); at++) {
+    for (; at < end && ascii::is_digit(*at); at++) {
         if (__builtin_mul_overflow(number, 10, &number) || __builtin_add_overflow(number, uint64_t(*at - '0'), &number)) {
             report_range();
             return nullptr;
@@ -119,7 +118,7 @@ bool read_int(reader* from, int64_t* number)
     const unsigned char* first = at;
     uint64_t magnitude = 0;
     // 19 digits always fit. What comes after more of them does not matter.
-    for (; at < end && is_digit(*at); at++) magnitude = magnitude * 10 + uint64_t(*at - '0');
+    for (; at < end && ascii::is_digit(*at); at++) magnitude = magnitude * 10 + uint64_t(*at - '0');
     if (at == start || at >= end || *at != ';') return false;
     from->cursor = at + 1;
     const uint64_t limit = uint64_t(INT64_MAX) + negative;
@@ -143,7 +142,7 @@ bool read_double(reader* from, qval* place)
     }
     auto skip_digits = [&] {
         const unsigned char* first = at;
-        while (at < end && is_digit(*at)) at++;
+        while (at < end && ascii::is_digit(*at)) at++;
         return at != first;
     };
     auto skip_sign = [&] { at += at < end && (*at == '+' || *at == '-'); };
