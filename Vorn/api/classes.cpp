@@ -38,10 +38,7 @@ vorn_class_entry* usable(vorn_class_entry* ce, uint32_t flags)
 
 vorn_class_entry* load(vorn_string* name, vorn_string* key, uint32_t flags)
 {
-    if (!executor_globals.in_autoload) {
-        executor_globals.in_autoload = static_cast<vorn_array*>(_emalloc(sizeof(vorn_array)));
-        _vorn_hash_init(executor_globals.in_autoload, 8, nullptr, false);
-    }
+    if (!executor_globals.in_autoload) executor_globals.in_autoload = vorn_new_table(8, nullptr);
     if (!vorn_hash_add_empty_element(executor_globals.in_autoload, key)) return nullptr; // it is being loaded already
     at_scope_end loaded([=] { vorn_hash_del(executor_globals.in_autoload, key); });
 

@@ -50,10 +50,7 @@ bool take_configured_value(vorn_ini_entry* entry)
 
 vorn_array* modified_entries()
 {
-    if (!executor_globals.modified_ini_directives) {
-        executor_globals.modified_ini_directives = static_cast<vorn_array*>(_emalloc(sizeof(vorn_array)));
-        _vorn_hash_init(executor_globals.modified_ini_directives, 8, nullptr, false);
-    }
+    if (!executor_globals.modified_ini_directives) executor_globals.modified_ini_directives = vorn_new_table(8, nullptr);
     return executor_globals.modified_ini_directives;
 }
 
@@ -222,8 +219,7 @@ void vorn_ini_deactivate()
     vorn_array* modified = executor_globals.modified_ini_directives;
     if (!modified) return;
     for (vorn_element bucket : elements(modified)) restore(static_cast<vorn_ini_entry*>(bucket.val.ptr), VORN_INI_STAGE_DEACTIVATE);
-    vorn_hash_destroy(modified);
-    _efree(modified);
+    vorn_array_destroy(modified);
     executor_globals.modified_ini_directives = nullptr;
 }
 

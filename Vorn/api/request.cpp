@@ -131,10 +131,7 @@ void release_structures()
     vorn_stack_destroy(&executor_globals.user_error_handlers);
     vorn_stack_destroy(&executor_globals.user_exception_handlers);
     vorn_objects_store_destroy(&executor_globals.objects_store);
-    if (executor_globals.in_autoload) {
-        vorn_hash_destroy(executor_globals.in_autoload);
-        _efree(executor_globals.in_autoload);
-    }
+    if (executor_globals.in_autoload) vorn_array_destroy(executor_globals.in_autoload);
     if (executor_globals.hash_iterators != executor_globals.hash_iterators_slots) _efree(executor_globals.hash_iterators);
 }
 

@@ -548,6 +548,12 @@ vorn_array* _vorn_new_array(uint32_t size)
     _vorn_hash_init(array, size, qval_ptr_dtor, false);
     return array;
 }
+vorn_array* vorn_new_table(uint32_t size, vorn_destructor destructor)
+{
+    vorn_array* table = _vorn_new_array(size);
+    table->destructor = destructor;
+    return table;
+}
 vorn_array* vorn_new_pair(qval* first, qval* second)
 {
     vorn_array* array = vorn_new_packed_array(2);

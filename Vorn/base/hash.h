@@ -56,6 +56,8 @@ VORN_API void _vorn_hash_init(vorn_array* table, uint32_t size, vorn_destructor 
 VORN_API vorn_array* _vorn_new_array_0(void);
 VORN_API vorn_array* _vorn_new_array(uint32_t size);
 VORN_API vorn_array* vorn_new_pair(qval* first, qval* second);
+/* A table whose values go with `destructor`, which may be null. vorn_array_destroy() drops it. */
+vorn_array* vorn_new_table(uint32_t size, vorn_destructor destructor);
 VORN_API void vorn_hash_real_init(vorn_array* table, bool packed);
 VORN_API void vorn_hash_real_init_packed(vorn_array* table);
 VORN_API void vorn_hash_real_init_mixed(vorn_array* table);

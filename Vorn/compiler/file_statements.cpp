@@ -50,10 +50,7 @@ vorn_array* import_table(uint32_t kind)
     vorn_array** table = kind == VORN_IMPORT_FUNCTION ? &file().imports_function
         : kind == VORN_IMPORT_CONST                   ? &file().imports_const
                                                       : &file().imports;
-    if (!*table) {
-        *table = static_cast<vorn_array*>(_emalloc(sizeof(vorn_array)));
-        _vorn_hash_init(*table, 8, vorn_import_entry_dtor, false);
-    }
+    if (!*table) *table = vorn_new_table(8, vorn_import_entry_dtor);
     return *table;
 }
 

@@ -13,9 +13,7 @@ constexpr size_t arena_block = 64 * 1024;
 
 void destroy_table(vorn_array*& table)
 {
-    if (!table) return;
-    vorn_hash_destroy(table);
-    _efree(table);
+    if (table) vorn_array_destroy(table);
     table = nullptr;
 }
 

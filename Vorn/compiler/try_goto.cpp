@@ -231,10 +231,7 @@ void vorn_compile_return(vorn_ast* ast) { return_value(ast->child[0]); }
 void vorn_compile_label(vorn_ast* ast)
 {
     vorn_string* name = vorn_ast_get_str(ast->child[0]);
-    if (!context().labels) {
-        context().labels = static_cast<vorn_array*>(_emalloc(sizeof(vorn_array)));
-        _vorn_hash_init(context().labels, 8, vorn_label_dtor, false);
-    }
+    if (!context().labels) context().labels = vorn_new_table(8, vorn_label_dtor);
     auto* label = static_cast<vorn_label*>(_emalloc(sizeof(vorn_label)));
     *label = { context().current_brk_cont, emit::next_number() };
     if (!vorn_hash_add_ptr(context().labels, name, label)) vorn_error_noreturn(E_COMPILE_ERROR, "Label '%s' already defined", name->val);

@@ -37,12 +37,10 @@ vorn_property_info* typed_source(const vorn_object* object, const qval* slot)
 
 void release_guard(qval* guard)
 {
-    if (guard->type == QVAL_TYPE_STRING) {
+    if (guard->type == QVAL_TYPE_STRING)
         vorn_string_release(guard->str);
-    } else if (guard->type == QVAL_TYPE_ARRAY) {
-        vorn_hash_destroy(guard->arr);
-        _efree(guard->arr);
-    }
+    else if (guard->type == QVAL_TYPE_ARRAY)
+        vorn_array_destroy(guard->arr);
 }
 
 [[gnu::cold]] bool may_destroy(const vorn_object* object, const vorn_function* destructor)

@@ -247,8 +247,7 @@ void free_guard_word(qval* entry)
     vorn_array* table;
     if (slot->type == QVAL_TYPE_STRING) {
         vorn_string* first = slot->str;
-        table = static_cast<vorn_array*>(_emalloc(sizeof(vorn_array)));
-        _vorn_hash_init(table, 8, free_guard_word, false);
+        table = vorn_new_table(8, free_guard_word);
         vorn_hash_add_ptr(table, first, reinterpret_cast<void*>(reinterpret_cast<uintptr_t>(&slot->guard) | 1));
         vorn_string_release(first);
         slot->arr = table;

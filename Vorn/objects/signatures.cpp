@@ -347,10 +347,7 @@ obligation* obligations_of(const vorn_class_entry* ce)
 void add_obligation(vorn_class_entry* ce, const obligation& wanted)
 {
     vorn_array*& table = compiler_globals.delayed_variance_obligations;
-    if (!table) {
-        table = static_cast<vorn_array*>(_emalloc(sizeof(vorn_array)));
-        _vorn_hash_init(table, 8, free_obligations, false);
-    }
+    if (!table) table = vorn_new_table(8, free_obligations);
     auto* item = static_cast<obligation*>(_emalloc(sizeof(obligation)));
     *item = wanted;
     qval* first = vorn_hash_index_find(table, key_of(ce));

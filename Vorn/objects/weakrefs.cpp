@@ -83,19 +83,12 @@ void enroll(vorn_object* object, holder newcomer)
     }
     holder present(entry);
     if (present.kind() != SEVERAL) {
-        auto* holders = static_cast<vorn_array*>(_emalloc(sizeof(vorn_array)));
-        _vorn_hash_init(holders, 8, nullptr, false);
+        vorn_array* holders = vorn_new_table(8, nullptr);
         present.enter(holders);
         present = { holders, SEVERAL };
         qval_set_ptr(entry, reinterpret_cast<void*>(present.tagged));
     }
     newcomer.enter(present.as<vorn_array>());
-}
-
-void free_holders(vorn_array* holders)
-{
-    vorn_hash_destroy(holders);
-    _efree(holders);
 }
 
 void strike_off(vorn_object* object, holder leaving)
@@ -107,7 +100,7 @@ void strike_off(vorn_object* object, holder leaving)
         auto* holders = present.as<vorn_array>();
         vorn_hash_index_del(holders, leaving.tagged);
         if (holders->element_count) return;
-        free_holders(holders);
+        vorn_array_destroy(holders);
     }
     vorn_hash_index_del(&registry(), key_of(object));
     object->header.type_info &= ~uint32_t(VORN_WEAKLY_REFERENCED);
@@ -463,7 +456,7 @@ void vorn_weakrefs_detach(vorn_object* object, vorn_array* values)
     if (present.kind() != SEVERAL) return forget(present, object, values);
     auto* holders = present.as<vorn_array>();
     for (vorn_element bucket : elements(holders)) forget(holder(&bucket.val), object, values);
-    free_holders(holders);
+    vorn_array_destroy(holders);
 }
 
 void vorn_weakrefs_notify(vorn_object* object)

@@ -138,12 +138,7 @@ horlo_tzinfo* date::find_zone(const char* id, const horlo_tzdb* database)
     int error;
     horlo_tzinfo* zone = horlo_read_zone(id, database, &error);
     if (!zone) return nullptr;
-    if (!cache) {
-        auto table = static_cast<vorn_array*>(_emalloc(sizeof(vorn_array)));
-        _vorn_hash_init(
-            table, 4, [](qval* slot) { horlo_tzinfo_dtor(static_cast<horlo_tzinfo*>(slot->ptr)); }, false);
-        cache = table;
-    }
+    if (!cache) cache = vorn_new_table(4, [](qval* slot) { horlo_tzinfo_dtor(static_cast<horlo_tzinfo*>(slot->ptr)); });
     qval slot;
     qval_set_ptr(&slot, zone);
     vorn_hash_str_update(cache, id, length, &slot);
@@ -152,9 +147,7 @@ horlo_tzinfo* date::find_zone(const char* id, const horlo_tzdb* database)
 
 void date::drop_zones()
 {
-    if (!date_globals.zone_cache) return;
-    vorn_hash_destroy(date_globals.zone_cache);
-    _efree(date_globals.zone_cache);
+    if (date_globals.zone_cache) vorn_array_destroy(date_globals.zone_cache);
     date_globals.zone_cache = nullptr;
 }
 

@@ -75,11 +75,11 @@ loader* make_loader(callable& callback)
     return record;
 }
 
-void begin_list(vorn_array* list)
+vorn_array* new_list()
 {
-    _vorn_hash_init(
-        list, 1, [](qval* cell) { drop(static_cast<loader*>(cell->ptr)); }, false);
+    vorn_array* list = vorn_new_table(1, [](qval* cell) { drop(static_cast<loader*>(cell->ptr)); });
     vorn_hash_real_init_mixed(list);
+    return list;
 }
 
 void add_loader(vorn_array* list, loader* record)
@@ -119,35 +119,34 @@ vorn_class_entry* find_class(vorn_string* lower_case_name)
 }
 
 /// The position behind the last of the called loaders that are still in the stack.
-uint32_t position_behind(const vorn_array& called)
+uint32_t position_behind(const vorn_array* called)
 {
     const vorn_array* stack = vix_globals.autoload_functions;
     for (uint32_t position = stack ? stack->used : 0; position > 0; position--)
-        for (uint32_t index = called.used; index > 0; index--)
-            if (loader_at(stack, position - 1) == loader_at(&called, index - 1)) return position;
+        for (uint32_t index = called->used; index > 0; index--)
+            if (loader_at(stack, position - 1) == loader_at(called, index - 1)) return position;
     return 0;
 }
 
 vorn_class_entry* load_class(vorn_string* name, vorn_string* lower_case_name)
 {
     if (!vix_globals.autoload_functions) return nullptr;
-    vorn_array called;
-    begin_list(&called);
+    vorn_array* called = new_list();
     vorn_class_entry* ce = nullptr;
     for (uint32_t position = 0; !ce && vix_globals.autoload_functions && position < vix_globals.autoload_functions->used;) {
         loader* record = loader_at(vix_globals.autoload_functions, position);
-        if (!record || find_loader(&called, *record) >= 0) { // a loader that registers itself anew has had its turn
+        if (!record || find_loader(called, *record) >= 0) { // a loader that registers itself anew has had its turn
             position++;
             continue;
         }
         record->holders++;
-        add_loader(&called, record);
+        add_loader(called, record);
         call(*record, name);
         if (executor_globals.exception) break;
         ce = find_class(lower_case_name);
         position = position_behind(called);
     }
-    vorn_hash_destroy(&called);
+    vorn_array_destroy(called);
     return executor_globals.exception ? nullptr : ce;
 }
 
@@ -156,9 +155,7 @@ void drop_stack()
 {
     vorn_array* stack = vix_globals.autoload_functions;
     vix_globals.autoload_functions = nullptr;
-    if (!stack) return;
-    vorn_hash_destroy(stack);
-    _efree(stack);
+    if (stack) vorn_array_destroy(stack);
 }
 
 void move_last_to_front(vorn_array* stack)
@@ -176,10 +173,7 @@ bool register_loader(callable& callback, bool throws, bool prepend)
         if (executor_globals.exception) return false;
     }
     vorn_array*& stack = vix_globals.autoload_functions;
-    if (!stack) {
-        stack = static_cast<vorn_array*>(_emalloc(sizeof(vorn_array)));
-        begin_list(stack);
-    }
+    if (!stack) stack = new_list();
     if (callback && callback.cache.function_handler && callback.cache.function_handler == function_named("vix_autoload_call")) {
         vorn_argument_value_error(1, "must not be the vix_autoload_call() function");
         return false;

@@ -163,11 +163,7 @@ bool stream_filter_register(vorn_string* filter_name, vorn_string* class_name)
         vorn_argument_value_error(filter_name->len ? 2 : 1, "must be a non-empty string");
         return false;
     }
-    if (!filter_classes) {
-        filter_classes = static_cast<vorn_array*>(_emalloc(sizeof(vorn_array)));
-        _vorn_hash_init(
-            filter_classes, 8, [](qval* name) { vorn_string_release(name->str); }, false);
-    }
+    if (!filter_classes) filter_classes = vorn_new_table(8, [](qval* name) { vorn_string_release(name->str); });
     if (!vorn_hash_add_ptr(filter_classes, filter_name, vorn_string_hold(class_name))) {
         vorn_string_release(class_name);
         return false;
@@ -307,10 +303,7 @@ int qel_user_filters_module_startup(int, int module_number)
 
 int qel_user_filters_request_shutdown(int, int)
 {
-    if (filter_classes) {
-        vorn_hash_destroy(filter_classes);
-        _efree(filter_classes);
-        filter_classes = nullptr;
-    }
+    if (filter_classes) vorn_array_destroy(filter_classes);
+    filter_classes = nullptr;
     return 0;
 }

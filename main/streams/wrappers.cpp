@@ -169,8 +169,7 @@ qel_stream* open_with(
 
 vorn_array* streams::copy_registry(vorn_array* registry)
 {
-    auto* copy = static_cast<vorn_array*>(_emalloc(sizeof(vorn_array)));
-    _vorn_hash_init(copy, registry->element_count + 1, nullptr, false);
+    vorn_array* copy = vorn_new_table(registry->element_count + 1, nullptr);
     vorn_hash_copy(copy, registry, nullptr);
     return copy;
 }
@@ -198,9 +197,7 @@ void qel_shutdown_stream_hashes()
 {
     file_globals.user_stream_current_filename = nullptr;
     for (vorn_array** table : { &file_globals.stream_wrappers, &file_globals.stream_filters, &file_globals.wrapper_errors }) {
-        if (!*table) continue;
-        vorn_hash_destroy(*table);
-        _efree(*table);
+        if (*table) vorn_array_destroy(*table);
         *table = nullptr;
     }
     streams::release_user_wrappers();
@@ -267,11 +264,7 @@ void qel_stream_wrapper_log_error(const qel_stream_wrapper* wrapper, int options
         vorn_string_release(message);
         return;
     }
-    if (!file_globals.wrapper_errors) {
-        file_globals.wrapper_errors = static_cast<vorn_array*>(_emalloc(sizeof(vorn_array)));
-        _vorn_hash_init(
-            file_globals.wrapper_errors, 8, [](qval* messages) { vorn_array_destroy(messages->arr); }, false);
-    }
+    if (!file_globals.wrapper_errors) file_globals.wrapper_errors = vorn_new_table(8, [](qval* messages) { vorn_array_destroy(messages->arr); });
     const auto key = reinterpret_cast<uintptr_t>(wrapper);
     auto* messages = static_cast<vorn_array*>(vorn_hash_index_find_ptr(file_globals.wrapper_errors, key));
     if (!messages) messages = static_cast<vorn_array*>(vorn_hash_index_update_ptr(file_globals.wrapper_errors, key, vorn_new_array(0)));

@@ -31,19 +31,14 @@ qval* copy_values(std::span<qval> values)
 
 vorn_array* shutdown_functions()
 {
-    if (!basic_globals.shutdown_functions) {
-        basic_globals.shutdown_functions = static_cast<vorn_array*>(_emalloc(sizeof(vorn_array)));
-        _vorn_hash_init(
-            basic_globals.shutdown_functions, 0,
-            [](qval* slot) {
-                auto* entry = static_cast<user_shutdown_function_entry*>(slot->ptr);
-                qval_release(&entry->callable);
-                release_values(entry->arguments, entry->argument_count);
-                if (entry->arguments) _efree(entry->arguments);
-                _efree(entry);
-            },
-            false);
-    }
+    if (!basic_globals.shutdown_functions)
+        basic_globals.shutdown_functions = vorn_new_table(0, [](qval* slot) {
+            auto* entry = static_cast<user_shutdown_function_entry*>(slot->ptr);
+            qval_release(&entry->callable);
+            release_values(entry->arguments, entry->argument_count);
+            if (entry->arguments) _efree(entry->arguments);
+            _efree(entry);
+        });
     return basic_globals.shutdown_functions;
 }
 
@@ -196,10 +191,7 @@ int shutdown_rinit(int, int)
 
 int shutdown_rshutdown(int, int)
 {
-    if (vorn_array* functions = std::exchange(basic_globals.shutdown_functions, nullptr)) {
-        vorn_hash_destroy(functions);
-        _efree(functions);
-    }
+    if (vorn_array* functions = std::exchange(basic_globals.shutdown_functions, nullptr)) vorn_array_destroy(functions);
     if (vorn_llist* functions = std::exchange(basic_globals.tick_functions, nullptr)) {
         vorn_llist_destroy(functions);
         _efree(functions);
