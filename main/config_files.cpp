@@ -18,6 +18,7 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/compiler/extensions.h"
 #include "Vorn/language/ini.h"
 #include "Vorn/language/source.h"
@@ -221,12 +222,11 @@ FILE* open_main_file(char* opened_path)
             if (FILE* file = open_for_reading(direct, opened_path)) return file;
         complain_about(direct);
     }
-    vorn_string* folders = search_path(variable);
+    const string_ref folders(search_path(variable));
     char filename[256];
     ap_qel_snprintf(filename, sizeof filename, "qel-%s.ini", sapi_module.name);
     FILE* file = search(folders->val, filename, opened_path);
     if (!file) file = search(folders->val, "qel.ini", opened_path);
-    vorn_string_release(folders);
     return file;
 }
 

@@ -16,6 +16,7 @@
 #include "Vorn/api/ini.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/errors.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/base/smart_str.h"
 #include "main/globals.h"
 #include "main/paths.h"
@@ -266,17 +267,14 @@ vorn_string* normalized_name(const char* name)
 
 void protect(const char* name)
 {
-    vorn_string* key = normalized_name(name);
+    const string_ref key(normalized_name(name));
     vorn_hash_add_empty_element(&core_globals.rfc1867_protected_variables, key);
-    vorn_string_release(key);
 }
 
 bool is_protected(const char* name)
 {
-    vorn_string* key = normalized_name(name);
-    const bool found = vorn_hash_exists(&core_globals.rfc1867_protected_variables, key);
-    vorn_string_release(key);
-    return found;
+    const string_ref key(normalized_name(name));
+    return vorn_hash_exists(&core_globals.rfc1867_protected_variables, key);
 }
 
 void read_field(upload& upload, const char* name, qval* post)

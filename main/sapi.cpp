@@ -18,6 +18,7 @@
 #include "Vorn/api/ini.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/owned.h"
 #include "main/errors.h"
 #include "main/format.h"
 #include "main/globals.h"
@@ -200,9 +201,8 @@ void set_content_type(char* type)
 /// A declared length is wrong once the body is compressed.
 void turn_compression_off()
 {
-    vorn_string* name = vorn_string_from_text("zlib.output_compression");
+    const string_ref name(vorn_string_from_text("zlib.output_compression"));
     vorn_alter_ini_entry_chars(name, "0", 1, VORN_INI_USER, VORN_INI_STAGE_RUNTIME);
-    vorn_string_release(name);
 }
 
 void redirect(int64_t wanted_code)
@@ -631,7 +631,7 @@ void sapi_add_request_header(const char* name, unsigned name_length, const char*
             add_assoc_stringl_ex(target, is_type ? "Content-Type" : "Content-Length", is_type ? 12 : 14, value, value_length);
         return;
     }
-    vorn_string* header = vorn_string_init(name + 5, name_length - 5, false);
+    const string_ref header(vorn_string_init(name + 5, name_length - 5, false));
     for (size_t i = 1; i < header->len; i++) {
         char& c = header->val[i];
         if (c == '_') {
@@ -641,7 +641,6 @@ void sapi_add_request_header(const char* name, unsigned name_length, const char*
             c = char(c - 'A' + 'a');
     }
     add_assoc_stringl_ex(target, header->val, header->len, value, value_length);
-    vorn_string_release(header);
 }
 
 int qel_handle_auth_data(const char* authorization)

@@ -2,6 +2,7 @@
 #include <stdlib.h>
 #include <sys/time.h>
 
+#include "Vorn/base/owned.h"
 #include "Vorn/objects/handlers.h"
 #include "ext/date/objects.h"
 #include "main/errors.h"
@@ -337,10 +338,8 @@ bool restore(vorn_object* self, vorn_array* properties)
         .info = kind->lval == HORLO_ZONE_ID && strlen(zone->str->val) == zone->str->len ? find_zone(zone->str->val, zone_database()) : nullptr };
     const bool has_own_zone = kind->lval == HORLO_ZONE_OFFSET || kind->lval == HORLO_ZONE_ABBREVIATION;
     if (!has_own_zone && !value.info) return false;
-    vorn_string* text = vorn_strpprintf(0, "%s%s %s", sign, date->str->val, has_own_zone ? zone->str->val : "");
-    const bool is_restored = initialize(self, { text->val, text->len }, nullptr, has_own_zone ? nullptr : &value);
-    vorn_string_release(text);
-    return is_restored;
+    const string_ref text(vorn_strpprintf(0, "%s%s %s", sign, date->str->val, has_own_zone ? zone->str->val : ""));
+    return initialize(self, { text->val, text->len }, nullptr, has_own_zone ? nullptr : &value);
 }
 
 void throw_invalid_data(vorn_class_entry* ce) { vorn_throw_error(nullptr, "Invalid serialization data for %s object", ce->name->val); }

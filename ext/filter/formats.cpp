@@ -209,9 +209,8 @@ void filter_validate_url(qval* value, int64_t flags, qval*)
 void filter_validate_email(qval* value, int64_t flags, qval*)
 {
     if (value->str->len > 320) return filter_fail(value, flags);
-    vorn_string* pattern = vorn_string_from_text(flags & FILTER_FLAG_EMAIL_UNICODE ? EMAIL_PATTERN(R"(\pL\pN)", "u") : EMAIL_PATTERN("", ""));
+    const string_ref pattern(vorn_string_from_text(flags & FILTER_FLAG_EMAIL_UNICODE ? EMAIL_PATTERN(R"(\pL\pN)", "u") : EMAIL_PATTERN("", "")));
     if (!matches(pattern, value->str)) filter_fail(value, flags);
-    vorn_string_release(pattern);
 }
 
 void filter_validate_ip(qval* value, int64_t flags, qval*)

@@ -20,12 +20,10 @@ bool has_cookie(const char* name)
 {
     const qval& cookies = core_globals.http_globals[QEL_TRACK_COOKIE];
     if (cookies.type != QVAL_TYPE_ARRAY) return false;
-    vorn_string* key = vorn_string_from_text(name + strspn(name, " "));
+    const string_ref key(vorn_string_from_text(name + strspn(name, " ")));
     for (char& character : std::span(key->val, key->len))
         if (character == ' ' || character == '.') character = '_'; // as it is stored
-    const bool found = vorn_symtable_find(cookies.arr, key);
-    vorn_string_release(key);
-    return found;
+    return vorn_symtable_find(cookies.arr, key);
 }
 
 unsigned filter_input_hook(int source, const char* name, char** buffer, size_t length, size_t* new_length)

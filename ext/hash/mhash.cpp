@@ -1,5 +1,6 @@
 /* The functions of the older library mhash, where algorithms have numbers. */
 #include "Vorn/api/constants.h"
+#include "Vorn/base/owned.h"
 #include "ext/hash/functions.h"
 
 using namespace hashing;
@@ -54,10 +55,8 @@ const qel_hash_ops* operations(int64_t id)
 {
     const char* name = find(id).registered;
     if (!name) return nullptr;
-    vorn_string* text = vorn_string_from_text(name);
-    const qel_hash_ops* ops = qel_hash_fetch_ops(text);
-    vorn_string_release(text);
-    return ops;
+    const string_ref text(vorn_string_from_text(name));
+    return qel_hash_fetch_ops(text);
 }
 
 /// The highest number, not how many there are.
@@ -76,10 +75,8 @@ std::optional<int64_t> mhash_get_block_size(int64_t id)
 vorn_string* mhash(int64_t id, std::string_view data, vorn_string* key)
 {
     const char* name = find(id).registered;
-    vorn_string* algo = vorn_string_from_text(name ? name : "");
-    vorn_string* result = key ? hmac_text(algo, data, { key->val, key->len }, true) : hash_text(algo, data, true);
-    vorn_string_release(algo);
-    return result;
+    const string_ref algo(vorn_string_from_text(name ? name : ""));
+    return key ? hmac_text(algo, data, { key->val, key->len }, true) : hash_text(algo, data, true);
 }
 
 /// The salted key of OpenPGP (RFC 4880, 3.7.1.2).

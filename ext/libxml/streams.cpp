@@ -6,6 +6,7 @@
 
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
+#include "Vorn/base/owned.h"
 #include "ext/libxml/state.h"
 #include "ext/standard/files/files.h"
 #include "main/globals.h"
@@ -109,9 +110,8 @@ xmlCharEncoding encoding_of_response(const qval& headers)
         while (value.ends_with(' ') || value.ends_with('\t')) value.remove_suffix(1);
         if (value.ends_with('"')) value.remove_suffix(1);
         if (value.size() < 2) continue;
-        vorn_string* encoding_name = vorn_string_init(value.data(), value.size(), false);
+        const string_ref encoding_name(vorn_string_init(value.data(), value.size(), false));
         const xmlCharEncoding encoding = xmlParseCharEncoding(encoding_name->val);
-        vorn_string_release(encoding_name);
         return encoding > XML_CHAR_ENCODING_NONE ? encoding : XML_CHAR_ENCODING_NONE;
     }
     return XML_CHAR_ENCODING_NONE;

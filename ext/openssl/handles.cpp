@@ -79,12 +79,11 @@ void complain(const origin& from, bool is_error, const char* problem)
     if (option) smart_str_append_printf(&message, "option %s ", option);
     if (from.in_array) smart_str_appends(&message, "array item ");
     smart_str_appends(&message, problem);
-    vorn_string* whole = smart_str_extract(&message);
+    const string_ref whole(smart_str_extract(&message));
     if (is_error)
         vorn_argument_value_error(from.argument, "%s", whole->val);
     else
         qel_error_docref1(nullptr, get_active_function_arg_name(from.argument), E_WARNING, "%s", whole->val);
-    vorn_string_release(whole);
 }
 
 /// The bytes, or the file that a "file://" name leads to; null when that cannot be used.

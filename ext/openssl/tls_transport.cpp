@@ -82,9 +82,8 @@ bool report(int error, int result)
         smart_str_appends(&messages, messages.s ? "\n" : "OpenSSL Error messages:\n");
         smart_str_appends(&messages, message);
     }
-    vorn_string* all = smart_str_extract(&messages);
+    const string_ref all(smart_str_extract(&messages));
     warn("SSL operation failed with code %d. %s", error, all->val);
-    vorn_string_release(all);
     return true;
 }
 

@@ -12,6 +12,7 @@
 #include "Vorn/base/characters.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/owned.h"
 #include "ext/pcre/matching.h"
 #include "ext/standard/basic_globals.h"
 #include "main/errors.h"
@@ -378,10 +379,9 @@ pcre_cache_entry* pcre_get_compiled_regex_cache_ex(vorn_string* regex, int local
         if (void* known = vorn_hash_find_ptr(&pcre_globals.compiled_cache, regex)) return static_cast<pcre_cache_entry*>(known);
         return compile_into_cache(regex, regex, nullptr);
     }
-    vorn_string* key = vorn_string_concat2(locale->val, locale->len, regex->val, regex->len);
+    const string_ref key(vorn_string_concat2(locale->val, locale->len, regex->val, regex->len));
     auto* entry = static_cast<pcre_cache_entry*>(vorn_hash_find_ptr(&pcre_globals.compiled_cache, key));
     if (!entry) entry = compile_into_cache(regex, key, locale);
-    vorn_string_release(key);
     return entry;
 }
 

@@ -120,10 +120,8 @@ struct text_replacer {
     void start() { position = 0; }
     vorn_string* operator()(vorn_string* regex, vorn_string* subject)
     {
-        vorn_string* replacement = text ? vorn_string_hold(text) : next_text();
-        vorn_string* result = qel_pcre_replace(regex, subject, subject->val, subject->len, replacement, limit, &count);
-        vorn_string_release(replacement);
-        return result;
+        const string_ref replacement(text ? vorn_string_hold(text) : next_text());
+        return qel_pcre_replace(regex, subject, subject->val, subject->len, replacement, limit, &count);
     }
 
 private:

@@ -1,5 +1,6 @@
 /* What __toString() of classes, objects, modules and engine extensions shows. */
 #include "Vorn/api/parse.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/compiler/extensions.h"
 #include "ext/reflection/module_members.h"
 #include "ext/reflection/text.h"
@@ -115,9 +116,8 @@ void dump_dependencies(smart_str* text, const vorn_module_entry* module)
     if (!module->deps) return;
     smart_str_appends(text, "\n  - Dependencies {\n");
     for (const vorn_module_dep* dependency = module->deps; dependency->name; dependency++) {
-        vorn_string* relation = dependency_text(dependency);
+        const string_ref relation(dependency_text(dependency));
         smart_str_append_printf(text, "    Dependency [ %s (%s) ]\n", dependency->name, relation->val);
-        vorn_string_release(relation);
     }
     smart_str_appends(text, "  }\n");
 }

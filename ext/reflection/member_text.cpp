@@ -3,6 +3,7 @@
 
 #include "Vorn/api/constants.h"
 #include "Vorn/api/parse.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/compiler/types.h"
 #include "Vorn/objects/properties.h"
 
@@ -13,10 +14,9 @@ void append_type(smart_str* text, const vorn_type& type)
     vorn_type shown = type;
     shown.type_mask &= VORN_TYPE_MASK;
     if (!vorn_type_is_set(shown)) return;
-    vorn_string* name = vorn_type_to_string(shown);
+    const string_ref name(vorn_type_to_string(shown));
     smart_str_append(text, name);
     smart_str_appendc(text, ' ');
-    vorn_string_release(name);
 }
 
 const char* visibility(uint32_t flags)
@@ -115,9 +115,8 @@ void dump_bound_variables(smart_str* text, const vorn_function* function, const 
 
 void append_value(smart_str* text, qval* value)
 {
-    vorn_string* string = qval_get_string_func(value);
+    const string_ref string(qval_get_string_func(value));
     smart_str_append(text, string);
-    vorn_string_release(string);
 }
 
 void reflection_dump_class_constant(smart_str* text, vorn_string* name, vorn_class_constant* constant, const char* indent)

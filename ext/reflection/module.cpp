@@ -219,10 +219,9 @@ void reflection_throw(const char* format, ...)
 {
     va_list arguments;
     va_start(arguments, format);
-    vorn_string* message = vorn_vstrpprintf(0, format, arguments);
+    const string_ref message(vorn_vstrpprintf(0, format, arguments));
     va_end(arguments);
     vorn_throw_exception(reflection_exception_ptr, message->val, 0);
-    vorn_string_release(message);
 }
 
 void reflection_throw_no_class(const vorn_string* name, int64_t code)

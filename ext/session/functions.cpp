@@ -35,9 +35,8 @@ void sessions::warn_headers_sent(const char* what)
 
 bool sessions::change_setting(std::string_view name, vorn_string* value)
 {
-    vorn_string* key = vorn_string_concat2(VORN_LITERAL("session."), name.data(), name.size());
+    const string_ref key(vorn_string_concat2(VORN_LITERAL("session."), name.data(), name.size()));
     const int result = vorn_alter_ini_entry(key, value, VORN_INI_USER, VORN_INI_STAGE_RUNTIME);
-    vorn_string_release(key);
     return result == 0;
 }
 
@@ -59,9 +58,8 @@ bool apply_options(vorn_array* options, bool* read_and_close)
         if (vorn_string_equals_literal(key, "read_and_close"))
             *read_and_close = qval_get_long(&value) != 0;
         else {
-            vorn_string* text = qval_get_string(&value);
+            const string_ref text(qval_get_string(&value));
             if (!change_setting({ key->val, key->len }, text)) qel_error_docref(nullptr, E_WARNING, "Setting option \"%s\" failed", key->val);
-            vorn_string_release(text);
         }
         qval_release(&value);
         if (executor_globals.exception) return false;
@@ -169,9 +167,8 @@ std::optional<int64_t> session_cache_expire(std::optional<int64_t> value)
     }
     if (value && refuse_change("Session cache expiration")) return {};
     if (value) {
-        vorn_string* text = vorn_long_to_str(*value);
+        const string_ref text(vorn_long_to_str(*value));
         change_setting("cache_expire", text);
-        vorn_string_release(text);
     }
     return before;
 }

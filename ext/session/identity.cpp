@@ -142,11 +142,9 @@ bool client_sends_cookie()
 
 qval* sessions::sent_value(const vorn_array* variables)
 {
-    vorn_string* name = vorn_string_from_text(ps_globals.name + strspn(ps_globals.name, " "));
+    const string_ref name(vorn_string_from_text(ps_globals.name + strspn(ps_globals.name, " ")));
     for (char* at = name->val; (at = strpbrk(at, " .["));) *at = '_';
-    qval* value = vorn_hash_find(variables, name);
-    vorn_string_release(name);
-    return value;
+    return vorn_hash_find(variables, name);
 }
 
 int qel_session_reset_id()
@@ -162,10 +160,9 @@ int qel_session_reset_id()
     }
     set_sid_constant();
     if (ps_globals.use_trans_sid && !ps_globals.use_only_cookies && !client_sends_cookie()) {
-        vorn_string* name = vorn_string_from_text(ps_globals.name);
+        const string_ref name(vorn_string_from_text(ps_globals.name));
         qel_url_scanner_reset_session_var(name, true);
         qel_url_scanner_add_session_var(name->val, name->len, ps_globals.id->val, ps_globals.id->len, true);
-        vorn_string_release(name);
     }
     return 0;
 }

@@ -167,9 +167,8 @@ void switch_to_user_handler()
 {
     if (ps_globals.handler == &user_handler) return;
     temporarily setting(ps_globals.handler_being_set, 1);
-    vorn_string* name = vorn_string_from_text("user");
+    const string_ref name(vorn_string_from_text("user"));
     change_setting("save_handler", name);
-    vorn_string_release(name);
 }
 
 constexpr const char shutdown_name[] = "session_shutdown";
@@ -209,9 +208,8 @@ bool install_callbacks(qval* callbacks, uint32_t count)
 {
     for (uint32_t i = 0; i < count; i++) {
         if (vorn_is_callable(&callbacks[i], 0, nullptr)) continue;
-        vorn_string* name = vorn_get_callable_name(&callbacks[i]);
+        const string_ref name(vorn_get_callable_name(&callbacks[i]));
         vorn_argument_type_error(i + 1, "must be a valid callback, function \"%s\" not found or invalid function name", name->val);
-        vorn_string_release(name);
         return false;
     }
     if (refuse_change("Session save handler")) return false;

@@ -8,6 +8,7 @@
 #include "Vorn/api/call.h"
 #include "Vorn/api/classes.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/compiler/compile_source.h"
 #include "Vorn/compiler/op_array.h"
 #include "Vorn/language/ast.h"
@@ -244,9 +245,8 @@ vorn_array* list_loaders()
 
 void call_loaders(vorn_string* name)
 {
-    vorn_string* lower = vorn_string_tolower(name);
+    const string_ref lower(vorn_string_tolower(name));
     load_class(name, lower);
-    vorn_string_release(lower);
 }
 
 // --- The default loader

@@ -347,9 +347,8 @@ void flock(file_object* self, int64_t operation, reference would_block, qval* re
 void fscanf(file_object* self, vorn_string* format, std::span<qval> variables, qval* return_value)
 {
     if (!open_stream(self) || !read_line(self, false, self->file.line != nullptr)) return;
-    vorn_string* line = vorn_string_hold(self->file.line);
+    const string_ref line(vorn_string_hold(self->file.line));
     qel_sscanf_internal(line->val, format->val, int(variables.size()), variables.data(), 0, return_value);
-    vorn_string_release(line);
 }
 
 // --- Records

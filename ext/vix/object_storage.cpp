@@ -440,9 +440,8 @@ vorn_array* vix::debug_object_storage(object_storage* self)
         add_assoc_qval(&pair, "obj", &part);
         qval_copy(&part, &element->info);
         add_assoc_qval(&pair, "inf", &part);
-        vorn_string* id = qel_vix_object_hash(&element->object);
+        const string_ref id(qel_vix_object_hash(&element->object));
         vorn_hash_update(storage, id, &pair);
-        vorn_string_release(id);
     }
     view.add(vix_ce_VixObjectStorage, "storage", storage);
     return view.properties;

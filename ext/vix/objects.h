@@ -17,6 +17,7 @@
 #include "Vorn/base/hash.h"
 #include "Vorn/base/nesting.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/gc.h"
 #include "Vorn/objects/handlers.h"
@@ -250,9 +251,8 @@ struct debug_view {
     /// Takes the value over.
     void add(const vorn_class_entry* ce, const char* name, qval value)
     {
-        vorn_string* key = vix_private_prop_name(ce, name, strlen(name));
+        const string_ref key(vix_private_prop_name(ce, name, strlen(name)));
         vorn_hash_update(properties, key, &value);
-        vorn_string_release(key);
     }
     void add(const vorn_class_entry* ce, const char* name, int64_t value)
     {

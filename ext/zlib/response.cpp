@@ -9,6 +9,7 @@
 #include "Vorn/api/ini.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/compiler/auto_globals.h"
 #include "ext/zlib/codec.h"
 #include "main/errors.h"
@@ -42,13 +43,12 @@ int negotiate_encoding()
     if (server.type != QVAL_TYPE_ARRAY) vorn_is_auto_global_str(VORN_LITERAL("_SERVER")); // makes it
     qval* value = server.type == QVAL_TYPE_ARRAY ? vorn_hash_str_find(server.arr, VORN_LITERAL("HTTP_ACCEPT_ENCODING")) : nullptr;
     if (!value) return 0;
-    vorn_string* text = qval_get_string(qval_deref(value));
+    const string_ref text(qval_get_string(qval_deref(value)));
     const std::string_view accepted(text->val, text->len);
     if (accepts(accepted, "gzip"))
         coding = gzip_format;
     else if (accepts(accepted, "deflate"))
         coding = zlib_format;
-    vorn_string_release(text);
     return coding;
 }
 

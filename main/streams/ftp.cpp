@@ -382,10 +382,8 @@ ssize_t read_directory(qel_stream* stream, char* buffer, size_t count)
         }
         while (length && strchr("\r\n\t ", buffer[length - 1])) length--;
     }
-    vorn_string* name = qel_basename(buffer, length, nullptr, 0);
-    const ssize_t size = streams::fill_entry(buffer, name->val);
-    vorn_string_release(name);
-    return size;
+    const string_ref name(qel_basename(buffer, length, nullptr, 0));
+    return streams::fill_entry(buffer, name->val);
 }
 
 int close_directory(qel_stream* stream, int)

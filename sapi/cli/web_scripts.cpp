@@ -16,6 +16,7 @@
 #include "Vorn/api/engine.h"
 #include "Vorn/api/ini.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/language/source.h"
 #include "main/globals.h"
 #include "main/lifecycle.h"
@@ -136,13 +137,12 @@ void add_variable(qval* array, const char* name, std::string_view value)
 void add_header_variables(const client* c, qval* array)
 {
     for (vorn_element header : elements(&c->headers)) {
-        vorn_string* name = vorn_string_concat2(VORN_LITERAL("HTTP_"), header.key->val, header.key->len);
+        const string_ref name(vorn_string_concat2(VORN_LITERAL("HTTP_"), header.key->val, header.key->len));
         for (char* letter = name->val + 5; *letter; letter++) *letter = *letter == '-' ? '_' : vorn_toupper_ascii(*letter);
         const std::string_view value(header.val.str->val, header.val.str->len);
         for (const char* plain : { "CONTENT_TYPE", "CONTENT_LENGTH" })
             if (strcmp(name->val + 5, plain) == 0) add_variable(array, plain, value);
         add_variable(array, name->val, value);
-        vorn_string_release(name);
     }
 }
 

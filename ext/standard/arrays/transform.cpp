@@ -140,12 +140,11 @@ bool fetch_column(qval* row, const qval* column, qval* result)
     }
     const bool by_index = column->type == QVAL_TYPE_LONG;
     if (row->type == QVAL_TYPE_OBJECT) {
-        vorn_string* name = by_index ? vorn_long_to_str(column->lval) : vorn_string_hold(column->str);
+        const string_ref name(by_index ? vorn_long_to_str(column->lval) : vorn_string_hold(column->str));
         vorn_object* object = row->obj;
         vorn_object_hold(object);
         const bool found = read_property(object, name, result);
         vorn_object_release(object);
-        vorn_string_release(name);
         return found;
     }
     if (row->type != QVAL_TYPE_ARRAY) return false;

@@ -11,6 +11,7 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/compiler/auto_globals.h"
 #include "ext/standard/core/core.h"
 #include "main/basedir.h"
@@ -210,9 +211,8 @@ vorn_array* get_options(vorn_string* short_options, vorn_array* long_options, re
     auto** arguments = static_cast<char**>(_safe_emalloc(size_t(words->element_count) + 1, sizeof(char*), 0));
     int used = 0;
     for (auto [index, key, value] : followed_elements(words)) {
-        vorn_string* word = qval_get_string(value);
+        const string_ref word(qval_get_string(value));
         arguments[used++] = _estrdup(word->val);
-        vorn_string_release(word);
     }
     vorn_array_release(words);
     qel_option* table = make_table(short_options, long_options);

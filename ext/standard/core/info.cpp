@@ -17,6 +17,7 @@
 #include "Vorn/api/print.h"
 #include "Vorn/api/probes.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/compiler/auto_globals.h"
 #include "Vorn/compiler/extensions.h"
 #include "Vorn/language/highlight.h"
@@ -40,9 +41,8 @@ void write(const char* text) { qel_output_write(text, strlen(text)); }
 
 void write_escaped(const char* text)
 {
-    vorn_string* escaped = qel_info_html_esc(text);
+    const string_ref escaped(qel_info_html_esc(text));
     qel_output_write(escaped->val, escaped->len);
-    vorn_string_release(escaped);
 }
 
 /// The text as it is on a text page, escaped in HTML.
@@ -251,10 +251,9 @@ void qel_info_print_module(vorn_module_entry* module)
     if (as_text())
         write_heading("h2", module->name);
     else {
-        vorn_string* anchor = qel_url_encode(module->name, strlen(module->name));
+        const string_ref anchor(qel_url_encode(module->name, strlen(module->name)));
         vorn_str_tolower(anchor->val, anchor->len);
         qel_printf("<h2><a name=\"module_%s\">%s</a></h2>\n", anchor->val, module->name);
-        vorn_string_release(anchor);
     }
     if (module->info_func) {
         module->info_func(module);
@@ -370,9 +369,8 @@ void print_general()
     qel_info_print_table_row(2, "Vorn Signal Handling", "enabled");
     qel_info_print_table_row(2, "Vorn Memory Manager", is_vorn_mm() ? "enabled" : "disabled");
     if (const vorn_multibyte_functions* functions = vorn_multibyte_get_functions()) {
-        vorn_string* provider = vorn_strpprintf(0, "provided by %s", functions->provider_name);
+        const string_ref provider(vorn_strpprintf(0, "provided by %s", functions->provider_name));
         qel_info_print_table_row(2, "Vorn Multibyte Support", provider->val);
-        vorn_string_release(provider);
     } else
         qel_info_print_table_row(2, "Vorn Multibyte Support", "disabled");
     qel_info_print_table_row(2, "IPv6 Support", "enabled");
@@ -460,19 +458,17 @@ void print_element_value(qval* value)
             vorn_print_qval_r(value, 0);
             return;
         }
-        vorn_string* text = vorn_print_qval_r_to_str(value, 0);
+        const string_ref text(vorn_print_qval_r_to_str(value, 0));
         write("<pre>");
         write_escaped(text->val);
         write("</pre>");
-        vorn_string_release(text);
         return;
     }
-    vorn_string* text = qval_get_string(value);
+    const string_ref text(qval_get_string(value));
     if (!as_text() && !text->len)
         write("<i>no value</i>");
     else
         write_value(text->val);
-    vorn_string_release(text);
 }
 
 void print_superglobal(const char* name)

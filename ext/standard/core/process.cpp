@@ -15,6 +15,7 @@
 #include "Vorn/api/function.h"
 #include "Vorn/api/ini.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/owned.h"
 #include "ext/standard/core/core.h"
 #include "ext/standard/files/files.h"
 #include "main/basedir.h"
@@ -95,9 +96,8 @@ int64_t ignore_user_abort(std::optional<bool> enable)
 {
     const int64_t old = core_globals.ignore_user_abort;
     if (!enable) return old;
-    vorn_string* name = vorn_string_from_text("ignore_user_abort");
+    const string_ref name(vorn_string_from_text("ignore_user_abort"));
     vorn_alter_ini_entry_chars(name, *enable ? "1" : "0", 1, VORN_INI_USER, VORN_INI_STAGE_RUNTIME);
-    vorn_string_release(name);
     return old;
 }
 

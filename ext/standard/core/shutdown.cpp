@@ -9,6 +9,7 @@
 #include "Vorn/api/function.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/base/owned.h"
 #include "ext/standard/core/core.h"
 #include "main/lifecycle.h"
 #include "main/services.h"
@@ -62,9 +63,8 @@ void call(const user_shutdown_function_entry& entry)
         release_values(arguments, count);
         _efree(arguments);
     } else {
-        vorn_string* name = vorn_get_callable_name(&callable);
+        const string_ref name(vorn_get_callable_name(&callable));
         vorn_error(E_ERROR | E_NO_BAILOUT, "Registered shutdown function %s() cannot be called, function does not exist", name->val);
-        vorn_string_release(name);
     }
     qval_release(&callable);
 }
@@ -100,9 +100,8 @@ void run_tick_functions(int, void*)
         if (status == 0)
             qval_release(&result);
         else if (!executor_globals.exception) {
-            vorn_string* name = vorn_get_callable_name(&entry->values[0]);
+            const string_ref name(vorn_get_callable_name(&entry->values[0]));
             vorn_throw_error(nullptr, "Registered tick function %s() cannot be called, function does not exist", name->val);
-            vorn_string_release(name);
         }
         if (executor_globals.exception) return;
     }
@@ -111,9 +110,8 @@ void run_tick_functions(int, void*)
 bool register_tick_function(unchecked callback, std::span<qval> values)
 {
     if (!vorn_is_callable(callback.value, 0, nullptr)) {
-        vorn_string* name = vorn_get_callable_name(callback.value);
+        const string_ref name(vorn_get_callable_name(callback.value));
         vorn_argument_type_error(1, "must be a valid tick callback, \"%s\" given", name->val);
-        vorn_string_release(name);
         return false;
     }
     if (!basic_globals.tick_functions) {

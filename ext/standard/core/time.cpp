@@ -9,6 +9,7 @@
 #include "Vorn/api/builders.h"
 #include "Vorn/api/function.h"
 #include "Vorn/api/print.h"
+#include "Vorn/base/owned.h"
 #include "ext/date/date.h"
 #include "ext/standard/core/core.h"
 #include "ext/standard/random/random.h"
@@ -86,10 +87,8 @@ vorn_string* unique_name(vorn_string* prefix, bool more_entropy)
     char digits[32];
     int length = snprintf(digits, sizeof digits, "%08x%05x", unsigned(now.tv_sec), unsigned(now.tv_usec));
     if (!more_entropy) return vorn_string_concat2(prefix->val, prefix->len, digits, size_t(length));
-    vorn_string* entropy = vorn_strpprintf(0, "%.8F", qel_combined_lcg() * 10);
-    vorn_string* name = vorn_string_concat3(prefix->val, prefix->len, digits, size_t(length), entropy->val, entropy->len);
-    vorn_string_release(entropy);
-    return name;
+    const string_ref entropy(vorn_strpprintf(0, "%.8F", qel_combined_lcg() * 10));
+    return vorn_string_concat3(prefix->val, prefix->len, digits, size_t(length), entropy->val, entropy->len);
 }
 
 void parse_time(vorn_string* timestamp, vorn_string* format, qval* result)

@@ -8,6 +8,7 @@
 #include "Vorn/api/function.h"
 #include "Vorn/base/characters.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/owned.h"
 #include "main/errors.h"
 
 namespace {
@@ -370,9 +371,8 @@ private:
         char number[24], *digits = number + sizeof number - 1;
         *digits = 0;
         if (repetitions != 1) digits = vorn_print_long_to_buf(digits, repetition);
-        vorn_string* key = vorn_string_concat2(name.data(), name.size(), digits, size_t(number + sizeof number - 1 - digits));
+        const string_ref key(vorn_string_concat2(name.data(), name.size(), digits, size_t(number + sizeof number - 1 - digits)));
         vorn_symtable_update(result, key, &value);
-        vorn_string_release(key);
     }
 
     void read_text(qval* value, std::string_view bytes) const

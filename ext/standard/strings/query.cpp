@@ -5,6 +5,7 @@
 #include "Vorn/api/ini.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/nesting.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/base/property_names.h"
 #include "Vorn/base/smart_str.h"
 #include "Vorn/base/walk_mark.h"
@@ -32,9 +33,8 @@ struct query_writer {
     }
     void append_encoded(smart_str* target, std::string_view text) const
     {
-        vorn_string* encoded = encode(text.data(), text.size());
+        const string_ref encoded(encode(text.data(), text.size()));
         smart_str_append(target, encoded);
-        vorn_string_release(encoded);
     }
 
     /// The table is held meanwhile: the notice about a malformed property name can run script code.

@@ -78,10 +78,8 @@ vorn_string* qel_replace_substring(
 vorn_string* qel_replace_substring_ci(
     vorn_string* subject, const char* lower_case_subject, vorn_string* needle, const char* replacement, size_t replacement_length, int64_t* count)
 {
-    vorn_string* lower_case = qel_string_tolower(needle);
-    vorn_string* result = replace_all(subject, lower_case_subject, view(lower_case), { replacement, replacement_length }, count);
-    vorn_string_release(lower_case);
-    return result;
+    const string_ref lower_case(qel_string_tolower(needle));
+    return replace_all(subject, lower_case_subject, view(lower_case), { replacement, replacement_length }, count);
 }
 
 vorn_string* qel_str_to_str(
@@ -241,14 +239,13 @@ void read_patterns(vorn_array* pairs, size_t subject_length, pattern_list* patte
     if (!has_integers) return;
     patterns->by_text = vorn_new_array(vorn_array_count(pairs));
     for (auto [h, key, value] : followed_elements(pairs)) {
-        vorn_string* pattern = key ? vorn_string_hold(key) : vorn_long_to_str(int64_t(h));
+        const string_ref pattern(key ? vorn_string_hold(key) : vorn_long_to_str(int64_t(h)));
         if (pattern->len && pattern->len <= subject_length) {
             if (!key) patterns->add(view(pattern));
             qval replacement;
             qval_copy(&replacement, value);
             if (!vorn_hash_add(patterns->by_text, pattern, &replacement)) qval_release(&replacement);
         }
-        vorn_string_release(pattern);
     }
 }
 
@@ -286,7 +283,7 @@ vorn_string* translate_pairs(vorn_string* subject, vorn_array* pairs)
 
 vorn_string* translate_pair(vorn_string* subject, const vorn_element& pair)
 {
-    vorn_string* pattern = pair.key ? vorn_string_hold(pair.key) : vorn_long_to_str(int64_t(pair.h));
+    const string_ref pattern(pair.key ? vorn_string_hold(pair.key) : vorn_long_to_str(int64_t(pair.h)));
     vorn_string* replacement = qval_try_get_string_func(qval_follow_indirect(&pair.val));
     vorn_string* result = nullptr;
     if (!replacement)
@@ -299,7 +296,6 @@ vorn_string* translate_pair(vorn_string* subject, const vorn_element& pair)
     else
         result = qel_replace_substring(subject, pattern->val, pattern->len, replacement->val, replacement->len, nullptr);
     vorn_string_release_if_any(replacement);
-    vorn_string_release(pattern);
     return result;
 }
 

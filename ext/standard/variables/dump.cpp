@@ -127,13 +127,12 @@ void dumper::print_head(const qval* value, vorn_array* table, int indent, const 
         if (with_counts) return print(indent, mark, "array(", size, ") refcount(", count, "){\n");
         return print(indent, mark, "array(", size, ") {\n");
     }
-    vorn_string* name = value->obj->handlers->get_class_name(value->obj);
+    const string_ref name(value->obj->handlers->get_class_name(value->obj));
     // An anonymous class shows the part before its zero byte.
     if (with_counts)
         print(indent, mark, "object(", name->val, ")#", value->obj->handle, " (", size, ") refcount(", count, "){\n");
     else
         print(indent, mark, "object(", name->val, ")#", value->obj->handle, " (", size, ") {\n");
-    vorn_string_release(name);
 }
 
 void dumper::print_key(const vorn_element& element, int indent, bool is_property)
@@ -152,9 +151,8 @@ void dumper::print_key(const vorn_element& element, int indent, bool is_property
 
 void dumper::print_uninitialized(const vorn_property_info* property, int indent)
 {
-    vorn_string* type = vorn_type_to_string(property->type);
+    const string_ref type(vorn_type_to_string(property->type));
     print(indent, "uninitialized(", type, ")\n");
-    vorn_string_release(type);
 }
 
 void dumper::dump(qval* value, int level)

@@ -364,11 +364,10 @@ qval* member_value(const member_list& members, const vorn_element& element)
     const char *start = text->s->val + place, *end = text->s->val + text->s->len;
     int64_t announced = 0;
     const char* behind = std::from_chars(start, end, announced).ptr;
-    vorn_string* members = vorn_string_init(behind, size_t(end - behind), false);
+    const string_ref members(vorn_string_init(behind, size_t(end - behind), false));
     text->s->len = place;
     smart_str_append_long(text, announced - missing);
     smart_str_append(text, members);
-    vorn_string_release(members);
 }
 
 /// Recurses once for each level of the data, so its frame stays small.
