@@ -16,6 +16,7 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/language/highlight.h"
 #include "Vorn/language/source.h"
 #include "main/errors.h"
@@ -161,15 +162,12 @@ outcome call_script_handler(qel_output_handler* handler, qel_output_context& con
     const uint8_t type = qval_deref(&result)->type;
     if (status != 0 || type == QVAL_TYPE_UNDEF || type == QVAL_TYPE_FALSE) return outcome::failure;
     if (type == QVAL_TYPE_TRUE) return outcome::no_data;
-    vorn_string* text = qval_get_string(&result);
+    const string_ref text(qval_get_string(&result));
     qval_release(&result);
-    if (executor_globals.exception) { // an object that cannot be a string
-        vorn_string_release(text);
-        return outcome::failure;
-    }
-    if (text->len) context.out = { _estrndup(text->val, text->len), text->len, text->len, 1 };
-    vorn_string_release(text);
-    return context.out.used ? outcome::output : outcome::no_data;
+    if (executor_globals.exception) return outcome::failure; // an object that cannot be a string
+    if (!text->len) return outcome::no_data;
+    context.out = { _estrndup(text->val, text->len), text->len, text->len, 1 };
+    return outcome::output;
 }
 
 outcome call_native_handler(qel_output_handler* handler, const qel_output_buffer& collected, qel_output_context& context)

@@ -355,9 +355,8 @@ template <vorn_class_entry** Class> vorn_object* set_state(vorn_array* propertie
 
 template <vorn_class_entry** Class> void wake_up(vorn_object* self)
 {
-    vorn_array* properties = vorn_array_hold(vorn_std_get_properties(self));
+    const array_ref properties(vorn_array_hold(vorn_std_get_properties(self)));
     if (!restore(self, properties)) throw_invalid_data(*Class);
-    vorn_array_release(properties);
 }
 
 // --- Handlers

@@ -91,13 +91,13 @@ void dump_methods(smart_str* text, const vorn_class_entry* ce, bool is_static, c
 
 void reflection_dump_class(smart_str* text, vorn_class_entry* ce, const qval* object, const char* indent)
 {
-    vorn_string* inner = vorn_string_concat2(indent, strlen(indent), VORN_LITERAL("    "));
+    const string_ref inner(vorn_string_concat2(indent, strlen(indent), VORN_LITERAL("    ")));
     if (ce->type == VORN_USER_CLASS && ce->info.user.doc_comment) smart_str_append_printf(text, "%s%s\n", indent, ce->info.user.doc_comment->val);
     dump_headline(text, ce, object, indent);
     smart_str_append_printf(text, "%s  - Constants [%d] {\n", indent, int(ce->constants_table.element_count));
     for (vorn_element bucket : elements(&ce->constants_table)) {
         reflection_dump_class_constant(text, bucket.key, static_cast<vorn_class_constant*>(bucket.val.ptr), inner->val);
-        if (executor_globals.exception) return vorn_string_release(inner);
+        if (executor_globals.exception) return;
     }
     smart_str_append_printf(text, "%s  }\n", indent);
     dump_properties(text, ce, true, indent, inner->val);
@@ -106,7 +106,6 @@ void reflection_dump_class(smart_str* text, vorn_class_entry* ce, const qval* ob
     if (object) dump_dynamic_properties(text, object->obj, indent, inner->val);
     dump_methods(text, ce, false, indent, inner->val);
     smart_str_append_printf(text, "%s}\n", indent);
-    vorn_string_release(inner);
 }
 
 // --- Modules

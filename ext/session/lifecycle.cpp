@@ -132,12 +132,11 @@ bool write_session()
     const bool by_callbacks = ps_globals.user_handler_open;
     if (is_handler_open()) {
         bool failed;
-        vorn_string* data = session_encode_vars(&failed);
+        const string_ref data(session_encode_vars(&failed));
         if (data)
             result = store(data);
         else if (!failed) // else overwriting the stored data would lose it
             result = ps_globals.handler->write(&ps_globals.handler_data, held_id(), vorn_empty_string, ps_globals.gc_maxlifetime);
-        if (data) vorn_string_release(data);
     }
     if (result != 0) warn_of_failed_write(by_callbacks);
     return result == 0;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Vorn/api/function.h"
+#include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/owned.h"
@@ -19,12 +20,7 @@ extern bool limits_save_path;
 inline string_ref held_id() { return string_ref(ps_globals.id ? vorn_string_hold(ps_globals.id) : vorn_empty_string); }
 
 /// Takes over the new string.
-inline void replace_string(vorn_string*& place, vorn_string* string)
-{
-    vorn_string* old = place;
-    place = string;
-    if (old) vorn_string_release(old);
-}
+inline void replace_string(vorn_string*& place, vorn_string* string) { vorn_string_release_if_any(std::exchange(place, string)); }
 
 inline bool is_active() { return ps_globals.status == QEL_SESSION_ACTIVE; }
 inline bool is_handler_open() { return ps_globals.handler_data || ps_globals.user_handler_open; }

@@ -66,12 +66,7 @@ using file_object = vix_filesystem_object;
 inline qel_stream* stream_of(const file_object* object) { return object->handle ? static_cast<qel_stream*>(object->handle->ptr) : nullptr; }
 
 /// Puts a string, which the place takes over, where another one was.
-inline void put(vorn_string** place, vorn_string* string)
-{
-    vorn_string* old = *place;
-    *place = string;
-    if (old) vorn_string_release(old);
-}
+inline void put(vorn_string** place, vorn_string* string) { vorn_string_release_if_any(std::exchange(*place, string)); }
 inline vorn_string* hold(vorn_string* string) { return string ? vorn_string_hold(string) : nullptr; }
 
 /// Closes what the object has open. Can run script code.

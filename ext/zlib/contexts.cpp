@@ -8,6 +8,7 @@
 #include "Vorn/api/class_builder.h"
 #include "Vorn/api/parse.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/interfaces.h"
 #include "Vorn/objects/store.h"
@@ -73,40 +74,34 @@ qval* find_option(const vorn_array* options, const char* name)
 }
 
 /// Every string with a NUL behind it. False after throwing. Runs script code.
-bool join_dictionary(vorn_array* strings, vorn_string** dictionary)
+bool join_dictionary(vorn_array* strings, string_ref* dictionary)
 {
     smart_str joined = {};
-    vorn_array_hold(strings); // the conversions may change the variable
+    const array_ref held(vorn_array_hold(strings)); // the conversions may change the variable
     for (auto [h, key, value] : followed_elements(strings)) {
-        vorn_string* string = qval_try_get_string_func(qval_deref(value));
+        const string_ref string(qval_try_get_string_func(qval_deref(value)));
         const char* fault = !string || !string->len ? "must not contain empty strings"
             : memchr(string->val, 0, string->len)   ? "must not contain strings with null bytes"
                                                     : nullptr;
-        if (string && !fault) smart_str_appendl(&joined, string->val, string->len);
-        if (string) vorn_string_release(string);
         if (fault) {
             if (!executor_globals.exception) vorn_argument_value_error(2, "%s", fault);
-            break;
+            smart_str_free(&joined);
+            return false;
         }
+        smart_str_append(&joined, string);
         smart_str_appendc(&joined, '\0');
     }
-    vorn_array_release(strings);
-    if (executor_globals.exception) {
-        smart_str_free(&joined);
-        return false;
-    }
-    if (joined.s) *dictionary = smart_str_extract(&joined);
+    if (joined.s) *dictionary = string_ref(smart_str_extract(&joined));
     return true;
 }
 
-bool read_dictionary(const vorn_array* options, vorn_string** dictionary)
+bool read_dictionary(const vorn_array* options, string_ref* dictionary)
 {
-    *dictionary = nullptr;
     qval* value = find_option(options, "dictionary");
     if (!value) return true;
-    if (value->type == QVAL_TYPE_ARRAY) return join_dictionary(value->arr, dictionary);
+    if (value->type == QVAL_TYPE_ARRAY) return join_dictionary(value->arr, dictionary) && !executor_globals.exception; // of a destructor
     if (value->type == QVAL_TYPE_STRING) {
-        *dictionary = vorn_string_hold(value->str);
+        *dictionary = string_ref(vorn_string_hold(value->str));
         return true;
     }
     vorn_argument_type_error(2, "must be of type zero-terminated string or array, %s given", vorn_qval_type_name(value));
@@ -143,22 +138,15 @@ vorn_object* start_deflating(int64_t encoding, const vorn_array* options)
     }
     const auto& [level, memory, window, strategy] = numbers;
 
-    vorn_string* dictionary;
+    string_ref dictionary;
     if (!read_dictionary(options, &dictionary)) return nullptr;
-    qel_zlib_context* context = nullptr;
-    if (is_encoding(encoding)) {
-        context = qel_zlib_context::from(create<deflate_handlers>(deflate_class));
-        const int bits = window_bits(encoding, window.value);
-        if (start_deflate(&context->Z, level.value, bits, memory.value, strategy.value) != Z_OK) {
-            if (dictionary) vorn_string_release(dictionary);
-            return fail(context, "Failed allocating zlib.deflate context");
-        }
-        if (dictionary) deflateSetDictionary(&context->Z, reinterpret_cast<Bytef*>(dictionary->val), unsigned(dictionary->len));
-    } else {
-        vorn_argument_value_error(1, encoding_names);
-    }
-    if (dictionary) vorn_string_release(dictionary);
-    return context ? &context->std : nullptr;
+    if (!is_encoding(encoding)) return vorn_argument_value_error(1, encoding_names), nullptr;
+    qel_zlib_context* context = qel_zlib_context::from(create<deflate_handlers>(deflate_class));
+    const int bits = window_bits(encoding, window.value);
+    if (start_deflate(&context->Z, level.value, bits, memory.value, strategy.value) != Z_OK)
+        return fail(context, "Failed allocating zlib.deflate context");
+    if (dictionary) deflateSetDictionary(&context->Z, reinterpret_cast<Bytef*>(dictionary->val), unsigned(dictionary->len));
+    return &context->std;
 }
 
 /// False when the data was made with another one.
@@ -174,17 +162,14 @@ vorn_object* start_inflating(int64_t encoding, const vorn_array* options)
     const int64_t window = value ? qval_get_long(value) : 15;
     if (executor_globals.exception) return nullptr;
     if (window < 8 || window > 15) return vorn_value_error("zlib window size (logarithm) (%ld) must be within 8..15", window), nullptr;
-    vorn_string* dictionary;
+    string_ref dictionary;
     if (!read_dictionary(options, &dictionary)) return nullptr;
-    if (!is_encoding(encoding)) {
-        if (dictionary) vorn_string_release(dictionary);
-        vorn_value_error("Encoding mode must be ZLIB_ENCODING_RAW, ZLIB_ENCODING_GZIP or ZLIB_ENCODING_DEFLATE");
-        return nullptr;
-    }
+    if (!is_encoding(encoding))
+        return vorn_value_error("Encoding mode must be ZLIB_ENCODING_RAW, ZLIB_ENCODING_GZIP or ZLIB_ENCODING_DEFLATE"), nullptr;
     qel_zlib_context* context = qel_zlib_context::from(create<inflate_handlers>(inflate_class));
-    context->inflate_dict = dictionary;
+    context->inflate_dict = dictionary.give_away();
     if (start_inflate(&context->Z, window_bits(encoding, window)) != Z_OK) return fail(context, "Failed allocating zlib.inflate context");
-    context->starts_with_dictionary = encoding == raw_deflate && dictionary;
+    context->starts_with_dictionary = encoding == raw_deflate && context->inflate_dict;
     if (context->starts_with_dictionary) install_dictionary(context);
     return &context->std;
 }

@@ -3,6 +3,7 @@
    What a source can map, small files that is, goes in one piece. It is read, not mapped: a file that somebody cuts short meanwhile must
    not end the process. */
 #include "Vorn/base/executor_globals.h"
+#include "Vorn/base/owned.h"
 #include "main/output.h"
 #include "main/streams/internal.h"
 
@@ -102,9 +103,8 @@ int _qel_stream_copy_to_stream_ex(qel_stream* source, qel_stream* destination, s
     if (!maximum) return 0;
     stream_hold hold(source), hold_too(destination);
     if (goes_in_one_piece(source)) {
-        vorn_string* bytes = _qel_stream_copy_to_mem(source, maximum, 0);
+        const string_ref bytes(_qel_stream_copy_to_mem(source, maximum, 0));
         const bool written = !bytes || write_all(destination, bytes->val, bytes->len, copied);
-        if (bytes) vorn_string_release(bytes);
         return written && (*copied == maximum || !qel_stream_read_failed(source)) ? 0 : -1;
     }
     const size_t piece_size = destination->ops == &qel_stream_stdio_ops && streams::fills_requests(source) ? big_piece : small_piece;

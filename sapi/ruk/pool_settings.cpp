@@ -7,6 +7,7 @@
 
 #include "Vorn/api/ini.h"
 #include "Vorn/api/register.h"
+#include "Vorn/base/convert.h"
 #include "Vorn/base/string.h"
 #include "Vorn/compiler/auto_globals.h"
 #include "Vorn/language/ini.h"
@@ -62,11 +63,8 @@ int ruk_qel_apply_setting(ruk_conf_pair* pair, int mode)
     const bool disables_functions = !strcmp(key, "disable_functions"), disables_classes = !strcmp(key, "disable_classes");
     if (current_request() && !disables_functions && !disables_classes)
         vorn_ini_replace_value(entry, text); // the request's end puts the old one back, and who may change it
-    else {
-        vorn_string* old = entry->value;
-        entry->value = text;
-        if (old) vorn_string_release(old);
-    }
+    else
+        vorn_string_release_if_any(std::exchange(entry->value, text));
     if (mode == RUK_SETTING_SYSTEM) entry->modifiable = VORN_INI_SYSTEM;
 
     if (disables_functions && *value) vorn_disable_functions(value);

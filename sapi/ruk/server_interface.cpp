@@ -15,6 +15,7 @@
 #include "Vorn/api/paths.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/owned.h"
 #include "main/config_files.h"
 #include "main/errors.h"
 #include "main/globals.h"
@@ -361,9 +362,8 @@ void ruk_import_request_params(qval* array)
         if (array == &core_globals.http_globals[QEL_TRACK_SERVER]) break; // filter_input() wants to see its variables one by one
         const qval& known = core_globals.http_globals[source];
         if (known.type != QVAL_TYPE_ARRAY || known.arr == array->arr || !vorn_array_count(known.arr)) continue;
-        vorn_array* old = array->arr;
+        const array_ref old(array->arr);
         array->arr = vorn_array_dup(known.arr);
-        vorn_array_release(old);
         return;
     }
     ruk_import_process_environment(array);

@@ -118,9 +118,8 @@ int64_t qel_count_recursive(vorn_array* table)
         const qval* value = qval_deref(&bucket.val);
         if (value->type != QVAL_TYPE_ARRAY) continue;
         // The warning calls the script's error handler, which may drop the array.
-        vorn_array* inner = vorn_array_hold(value->arr);
+        const array_ref inner(vorn_array_hold(value->arr));
         count += qel_count_recursive(inner);
-        vorn_array_release(inner);
     }
     return count;
 }

@@ -91,9 +91,8 @@ vorn_array* array_change_key_case(vorn_array* array, std::optional<int64_t> lett
     const auto convert = letter_case.value_or(CASE_LOWER) == CASE_LOWER ? qel_string_tolower : qel_string_toupper;
     array_builder result(array->element_count);
     for (auto [h, key, value] : followed_elements(array)) {
-        vorn_string* name = key ? convert(key) : nullptr;
+        const string_ref name(key ? convert(key) : nullptr);
         result.put(h, name, value);
-        vorn_string_release_if_any(name);
     }
     return result.array;
 }

@@ -6,6 +6,7 @@
 #include "Vorn/api/modules.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/language/ini.h"
 #include "Vorn/language/source.h"
 #include "main/config_files.h"
@@ -46,10 +47,8 @@ vorn_string* ini_set(vorn_string* option, vorn_string* value)
 {
     const bool restricted = core_globals.open_basedir && *core_globals.open_basedir;
     if (restricted && is_path_option(option) && qel_check_open_basedir(value->val) != 0) return nullptr;
-    vorn_string* old = ini_get(option);
-    if (change(option, value)) return old;
-    if (old) vorn_string_release(old);
-    return nullptr;
+    string_ref old(ini_get(option));
+    return change(option, value) ? old.give_away() : nullptr;
 }
 
 void ini_restore(vorn_string* option) { vorn_restore_ini_entry(option, VORN_INI_STAGE_RUNTIME); }
@@ -127,12 +126,9 @@ vorn_string* get_include_path()
 
 vorn_string* set_include_path(path include_path)
 {
-    vorn_string *old = get_include_path(), *option = vorn_string_from_text("include_path");
-    const bool changed = change(option, include_path.string);
-    vorn_string_release(option);
-    if (changed) return old;
-    if (old) vorn_string_release(old);
-    return nullptr;
+    string_ref old(get_include_path());
+    const string_ref option(vorn_string_from_text("include_path"));
+    return change(option, include_path.string) ? old.give_away() : nullptr;
 }
 
 // --- Reading configuration text

@@ -8,6 +8,7 @@
 
 #include "Vorn/base/convert.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/base/string.h"
 #include "ext/standard/images/images.h"
 #include "main/errors.h"
@@ -269,17 +270,14 @@ bool begins_frame(int marker) { return marker == start_of_frame || (marker > sta
 /// Keeps the first segment of each kind.
 bool keep_segment(qel_stream* stream, int marker, size_t length, vorn_array* segments)
 {
-    vorn_string* content = vorn_string_alloc(length, false);
-    if (images::read_fully(stream, content->val, length) != length) {
-        vorn_string_release_if_any(content);
-        return false;
-    }
+    string_ref content(vorn_string_alloc(length, false));
+    if (images::read_fully(stream, content->val, length) != length) return false;
     content->val[length] = '\0';
     char name[8];
     const int name_length = snprintf(name, sizeof name, "APP%d", marker - application);
     qval cell;
     qval_set_string(&cell, content);
-    if (!vorn_hash_str_add(segments, name, size_t(name_length), &cell)) vorn_string_release_if_any(content);
+    if (vorn_hash_str_add(segments, name, size_t(name_length), &cell)) content.give_away();
     return true;
 }
 

@@ -284,19 +284,14 @@ vorn_string* translate_pairs(vorn_string* subject, vorn_array* pairs)
 vorn_string* translate_pair(vorn_string* subject, const vorn_element& pair)
 {
     const string_ref pattern(pair.key ? vorn_string_hold(pair.key) : vorn_long_to_str(int64_t(pair.h)));
-    vorn_string* replacement = qval_try_get_string_func(qval_follow_indirect(&pair.val));
-    vorn_string* result = nullptr;
-    if (!replacement)
-        ;
-    else if (!pattern->len) {
+    const string_ref replacement(qval_try_get_string_func(qval_follow_indirect(&pair.val)));
+    if (!replacement) return nullptr;
+    if (!pattern->len) {
         qel_error_docref(nullptr, E_WARNING, "Ignoring replacement of empty string");
-        result = vorn_string_hold(subject);
-    } else if (pattern->len == 1)
-        result = qel_replace_byte(subject, pattern->val[0], replacement->val, replacement->len, true, nullptr);
-    else
-        result = qel_replace_substring(subject, pattern->val, pattern->len, replacement->val, replacement->len, nullptr);
-    vorn_string_release_if_any(replacement);
-    return result;
+        return vorn_string_hold(subject);
+    }
+    if (pattern->len == 1) return qel_replace_byte(subject, pattern->val[0], replacement->val, replacement->len, true, nullptr);
+    return qel_replace_substring(subject, pattern->val, pattern->len, replacement->val, replacement->len, nullptr);
 }
 
 vorn_string* translate_bytes(vorn_string* subject, text from, text to)

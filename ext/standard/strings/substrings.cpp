@@ -4,6 +4,7 @@
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/function.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/owned.h"
 #include "ext/standard/strings/strings.h"
 
 namespace {
@@ -77,11 +78,8 @@ vorn_string* replace_next(vorn_string* string, value_cursor* replacements, value
     std::optional<int64_t> length;
     if (value && (lengths->is_array() || value->type != QVAL_TYPE_NULL)) length = qval_get_long(value);
     value = executor_globals.exception ? nullptr : replacements->next();
-    vorn_string* replacement = value ? qval_try_get_string_func(value) : vorn_empty_string;
-    vorn_string* result = nullptr;
-    if (!executor_globals.exception) result = replace_part(string, { replacement->val, replacement->len }, offset, length);
-    vorn_string_release_if_any(replacement);
-    return result;
+    const string_ref replacement(value ? qval_try_get_string_func(value) : vorn_empty_string);
+    return executor_globals.exception ? nullptr : replace_part(string, replacement.view(), offset, length);
 }
 
 void substr_replace(qval* string, qval* replace, qval* offset, qval* length, qval* return_value)

@@ -6,6 +6,7 @@
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/objects/gc.h"
 #include "Vorn/objects/handlers.h"
 #include "ext/standard/variables/variables.h"
@@ -26,13 +27,12 @@ constexpr char refusal[] = "The script tried to %s on an incomplete object. Plea
 
 void refuse(vorn_object* object, const char* action, bool throws)
 {
-    vorn_string* name = qel_lookup_class_name(object);
+    const string_ref name(qel_lookup_class_name(object));
     const char* text = name ? name->val : "unknown";
     if (throws)
         vorn_throw_error(nullptr, refusal, action, text);
     else
         qel_error_docref(nullptr, E_WARNING, refusal, action, text);
-    if (name) vorn_string_release(name);
 }
 
 void refuse_access(vorn_object* object) { refuse(object, "access a property", false); }
