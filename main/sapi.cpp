@@ -34,10 +34,9 @@ namespace {
 
 constexpr size_t post_block_size = 0x4000;
 
-#define LITERAL(text) text, sizeof(text) - 1
 constexpr sapi_post_entry built_in_post_entries[] = {
-    { LITERAL("application/x-www-form-urlencoded"), sapi_read_standard_form_data, qel_std_post_handler },
-    { LITERAL("multipart/form-data"), nullptr, rfc1867_post_handler },
+    { VORN_LITERAL("application/x-www-form-urlencoded"), sapi_read_standard_form_data, qel_std_post_handler },
+    { VORN_LITERAL("multipart/form-data"), nullptr, rfc1867_post_handler },
     {},
 };
 
@@ -637,8 +636,8 @@ void sapi_add_request_header(const char* name, unsigned name_length, const char*
         if (c == '_') {
             c = '-';
             i++; // the letter that begins a word stays
-        } else if (c >= 'A' && c <= 'Z')
-            c = char(c - 'A' + 'a');
+        } else
+            c = vorn_tolower_ascii(c);
     }
     add_assoc_stringl_ex(target, header->val, header->len, value, value_length);
 }

@@ -195,11 +195,9 @@ vorn_string* get_default_zone()
     return zone ? vorn_string_from_text(zone->name) : nullptr;
 }
 
-std::optional<std::string_view> zone_of_abbreviation(vorn_string* abbreviation, int64_t offset, int64_t is_dst)
+const char* zone_of_abbreviation(vorn_string* abbreviation, int64_t offset, int64_t is_dst)
 {
-    const char* id = horlo_zone_id_for_abbr(abbreviation->val, offset, int(is_dst));
-    if (!id) return {};
-    return id;
+    return horlo_zone_id_for_abbr(abbreviation->val, offset, int(is_dst));
 }
 
 const char* database_version() { return date::zone_database()->version; }

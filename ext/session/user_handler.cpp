@@ -181,12 +181,10 @@ bool install_object(qval* object, bool register_shutdown)
     for (int slot = 0; slot < PS_USER_CALLBACKS; slot++) {
         qval callback = {}; // undefined without such a method
         if (vorn_hash_str_find(&object->obj->ce->function_table, methods[slot], strlen(methods[slot]))) {
-            vorn_array* pair = qval_set_new_array(&callback, 2);
-            qval part;
-            qval_copy(&part, object);
-            vorn_hash_next_index_insert(pair, &part);
-            qval_set_text(&part, methods[slot]);
-            vorn_hash_next_index_insert(pair, &part);
+            qval receiver, method;
+            qval_copy(&receiver, object);
+            qval_set_text(&method, methods[slot]);
+            qval_set_array(&callback, vorn_new_pair(&receiver, &method));
         }
         set_callback(slot, &callback);
     }

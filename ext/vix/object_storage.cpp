@@ -383,9 +383,8 @@ void vix::attach(object_storage* self, vorn_object* object, qval* info)
 
 vorn_array* vix::store(object_storage* self)
 {
-    qval parts, part;
-    qval_set_new_array(&parts, 2);
-    vorn_array* list = qval_set_new_array(&part, 2 * self->table.element_count);
+    qval all, properties = copy_of_properties(&self->std);
+    vorn_array* list = qval_set_new_array(&all, 2 * self->table.element_count);
     for (vorn_element bucket : elements(&self->table)) {
         const auto* element = static_cast<const stored_object*>(bucket.val.ptr);
         for (const qval* source : { &element->object, &element->info }) {
@@ -394,10 +393,7 @@ vorn_array* vix::store(object_storage* self)
             vorn_hash_next_index_insert(list, &copy);
         }
     }
-    vorn_hash_next_index_insert(parts.arr, &part);
-    part = copy_of_properties(&self->std);
-    vorn_hash_next_index_insert(parts.arr, &part);
-    return parts.arr;
+    return vorn_new_pair(&all, &properties);
 }
 
 void vix::restore(object_storage* self, vorn_array* data, const vorn_class_entry* kind)

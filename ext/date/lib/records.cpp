@@ -25,17 +25,11 @@ void free_messages(horlo_error_message* messages, int count)
     if (messages) _efree(messages);
 }
 
-unsigned char fold(char character)
-{
-    const auto byte = static_cast<unsigned char>(character);
-    return byte >= 'A' && byte <= 'Z' ? byte | 0x20 : byte;
-}
-
 int compare_folded(const char* a, const char* b, size_t limit)
 {
     for (size_t i = 0; i < limit; i++) {
-        if (fold(a[i]) != fold(b[i])) return fold(a[i]) - fold(b[i]);
-        if (!a[i]) break;
+        const int difference = uint8_t(vorn_tolower_ascii(a[i])) - uint8_t(vorn_tolower_ascii(b[i]));
+        if (difference || !a[i]) return difference;
     }
     return 0;
 }
