@@ -94,9 +94,10 @@ void print_r(qval* value, bool return_text, qval* result)
     }
 }
 
-/// Runs `print` and gives its output back instead of printing it.
-template <typename Print> void capture(qval* result, Print print)
+/// Runs `print`, whose output is printed or becomes the result. False when it fails.
+template <typename Print> void show(bool return_text, qval* result, Print print)
 {
+    if (!return_text) return qval_set_bool(result, print());
     qel_output_start_default();
     if (print()) {
         qel_output_get_contents(result);
@@ -109,22 +110,17 @@ template <typename Print> void capture(qval* result, Print print)
 
 void show_file(path filename, bool return_text, qval* result)
 {
-    auto show = [=] {
+    if (qel_check_open_basedir(filename) != 0) return qval_set_bool(result, false);
+    show(return_text, result, [=] {
         vorn_highlight_colours colours;
         qel_get_highlight_struct(&colours);
         return highlight_file(filename, &colours) == 0;
-    };
-    if (qel_check_open_basedir(filename) != 0)
-        qval_set_bool(result, false);
-    else if (return_text)
-        capture(result, show);
-    else
-        qval_set_bool(result, show());
+    });
 }
 
 void show_string(vorn_string* text, bool return_text, qval* result)
 {
-    auto show = [=] {
+    show(return_text, result, [=] {
         temporarily reporting(executor_globals.error_reporting, E_ERROR);
         vorn_highlight_colours colours;
         qel_get_highlight_struct(&colours);
@@ -135,33 +131,25 @@ void show_string(vorn_string* text, bool return_text, qval* result)
         qval_release(&source);
         _efree(description);
         return true;
-    };
-    if (return_text)
-        capture(result, show);
-    else
-        qval_set_bool(result, show());
+    });
 }
 
 void strip_whitespace(path filename, qval* result)
 {
-    qel_output_start_default();
-    vorn_file_handle handle;
-    vorn_stream_init_filename(&handle, filename);
-    vorn_lexical_state state;
-    vorn_save_lexical_state(&state);
-    const bool opened = open_file_for_scanning(&handle) == 0;
-    if (opened) {
-        vorn_strip();
-        vorn_destroy_file_handle(&handle);
-    }
-    vorn_restore_lexical_state(&state);
-    if (opened) {
-        qel_output_get_contents(result);
-        qel_output_discard();
-    } else {
-        qel_output_end();
-        qval_set_string(result, vorn_empty_string);
-    }
+    show(true, result, [=] {
+        vorn_file_handle handle;
+        vorn_stream_init_filename(&handle, filename);
+        vorn_lexical_state state;
+        vorn_save_lexical_state(&state);
+        const bool opened = open_file_for_scanning(&handle) == 0;
+        if (opened) {
+            vorn_strip();
+            vorn_destroy_file_handle(&handle);
+        }
+        vorn_restore_lexical_state(&state);
+        return opened;
+    });
+    if (result->type == QVAL_TYPE_FALSE) qval_set_string(result, vorn_empty_string);
 }
 
 } // namespace
