@@ -52,7 +52,7 @@ std::optional<int64_t> parse_any_int(std::string_view text, int64_t flags)
 }
 
 /// A number as people write it, read into the form that the engine understands.
-class float_reader {
+struct float_reader {
     const char *at, *end;
     char* target;
     const char decimal;
@@ -70,15 +70,6 @@ class float_reader {
     }
     bool at_exponent() const { return at < end && (*at == 'e' || *at == 'E'); }
 
-public:
-    float_reader(std::string_view text, char* target, char decimal, std::string_view thousands)
-        : at(text.data())
-        , end(text.data() + text.size())
-        , target(target)
-        , decimal(decimal)
-        , thousands(thousands)
-    {
-    }
     /// The end of what was written, or null.
     char* read()
     {
@@ -157,14 +148,13 @@ void filter_float(qval* value, int64_t flags, qval* options)
     const std::string_view thousands = filter_text_option(options, "thousand", "',.");
     if (thousands.empty()) return filter_option_error("\"thousand\" option cannot be empty");
 
-    vorn_string* copy = vorn_string_alloc(text.size(), false);
-    const char* end = float_reader(text, copy->val, decimal[0], flags & FILTER_FLAG_ALLOW_THOUSAND ? thousands : std::string_view()).read();
+    const string_ref copy(vorn_string_alloc(text.size(), false));
+    float_reader reader = { text.data(), text.data() + text.size(), copy->val, decimal[0], flags & FILTER_FLAG_ALLOW_THOUSAND ? thousands : "" };
     std::optional<double> number;
-    if (end) {
-        copy->val[end - copy->val] = 0;
+    if (char* end = reader.read()) {
+        *end = 0;
         number = to_double({ copy->val, size_t(end - copy->val) });
     }
-    vorn_string_release(copy);
     if (!number) return filter_fail(value, flags);
     qval* minimum = filter_option(options, "min_range");
     if (minimum && *number < qval_get_double(minimum)) return filter_fail(value, flags);
