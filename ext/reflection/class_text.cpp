@@ -20,7 +20,7 @@ void dump_headline(smart_str* text, const vorn_class_entry* ce, bool is_object, 
     const bool is_interface = flags & VORN_CLASS_INTERFACE, is_trait = flags & VORN_CLASS_TRAIT, is_user = ce->type == VORN_USER_CLASS;
     const char* kind = is_object ? "Object of class" : is_interface ? "Interface" : is_trait ? "Trait" : "Class";
     smart_str_append_printf(text, "%s%s [ %s", indent, kind, is_user ? "<user" : "<internal");
-    if (!is_user && ce->info.internal.module) smart_str_append_printf(text, ":%s", ce->info.internal.module->name);
+    if (const vorn_module_entry* module = reflection_module_of(ce)) smart_str_append_printf(text, ":%s", module->name);
     smart_str_appends(text, "> ");
     if (ce->get_iterator) smart_str_appends(text, "<iterateable> ");
     if (is_interface || is_trait)

@@ -48,22 +48,6 @@ template <bool Last> void get_line(vorn_class_entry* ce, qval* result)
         qval_set_bool(result, false);
 }
 
-const char* module_name(const vorn_class_entry* ce)
-{
-    return ce->type == VORN_INTERNAL_CLASS && ce->info.internal.module ? ce->info.internal.module->name : nullptr;
-}
-void get_extension(vorn_class_entry* ce, qval* result)
-{
-    if (const char* name = module_name(ce)) reflection_make_extension(result, name);
-}
-void get_extension_name(vorn_class_entry* ce, qval* result)
-{
-    if (const char* name = module_name(ce))
-        qval_set_text(result, name);
-    else
-        qval_set_bool(result, false);
-}
-
 int64_t get_modifiers(vorn_class_entry* ce) { return ce->ce_flags & (VORN_CLASS_FINAL | VORN_CLASS_EXPLICIT_ABSTRACT); }
 
 bool is_instantiable(vorn_class_entry* ce)
@@ -281,8 +265,8 @@ constexpr vorn_function_entry own_methods[] = {
     method<"isIterable()", on<is_iterable>>,
     method<"isIterateable()", on<is_iterable>>,
     method<"implementsInterface(ReflectionClass|string $interface)", implements_interface>,
-    method<"getExtension()", on<get_extension>>,
-    method<"getExtensionName()", on<get_extension_name>>,
+    method<"getExtension()", on<reflection_get_extension<vorn_class_entry>>>,
+    method<"getExtensionName()", on<reflection_get_extension_name<vorn_class_entry>>>,
     method<"inNamespace()", on<in_namespace>>,
     method<"getNamespaceName()", on<get_namespace_name>>,
     method<"getShortName()", on<get_short_name>>,

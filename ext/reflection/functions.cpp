@@ -29,25 +29,6 @@ template <uint32_t vorn_op_array::*Line> void get_line(vorn_function* function, 
         qval_set_bool(result, false);
 }
 
-const char* module_name(const vorn_function* function)
-{
-    if (reflection_is_user_function(function) || !function->internal_function.module) return nullptr;
-    return function->internal_function.module->name;
-}
-
-void get_extension(vorn_function* function, qval* result)
-{
-    if (const char* name = module_name(function)) reflection_make_extension(result, name);
-}
-
-void get_extension_name(vorn_function* function, qval* result)
-{
-    if (const char* name = module_name(function))
-        qval_set_text(result, name);
-    else
-        qval_set_bool(result, false);
-}
-
 int64_t get_number_of_parameters(vorn_function* function) { return reflection_parameter_count(function); }
 int64_t get_number_of_required_parameters(vorn_function* function) { return function->common.required_num_args; }
 
@@ -130,8 +111,8 @@ constexpr vorn_function_entry abstract_methods[] = {
     method<"getClosureCalledClass()", on<get_closure_called_class>>,
     method<"getDocComment()", on<get_doc_comment>>,
     method<"getEndLine()", on<get_line<&vorn_op_array::line_end>>>,
-    method<"getExtension()", on<get_extension>>,
-    method<"getExtensionName()", on<get_extension_name>>,
+    method<"getExtension()", on<reflection_get_extension<vorn_function>>>,
+    method<"getExtensionName()", on<reflection_get_extension_name<vorn_function>>>,
     method<"getFileName()", on<get_file_name>>,
     method<"getName()", on<get_name>>,
     method<"getNamespaceName()", on<get_namespace_name>>,

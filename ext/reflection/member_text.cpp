@@ -159,7 +159,7 @@ void reflection_dump_function(smart_str* text, const vorn_function* function, co
     smart_str_appends(text, flags & VORN_FN_CLOSURE ? "Closure [ " : function->common.scope ? "Method [ " : "Function [ ");
     smart_str_appends(text, is_user ? "<user" : "<internal");
     if (flags & VORN_FN_DEPRECATED) smart_str_appends(text, ", deprecated");
-    if (!is_user && function->internal_function.module) smart_str_append_printf(text, ":%s", function->internal_function.module->name);
+    if (const vorn_module_entry* module = reflection_module_of(function)) smart_str_append_printf(text, ":%s", module->name);
     dump_origin(text, function, ce);
     smart_str_appends(text, flags & VORN_FN_CONSTRUCTOR ? ", ctor> " : "> ");
     dump_modifiers(text, function);

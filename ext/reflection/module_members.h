@@ -13,7 +13,7 @@ template <typename Use> void each_function_of(const vorn_module_entry* module, U
 {
     for (vorn_element bucket : elements(executor_globals.function_table)) {
         vorn_function* function = bucket.val.func;
-        if (!reflection_is_user_function(function) && function->internal_function.module == module) use(bucket.key, function);
+        if (reflection_module_of(function) == module) use(bucket.key, function);
     }
 }
 
@@ -38,7 +38,7 @@ template <typename Use> void each_class_of(const vorn_module_entry* module, Use 
 {
     for (vorn_element bucket : elements(executor_globals.class_table)) {
         vorn_class_entry* ce = bucket.val.ce;
-        const bool is_native = ce->type == VORN_INTERNAL_CLASS && ce->info.internal.module;
-        if (is_native && !strcasecmp(ce->info.internal.module->name, module->name)) use(bucket.key, ce);
+        const vorn_module_entry* own = reflection_module_of(ce);
+        if (own && !strcasecmp(own->name, module->name)) use(bucket.key, ce);
     }
 }

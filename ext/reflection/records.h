@@ -158,6 +158,25 @@ inline vorn_string* reflection_file_of(const vorn_function* function)
 }
 inline vorn_string* reflection_file_of(const vorn_class_entry* ce) { return ce->type == VORN_USER_CLASS ? ce->info.user.filename : nullptr; }
 
+/// Null for what a script has defined.
+inline const vorn_module_entry* reflection_module_of(const vorn_function* function)
+{
+    return reflection_is_user_function(function) ? nullptr : function->internal_function.module;
+}
+inline const vorn_module_entry* reflection_module_of(const vorn_class_entry* ce)
+{
+    return ce->type == VORN_INTERNAL_CLASS ? ce->info.internal.module : nullptr;
+}
+template <typename Target> void reflection_get_extension(Target* target, qval* result)
+{
+    if (const vorn_module_entry* module = reflection_module_of(target)) reflection_make_extension(result, module->name);
+}
+template <typename Target> vorn_string* reflection_get_extension_name(Target* target)
+{
+    const vorn_module_entry* module = reflection_module_of(target);
+    return module ? vorn_string_from_text(module->name) : nullptr;
+}
+
 /// Unwraps what a call returned, which may be nothing or a reference.
 void reflection_take_result(qval* result);
 void reflection_list_parameters(const reflection_record* self, vorn_function* function, qval* result);
