@@ -51,9 +51,8 @@ void update(horlo_time* time)
     time->have_relative = 0;
 }
 
-} // namespace
-
-bool date::warn_about_text(std::string_view text, const horlo_error_container* errors)
+/// A warning with the first error; false when there is none.
+bool warn_about_text(std::string_view text, const horlo_error_container* errors)
 {
     if (!errors->error_count) return false;
     const horlo_error_message& first = errors->error_messages[0];
@@ -61,6 +60,8 @@ bool date::warn_about_text(std::string_view text, const horlo_error_container* e
         first.character ? first.character : ' ', first.message);
     return true;
 }
+
+} // namespace
 
 bool date::initialize(vorn_object* object, std::string_view text, const char* format, const zone_value* zone, bool warns)
 {

@@ -63,8 +63,6 @@ horlo_rel_time* interval_of(vorn_object* object);
 
 /// Fills the object from a text; `format` and `zone` may be null. False when the text has errors, which last_parse_errors tells.
 bool initialize(vorn_object* object, std::string_view text, const char* format, const zone_value* zone, bool warns = false);
-/// A warning with the first error; false when there is none.
-bool warn_about_text(std::string_view text, const horlo_error_container* errors);
 
 inline vorn_object* hold(vorn_object* object)
 {

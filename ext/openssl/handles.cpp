@@ -68,6 +68,8 @@ bool is_a(const qval* value, const vorn_class_entry* ce) { return value->type ==
 
 // --- Paths
 
+bool is_file_url(std::string_view text) { return text.size() > 7 && text.starts_with("file://"); }
+
 void complain(const origin& from, bool is_error, const char* problem)
 {
     const char* option = from.option;

@@ -38,7 +38,6 @@ namespace crypto {
 /// Lists a handle until forget(): a fatal error runs no destructors, and the request's end frees what is still on the list.
 uint32_t remember(void* handle, void (*release)(void*));
 void forget(uint32_t place);
-void release_left_over();
 
 template <typename T, auto Release> class owned {
 public:
@@ -162,7 +161,6 @@ using path_buffer = char[VORN_MAX_PATH];
 bool resolve_path(std::string_view name, path_buffer& result, const origin& from, bool is_url = false);
 /// The file of a path that comes from there. Null with the library's error.
 bio open_resolved(const char* path, const char* mode);
-inline bool is_file_url(std::string_view text) { return text.size() > 7 && text.starts_with("file://"); }
 
 /// An object, PEM text or a "file://" name. Null without a warning, except about paths.
 certificate certificate_from(qval* value, const origin& from);

@@ -53,12 +53,6 @@ void forget(uint32_t place)
     while (!handles.empty() && !handles.back().handle) handles.pop_back();
 }
 
-void release_left_over()
-{
-    for (; !handles.empty(); handles.pop_back())
-        if (const auto [handle, release] = handles.back(); handle) release(handle);
-}
-
 void drain_errors()
 {
     library_may_have_errors = true;
@@ -251,7 +245,8 @@ int stop(int, int module_number)
 
 int end_request()
 {
-    release_left_over();
+    for (; !handles.empty(); handles.pop_back())
+        if (const auto [handle, release] = handles.back(); handle) release(handle);
     errors = {}; // the next request is somebody else's
     if (std::exchange(library_may_have_errors, false)) ERR_clear_error();
     return 0;

@@ -224,17 +224,12 @@ void reflection_throw(const char* format, ...)
     vorn_throw_exception(reflection_exception_ptr, message->val, 0);
 }
 
-void reflection_throw_no_class(const vorn_string* name, int64_t code)
-{
-    if (!executor_globals.exception) vorn_throw_exception_ex(reflection_exception_ptr, code, "Class \"%s\" does not exist", name->val);
-}
-
 // --- Shared questions
 
 vorn_class_entry* reflection_find_class(vorn_string* name, int64_t code)
 {
     vorn_class_entry* ce = vorn_lookup_class(name);
-    if (!ce) reflection_throw_no_class(name, code);
+    if (!ce && !executor_globals.exception) vorn_throw_exception_ex(reflection_exception_ptr, code, "Class \"%s\" does not exist", name->val);
     return ce;
 }
 

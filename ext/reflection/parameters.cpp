@@ -310,11 +310,6 @@ qval* reflection_find_default(const vorn_function* function, uint32_t position)
     return nullptr;
 }
 
-void reflection_make_parameter(qval* result, vorn_function* function, uint32_t position, vorn_object* closure, vorn_object* keeper)
-{
-    fill(reflection_new(result, reflection_parameter_ptr), function, position, function->common.scope, closure, keeper);
-}
-
 void reflection_list_parameters(const reflection_record* self, vorn_function* function, qval* result)
 {
     qval_set_empty_array(result);
@@ -322,8 +317,10 @@ void reflection_list_parameters(const reflection_record* self, vorn_function* fu
     if (!count) return;
     qval_set_new_array(result, count);
     for (uint32_t position = 0; position < count; position++)
-        append_made(result->arr,
-            [&](qval* cell) { reflection_make_parameter(cell, reflection_copy_trampoline(function), position, self->closure(), self->keeper); });
+        append_made(result->arr, [&](qval* cell) {
+            fill(reflection_new(cell, reflection_parameter_ptr), reflection_copy_trampoline(function), position, function->common.scope,
+                self->closure(), self->keeper);
+        });
 }
 
 void reflection_register_parameter() { reflection_parameter_ptr = register_class(parameter_class); }

@@ -105,8 +105,6 @@ template <auto Function> constexpr auto on = targeted_method<Function, decltype(
 
 void reflection_refuse_clone(vorn_object* self);
 void reflection_throw(const char* format, ...) VORN_FORMAT(1, 2);
-/// "Class "…" does not exist", unless looking for it threw something else.
-void reflection_throw_no_class(const vorn_string* name, int64_t code = 0);
 
 // --- Making reflection objects
 
@@ -125,7 +123,6 @@ void reflection_make_class_constant(qval* result, vorn_string* name, vorn_class_
 /// Leaves the result as it is when there is no such module.
 void reflection_make_extension(qval* result, const char* name);
 void reflection_make_type(qval* result, vorn_type type, bool legacy, vorn_object* keeper);
-void reflection_make_parameter(qval* result, vorn_function* function, uint32_t position, vorn_object* closure, vorn_object* keeper);
 
 /// What every getAttributes() does. `offset` 0: the element itself; n + 1: its parameter n.
 struct attribute_place {

@@ -48,15 +48,16 @@ int qel_session_valid_key(const char* key)
 int qel_session_validate_sid(void**, vorn_string*) { return 0; }
 int qel_session_update_timestamp(void**, vorn_string*, vorn_string*, int64_t) { return 0; }
 
-bool sessions::can_validate()
+vorn_string* sessions::create_sid() { return ps_globals.handler->create_sid(&ps_globals.handler_data); }
+
+namespace {
+
+/// Whether the handler can tell which ids it knows.
+bool can_validate()
 {
     if (!ps_globals.handler->validate_sid) return false;
     return !ps_globals.user_handler_open || ps_globals.user_callbacks[PS_USER_VALIDATE_SID].type != QVAL_TYPE_UNDEF;
 }
-
-vorn_string* sessions::create_sid() { return ps_globals.handler->create_sid(&ps_globals.handler_data); }
-
-namespace {
 
 // --- Telling the client
 

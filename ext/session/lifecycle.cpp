@@ -29,8 +29,22 @@ bool is_loading;
 /// A script's handler refuses by itself to write while it is writing, and says so.
 bool handler_refuses() { return ps_globals.in_user_callback && ps_globals.user_handler_open; }
 
+bool is_handler_open() { return ps_globals.handler_data || ps_globals.user_handler_open; }
+
 /// The id came with the request.
 bool is_id_sent;
+
+void session_globals_reset()
+{
+    ps_globals.id = nullptr;
+    ps_globals.status = QEL_SESSION_NONE;
+    ps_globals.in_user_callback = ps_globals.handler_being_set = is_ending = is_loading = 0;
+    ps_globals.handler_data = nullptr;
+    ps_globals.parent_handler_open = 0;
+    ps_globals.sid_constant_wanted = 1;
+    ps_globals.read_data = nullptr;
+    qval_set_undef(&ps_globals.session_vars_ref);
+}
 
 /// Undoes a start that has not come far.
 int give_up(const char* problem)
@@ -364,18 +378,6 @@ int qel_session_destroy()
     session_globals_release();
     session_globals_reset();
     return result;
-}
-
-void sessions::session_globals_reset()
-{
-    ps_globals.id = nullptr;
-    ps_globals.status = QEL_SESSION_NONE;
-    ps_globals.in_user_callback = ps_globals.handler_being_set = is_ending = is_loading = 0;
-    ps_globals.handler_data = nullptr;
-    ps_globals.parent_handler_open = 0;
-    ps_globals.sid_constant_wanted = 1;
-    ps_globals.read_data = nullptr;
-    qval_set_undef(&ps_globals.session_vars_ref);
 }
 
 void sessions::session_globals_release()

@@ -23,7 +23,6 @@ inline string_ref held_id() { return string_ref(ps_globals.id ? vorn_string_hold
 inline void replace_string(vorn_string*& place, vorn_string* string) { vorn_string_release_if_any(std::exchange(place, string)); }
 
 inline bool is_active() { return ps_globals.status == QEL_SESSION_ACTIVE; }
-inline bool is_handler_open() { return ps_globals.handler_data || ps_globals.user_handler_open; }
 
 inline bool is_set(const char* text) { return text && *text; }
 
@@ -48,7 +47,6 @@ void bind_session_vars(qval* value);
 int session_activate(bool is_start = false);
 int session_abort_active();
 int64_t session_run_gc(bool immediate);
-void session_globals_reset();
 void session_globals_release();
 void session_request_start(bool auto_start);
 /// 0 or -1. Closing one that is not open does nothing.
@@ -61,8 +59,6 @@ void warn_of_failed_write(bool by_callbacks);
 
 /// What the client sent under the session's name, which request variables spell their way; null: nothing.
 qval* sent_value(const vorn_array* variables);
-/// Whether the handler knows the id already, for handlers that can tell.
-bool can_validate();
 vorn_string* create_sid();
 void send_cache_limiter();
 

@@ -16,6 +16,9 @@ namespace {
 
 vorn_object_handlers array_handlers, iterator_handlers;
 
+bool is_array_iterator(const vorn_object* object) { return object->handlers == &iterator_handlers; }
+bool is_array_object(const vorn_object* object) { return object->handlers == &array_handlers || is_array_iterator(object); }
+
 vorn_array* own_properties(vorn_object* object)
 {
     if (!object->properties) rebuild_object_properties(object);
@@ -532,9 +535,6 @@ void vix::set_flags(array_object* self, int64_t flags)
 }
 
 // --- Objects
-
-bool vix::is_array_iterator(const vorn_object* object) { return object->handlers == &iterator_handlers; }
-bool vix::is_array_object(const vorn_object* object) { return object->handlers == &array_handlers || is_array_iterator(object); }
 
 vorn_object* vix::create_array_object(vorn_class_entry* ce)
 {

@@ -68,9 +68,6 @@ int64_t count_all(array_object* self);
 /// False after throwing: nobody may change what is being sorted.
 bool may_change(array_object* owner);
 
-/// Whether an object is one of these classes.
-bool is_array_object(const vorn_object* object);
-bool is_array_iterator(const vorn_object* object);
 enum class source_use { wrap, clone };
 vorn_object* create_array_object(vorn_class_entry* ce);
 /// A new object over the elements of another one.

@@ -113,8 +113,6 @@ template <auto Rewind, auto Valid, auto Current, auto Key, auto Next> constexpr 
 
 // --- Filters (filter_iterators.cpp)
 
-void rewind_filtered(dual_iterator* self);
-void next_filtered(dual_iterator* self);
 void has_children(dual_iterator* self, qval* result);
 /// The inner element's children, for the caller; undefined when there are none, or after throwing.
 qval take_children(dual_iterator* self);

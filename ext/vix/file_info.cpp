@@ -140,6 +140,12 @@ bool stands_on_a_file(const file_object* self)
     return false;
 }
 
+/// Whether objects of the class are left to the constructor of the built-in class.
+bool is_plainly_constructed(const vorn_class_entry* ce, const vorn_class_entry* built_in)
+{
+    return ce->constructor && ce->constructor->common.scope == built_in;
+}
+
 void get_file_info(file_object* self, vorn_string* class_name, qval* return_value)
 {
     if (vorn_class_entry* ce = chosen_info_class(self, class_name)) make_info(self, ce, return_value);

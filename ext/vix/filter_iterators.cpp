@@ -15,6 +15,18 @@ void find_accepted(dual_iterator* self)
     forget(self);
 }
 
+void rewind_filtered(dual_iterator* self)
+{
+    inner_rewind(self);
+    find_accepted(self);
+}
+
+void next_filtered(dual_iterator* self)
+{
+    advance(self);
+    find_accepted(self);
+}
+
 // --- Children
 
 bool is_recursive(const qval& value) { return value.type == QVAL_TYPE_OBJECT && instanceof_function(value.obj->ce, vix_ce_RecursiveIterator); }
@@ -119,18 +131,6 @@ constexpr class_description recursive_callback_class = {
 };
 
 } // namespace
-
-void vix::rewind_filtered(dual_iterator* self)
-{
-    inner_rewind(self);
-    find_accepted(self);
-}
-
-void vix::next_filtered(dual_iterator* self)
-{
-    advance(self);
-    find_accepted(self);
-}
 
 void vix::has_children(dual_iterator* self, qval* result)
 {

@@ -114,12 +114,6 @@ inline vorn_class_entry* class_argument(vorn_string* name, vorn_class_entry* bas
     return vorn_parse_arg_class(&argument, &base, number, false) ? base : nullptr;
 }
 
-/// Whether objects of the class are left to the constructor of the built-in class.
-inline bool is_plainly_constructed(const vorn_class_entry* ce, const vorn_class_entry* built_in)
-{
-    return ce->constructor && ce->constructor->common.scope == built_in;
-}
-
 /// Calls the constructor of a new object; a disabled class has none. Runs script code.
 template <typename... Arguments> void construct(vorn_object* object, Arguments*... arguments)
 {

@@ -100,14 +100,6 @@ void add_progress(const qel_stream* stream, size_t bytes);
 /// A new string with room for `room` bytes of which `length` have come.
 vorn_string* cut_to_fit(vorn_string* string, size_t room, size_t length);
 
-/// Files, memory and what is unpacked from them never keep anybody waiting.
-inline bool is_at_hand(const qel_stream* stream)
-{
-    if (stream->ops == &qel_stream_stdio_ops) return !(stream->flags & QEL_STREAM_FLAG_IS_PIPE);
-    return stream->ops == &qel_stream_memory_ops || stream->ops == &qel_stream_temp_ops || stream->ops == &qel_stream_rfc2397_ops
-        || !stream->ops->cast;
-}
-
 /// Reads until the request is complete, not just a piece.
 inline bool fills_requests(const qel_stream* stream)
 {

@@ -71,8 +71,16 @@ bool reads_directly(const qel_stream* stream)
     return !stream->readfilters.head && (stream->flags & QEL_STREAM_FLAG_NO_BUFFER || stream->chunk_size == 1);
 }
 
+/// Files, memory and what is unpacked from them never keep anybody waiting.
+bool is_at_hand(const qel_stream* stream)
+{
+    if (stream->ops == &qel_stream_stdio_ops) return !(stream->flags & QEL_STREAM_FLAG_IS_PIPE);
+    return stream->ops == &qel_stream_memory_ops || stream->ops == &qel_stream_temp_ops || stream->ops == &qel_stream_rfc2397_ops
+        || !stream->ops->cast;
+}
+
 /// Without a buffer, all that is at hand can be had at once.
-bool reads_until_full(const qel_stream* stream) { return streams::fills_requests(stream) || (reads_directly(stream) && streams::is_at_hand(stream)); }
+bool reads_until_full(const qel_stream* stream) { return streams::fills_requests(stream) || (reads_directly(stream) && is_at_hand(stream)); }
 
 /// How much one fill reads when `size` bytes are wanted.
 size_t piece_size(const qel_stream* stream, size_t size)
@@ -286,7 +294,7 @@ int fill_filtered(qel_stream* stream, size_t size)
 {
     const size_t chunk_size = piece_size(stream, size), before = buffered(stream);
     if (before >= size) return 0;
-    const size_t most = streams::is_at_hand(stream) ? before + chunk_size : before + 1, wanted = size < most ? size : most;
+    const size_t most = is_at_hand(stream) ? before + chunk_size : before + 1, wanted = size < most ? size : most;
     auto* chunk = static_cast<char*>((_emalloc)(chunk_size));
     int status = 0;
     while (buffered(stream) < wanted) {

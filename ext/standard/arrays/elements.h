@@ -6,7 +6,6 @@
 
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
-#include "Vorn/base/frame.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/base/owned.h"
 #include "Vorn/objects/properties.h"
@@ -155,11 +154,4 @@ inline void make_still(qval* argument)
 inline bool is_plain_list(const vorn_array* array)
 {
     return vorn_hash_is_packed(array) && array->element_count == array->used && array->next_free_key == array->used;
-}
-
-/// Whether the running function's result is wanted at all.
-inline bool result_is_wanted(const vorn_execute_data* frame)
-{
-    const vorn_execute_data* caller = frame->prev_execute_data;
-    return !caller || !vorn_frame_runs_user_code(caller) || caller->opline->result_type != VORN_OPERAND_UNUSED;
 }

@@ -3,6 +3,7 @@
 #include "Vorn/api/function.h"
 #include "Vorn/api/parse.h"
 #include "Vorn/api/properties.h"
+#include "Vorn/base/frame.h"
 #include "Vorn/base/nesting.h"
 #include "Vorn/base/walk_mark.h"
 #include "ext/standard/arrays/compare.h"
@@ -35,6 +36,13 @@ void read_element(vorn_array* table, qval* result)
         qval_set_bool(result, false);
     else if (value = qval_follow_indirect(const_cast<qval*>(value)); value->type != QVAL_TYPE_UNDEF)
         qval_copy_deref(result, value);
+}
+
+/// Whether the running function's result is wanted at all.
+bool result_is_wanted(const vorn_execute_data* frame)
+{
+    const vorn_execute_data* caller = frame->prev_execute_data;
+    return !caller || !vorn_frame_runs_user_code(caller) || caller->opline->result_type != VORN_OPERAND_UNUSED;
 }
 
 /// Moves the pointer. The element there is only of interest to callers that use the result.

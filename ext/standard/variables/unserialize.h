@@ -76,7 +76,6 @@ qval* take_cells(qel_var_unserialize_state* state, uint32_t count);
 /// Digits up to the first other byte. Null when there are none, or too many: that is reported.
 const unsigned char* read_count(const unsigned char* at, const unsigned char* end, uint64_t* count);
 bool may_go_deeper(const qel_var_unserialize_state* state);
-known_key* find_key(qel_var_unserialize_state* state, const char* bytes, size_t length);
 bool close_brace(reader* from);
 
 outcome open_object(reader* from, qval* place, container* members);
