@@ -67,6 +67,15 @@ VORN_API size_t crc32_pclmul_batch(uint32_t* state, const uint8_t* bytes, size_t
 VORN_API size_t crc32_pclmul_reflected_batch(uint32_t* state, const uint8_t* bytes, size_t length, const crc32_folding* constants);
 
 #ifdef __cplusplus
+/// One kind of digest, for templates.
+template <typename Context, auto Init, auto Update, auto Final, size_t Size> struct digest_kind {
+    using context = Context;
+    static constexpr auto init = Init;
+    static constexpr auto update = Update;
+    static constexpr auto finish = Final;
+    static constexpr size_t size = Size;
+};
+
 /// The digest itself, or its hexadecimal text.
 inline vorn_string* digest_result(const uint8_t* digest, size_t size, bool binary)
 {

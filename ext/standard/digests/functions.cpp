@@ -8,21 +8,8 @@ void make_sha1_digest(char* text, const uint8_t* digest) { make_digest_ex(text, 
 
 namespace {
 
-struct md5 {
-    using context = QEL_MD5Context;
-    static constexpr auto init = QEL_MD5Init;
-    static constexpr auto update = QEL_MD5Update;
-    static constexpr auto finish = QEL_MD5Final;
-    static constexpr size_t size = 16;
-};
-
-struct sha1 {
-    using context = QEL_SHA1Context;
-    static constexpr auto init = QEL_SHA1Init;
-    static constexpr auto update = QEL_SHA1Update;
-    static constexpr auto finish = QEL_SHA1Final;
-    static constexpr size_t size = 20;
-};
+using md5 = digest_kind<QEL_MD5Context, QEL_MD5Init, QEL_MD5Update, QEL_MD5Final, 16>;
+using sha1 = digest_kind<QEL_SHA1Context, QEL_SHA1Init, QEL_SHA1Update, QEL_SHA1Final, 20>;
 
 template <typename Digest> vorn_string* digest_of_text(std::string_view text, bool binary)
 {

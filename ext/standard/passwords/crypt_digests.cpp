@@ -58,23 +58,8 @@ const char* crypt_md5(const char* password, const char* setting)
 
 namespace {
 
-struct sha256 {
-    using context = QEL_SHA256Context;
-    static constexpr size_t size = 32;
-    static constexpr const char* prefix = "$5$";
-    static constexpr auto init = QEL_SHA256Init;
-    static constexpr auto update = QEL_SHA256Update;
-    static constexpr auto finish = QEL_SHA256Final;
-};
-
-struct sha512 {
-    using context = QEL_SHA512Context;
-    static constexpr size_t size = 64;
-    static constexpr const char* prefix = "$6$";
-    static constexpr auto init = QEL_SHA512Init;
-    static constexpr auto update = QEL_SHA512Update;
-    static constexpr auto finish = QEL_SHA512Final;
-};
+using sha256 = digest_kind<QEL_SHA256Context, QEL_SHA256Init, QEL_SHA256Update, QEL_SHA256Final, 32>;
+using sha512 = digest_kind<QEL_SHA512Context, QEL_SHA512Init, QEL_SHA512Update, QEL_SHA512Final, 64>;
 
 /// Everything secret of one call, wiped at its end.
 template <typename Digest> struct sha_work {
@@ -120,7 +105,8 @@ template <typename Digest> char* crypt_sha(const char* password, const char* set
         errno = ERANGE;
         return nullptr;
     }
-    if (strncmp(setting, Digest::prefix, 3) == 0) setting += 3;
+    constexpr const char* prefix = Digest::size == 32 ? "$5$" : "$6$";
+    if (strncmp(setting, prefix, 3) == 0) setting += 3;
     unsigned long rounds = 5000;
     char rounds_part[32] = "";
     if (strncmp(setting, VORN_LITERAL("rounds=")) == 0) {
@@ -187,7 +173,7 @@ template <typename Digest> char* crypt_sha(const char* password, const char* set
     explicit_bzero(password_digest, sizeof password_digest);
     explicit_bzero(salt_digest, sizeof salt_digest);
 
-    char* end = stpcpy(stpcpy(output, Digest::prefix), rounds_part);
+    char* end = stpcpy(stpcpy(output, prefix), rounds_part);
     end = static_cast<char*>(mempcpy(end, setting, salt_length));
     *end++ = '$';
     *write_digest(end, work.result) = 0;
