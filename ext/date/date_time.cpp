@@ -343,21 +343,11 @@ bool restore(vorn_object* self, vorn_array* properties)
     return initialize(self, { text->val, text->len }, nullptr, has_own_zone ? nullptr : &value);
 }
 
-void throw_invalid_data(vorn_class_entry* ce) { vorn_throw_error(nullptr, "Invalid serialization data for %s object", ce->name->val); }
-
-template <vorn_class_entry** Class> vorn_object* set_state(vorn_array* properties)
+template <vorn_class_entry** Class> bool restore_as(vorn_object* self, vorn_array* properties)
 {
-    vorn_object* object = create(*Class);
-    if (restore(object, properties)) return object;
-    vorn_object_release(object);
-    throw_invalid_data(*Class);
-    return nullptr;
-}
-
-template <vorn_class_entry** Class> void wake_up(vorn_object* self)
-{
-    const array_ref properties(vorn_array_hold(vorn_std_get_properties(self)));
-    if (!restore(self, properties)) throw_invalid_data(*Class);
+    if (restore(self, properties)) return true;
+    vorn_throw_error(nullptr, "Invalid serialization data for %s object", (*Class)->name->val);
+    return false;
 }
 
 // --- Handlers
@@ -419,8 +409,8 @@ constexpr vorn_function_entry interface_methods[] = {
 
 constexpr vorn_function_entry date_time_methods[] = {
     method<"__construct(string $datetime = \"now\", ?DateTimeZone $timezone = null)", construct>,
-    method<"__wakeup()", wake_up<&date_time_ce>>,
-    method<"static __set_state(array $array)", set_state<&date_time_ce>>,
+    method<"__wakeup()", wake_up<restore_as<&date_time_ce>>>,
+    method<"static __set_state(array $array)", set_state<&date_time_ce, restore_as<&date_time_ce>>>,
     method<"static createFromImmutable(DateTimeImmutable $object)", create_called_from_object<"DateTimeImmutable">>,
     method<"static createFromInterface(DateTimeInterface $object)", create_called_from_object<"DateTimeInterface">>,
     method<"static createFromFormat(string $format, string $datetime, ?DateTimeZone $timezone = null)", create_called_from_format>,
@@ -443,8 +433,8 @@ constexpr vorn_function_entry date_time_methods[] = {
 
 constexpr vorn_function_entry immutable_methods[] = {
     method<"__construct(string $datetime = \"now\", ?DateTimeZone $timezone = null)", construct>,
-    method<"__wakeup()", wake_up<&immutable_ce>>,
-    method<"static __set_state(array $array)", set_state<&immutable_ce>>,
+    method<"__wakeup()", wake_up<restore_as<&immutable_ce>>>,
+    method<"static __set_state(array $array)", set_state<&immutable_ce, restore_as<&immutable_ce>>>,
     method<"static createFromFormat(string $format, string $datetime, ?DateTimeZone $timezone = null)", create_called_from_format>,
     method<"static getLastErrors()", last_errors>,
     method<"format(string $format)", format_object>,

@@ -248,7 +248,7 @@ int64_t stored_number(vorn_array* properties, const char* name, int64_t missing)
     return value && value->type >= QVAL_TYPE_NULL && value->type <= QVAL_TYPE_STRING ? qval_get_long(value) : missing;
 }
 
-void restore(vorn_object* self, vorn_array* properties)
+bool restore(vorn_object* self, vorn_array* properties)
 {
     horlo_rel_time* interval = horlo_rel_time_ctor();
     for (const field& field : fields) interval->*field.amount = stored_number(properties, field.name, -1);
@@ -265,16 +265,8 @@ void restore(vorn_object* self, vorn_array* properties)
     interval->have_weekday_relative = stored_number(properties, "have_weekday_relative", 0) != 0;
     interval->have_special_relative = stored_number(properties, "have_special_relative", 0) != 0;
     set(self, interval);
+    return true;
 }
-
-vorn_object* set_state(vorn_array* properties)
-{
-    vorn_object* object = create(interval_ce);
-    restore(object, properties);
-    return object;
-}
-
-void wake_up(vorn_object* self) { restore(self, vorn_std_get_properties(self)); }
 
 // --- Handlers
 
@@ -305,8 +297,8 @@ constexpr vorn_function_entry methods[] = {
     method<"__construct(string $duration)", construct>,
     method<"static createFromDateString(string $datetime)", create_from_text>,
     method<"format(string $format)", format_interval>,
-    method<"__wakeup()", wake_up>,
-    method<"static __set_state(array $array)", set_state>,
+    method<"__wakeup()", wake_up<restore>>,
+    method<"static __set_state(array $array)", set_state<&interval_ce, restore>>,
     {},
 };
 

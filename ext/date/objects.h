@@ -11,6 +11,7 @@
 #include "Vorn/api/native_object.h"
 #include "Vorn/api/print.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/objects/properties.h"
 #include "ext/date/date.h"
 
@@ -84,6 +85,21 @@ inline vorn_array* held_properties(vorn_object* object, qval** slots, int* count
     *slots = object->properties_table;
     *count = object->properties ? 0 : object->ce->default_properties_count;
     return object->properties;
+}
+
+/// __set_state() of a class: `Restore` fills a new object, or throws and gives false.
+template <vorn_class_entry** Class, bool (*Restore)(vorn_object*, vorn_array*)> vorn_object* set_state(vorn_array* properties)
+{
+    vorn_object* object = (*Class)->create_object(*Class);
+    if (Restore(object, properties)) return object;
+    vorn_object_release(object);
+    return nullptr;
+}
+/// __wakeup() likewise.
+template <bool (*Restore)(vorn_object*, vorn_array*)> void wake_up(vorn_object* self)
+{
+    const array_ref properties(vorn_array_hold(vorn_std_get_properties(self)));
+    Restore(self, properties);
 }
 
 inline bool are_alike(const qval* first, const qval* second)

@@ -365,16 +365,6 @@ bool restore(vorn_object* self, vorn_array* properties)
     return false;
 }
 
-vorn_object* set_state(vorn_array* properties)
-{
-    vorn_object* object = create(period_ce);
-    if (restore(object, properties)) return object;
-    vorn_object_release(object);
-    return nullptr;
-}
-
-void wake_up(vorn_object* self) { restore(self, vorn_std_get_properties(self)); }
-
 // --- Life
 
 void free(vorn_object* object)
@@ -439,8 +429,8 @@ constexpr vorn_function_entry methods[] = {
     method<"getEndDate()", get_end>,
     method<"getDateInterval()", get_interval>,
     method<"getRecurrences()", get_recurrences>,
-    method<"__wakeup()", wake_up>,
-    method<"static __set_state(array $array)", set_state>,
+    method<"__wakeup()", wake_up<restore>>,
+    method<"static __set_state(array $array)", set_state<&period_ce, restore>>,
     method<"getIterator(): Iterator", get_iterator>,
     {},
 };

@@ -243,16 +243,6 @@ bool restore(vorn_object* self, vorn_array* properties)
     return false;
 }
 
-vorn_object* set_state(vorn_array* properties)
-{
-    vorn_object* object = create(zone_ce);
-    if (restore(object, properties)) return object;
-    vorn_object_release(object);
-    return nullptr;
-}
-
-void wake_up(vorn_object* self) { restore(self, vorn_std_get_properties(self)); }
-
 // --- Handlers
 
 void free(vorn_object* object)
@@ -306,8 +296,8 @@ constexpr vorn_function_entry methods[] = {
     method<"getLocation()", get_location>,
     method<"static listAbbreviations()", list_abbreviations>,
     method<"static listIdentifiers(int $timezoneGroup = 2047, ?string $countryCode = null)", list_identifiers>,
-    method<"__wakeup()", wake_up>,
-    method<"static __set_state(array $array)", set_state>,
+    method<"__wakeup()", wake_up<restore>>,
+    method<"static __set_state(array $array)", set_state<&zone_ce, restore>>,
     {},
 };
 
