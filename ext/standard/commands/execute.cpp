@@ -100,11 +100,10 @@ bool next_character(const char*& at, const char* end, std::string_view* characte
     return length >= 0;
 }
 
-bool is_too_long(size_t length, size_t limit, const char* message)
+/// Fatal when it is too long.
+void check_length(size_t length, size_t limit, const char* message)
 {
-    if (length <= limit) return false;
-    qel_error_docref(nullptr, E_ERROR, message, longest_command);
-    return true;
+    if (length > limit) qel_error_docref(nullptr, E_ERROR, message, longest_command);
 }
 
 } // namespace
@@ -112,7 +111,7 @@ bool is_too_long(size_t length, size_t limit, const char* message)
 vorn_string* qel_escape_shell_cmd(const char* command)
 {
     const size_t length = strlen(command);
-    if (is_too_long(length, longest_command - 3, "Command exceeds the allowed length of %zu bytes")) return vorn_empty_string;
+    check_length(length, longest_command - 3, "Command exceeds the allowed length of %zu bytes");
     vorn_string* result = vorn_string_safe_alloc(2, length, 0);
     char* to = result->val;
     const char* closing_quote = nullptr; // where the quote ends that has begun
@@ -139,15 +138,14 @@ vorn_string* qel_escape_shell_cmd(const char* command)
     }
     *to = 0;
     result = vorn_string_resize(result, size_t(to - result->val));
-    if (!is_too_long(result->len, longest_command + 1, "Escaped command exceeds the allowed length of %zu bytes")) return result;
-    vorn_string_release(result);
-    return vorn_empty_string;
+    check_length(result->len, longest_command + 1, "Escaped command exceeds the allowed length of %zu bytes");
+    return result;
 }
 
 vorn_string* qel_escape_shell_arg(const char* argument)
 {
     const size_t length = strlen(argument);
-    if (is_too_long(length, longest_command - 3, "Argument exceeds the allowed length of %zu bytes")) return vorn_empty_string;
+    check_length(length, longest_command - 3, "Argument exceeds the allowed length of %zu bytes");
     vorn_string* result = vorn_string_safe_alloc(4, length, 2);
     char* to = result->val;
     *to++ = '\'';
@@ -160,9 +158,8 @@ vorn_string* qel_escape_shell_arg(const char* argument)
     *to++ = '\'';
     *to = 0;
     result = vorn_string_resize(result, size_t(to - result->val));
-    if (!is_too_long(result->len, longest_command + 1, "Escaped argument exceeds the allowed length of %zu bytes")) return result;
-    vorn_string_release(result);
-    return vorn_empty_string;
+    check_length(result->len, longest_command + 1, "Escaped argument exceeds the allowed length of %zu bytes");
+    return result;
 }
 
 // --- Functions of scripts
