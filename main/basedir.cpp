@@ -84,10 +84,7 @@ public:
     place(const char* path, bool follows);
     ~place()
     {
-        if (folder == AT_FDCWD) return;
-        const int error = errno;
-        close(folder);
-        errno = error;
+        if (folder != AT_FDCWD) close_keeping_errno(folder);
     }
     place(const place&) = delete;
     place& operator=(const place&) = delete;
@@ -122,9 +119,7 @@ int open_folder(const char* path)
         }
         *static_cast<char*>(mempcpy(name, level, length)) = 0;
         const int next = openat(folder, name, flags | O_NOFOLLOW);
-        const int error = errno;
-        close(folder);
-        errno = error;
+        close_keeping_errno(folder);
         folder = next;
         level += length + (level[length] == '/');
     }
@@ -173,6 +168,13 @@ place::place(const char* path, bool follows)
 }
 
 } // namespace
+
+void close_keeping_errno(int file)
+{
+    const int error = errno;
+    close(file);
+    errno = error;
+}
 
 int qel_check_open_basedir(const char* path) { return qel_check_open_basedir_ex(path, 1); }
 
@@ -256,9 +258,8 @@ int basedir::chmod(const char* path, mode_t mode)
     // A C library that needs /proc for this, and does not find it.
     const int file = openat(at.folder, at.name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
     if (file < 0) return -1;
-    const int status = fchmod(file, mode), error = errno;
-    close(file);
-    errno = error;
+    const int status = fchmod(file, mode);
+    close_keeping_errno(file);
     return status;
 }
 
@@ -327,9 +328,8 @@ int basedir::chdir(const char* path)
     if (!at.is_checked()) return ::chdir(path);
     const int folder = openat(at.folder, at.name, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
     if (folder < 0) return -1;
-    const int status = fchdir(folder), error = errno;
-    close(folder);
-    errno = error;
+    const int status = fchdir(folder);
+    close_keeping_errno(folder);
     return status;
 }
 
@@ -347,9 +347,8 @@ int basedir::statvfs(const char* path, struct statvfs* buffer)
 {
     const int file = open(path, O_PATH | O_CLOEXEC);
     if (file < 0) return -1;
-    const int status = fstatvfs(file, buffer), error = errno;
-    close(file);
-    errno = error;
+    const int status = fstatvfs(file, buffer);
+    close_keeping_errno(file);
     return status;
 }
 

@@ -13,6 +13,9 @@
 #include <sys/types.h>
 #include <utime.h>
 
+/// For whoever still has to tell how a call before it has failed.
+void close_keeping_errno(int file);
+
 namespace basedir {
 
 /// Whether there is anything that is not allowed.

@@ -12,6 +12,7 @@
 
 #include <string>
 
+#include "main/basedir.h"
 #include "sapi/ruk/ruk.h"
 
 namespace {
@@ -80,12 +81,7 @@ public:
         , rest(path)
     {
     }
-    ~path_walk()
-    {
-        const int error = errno;
-        close(folder);
-        errno = error;
-    }
+    ~path_walk() { close_keeping_errno(folder); }
 
     /// For appending, or for chroot().
     int open(bool as_log)
@@ -144,10 +140,7 @@ ruk_firm_path::ruk_firm_path(const char* path)
 
 ruk_firm_path::~ruk_firm_path()
 {
-    if (folder < 0) return;
-    const int error = errno;
-    close(folder);
-    errno = error;
+    if (folder >= 0) close_keeping_errno(folder);
 }
 
 bool ruk_starts_without(const char* path)
