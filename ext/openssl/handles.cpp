@@ -88,6 +88,16 @@ void complain(const origin& from, bool is_error, const char* problem)
         qel_error_docref1(nullptr, get_active_function_arg_name(from.argument), E_WARNING, "%s", whole->val);
 }
 
+/// Takes over what a call has opened, or the error that it has left.
+bio bio_over(int fd, const char* mode)
+{
+    FILE* file = fd >= 0 ? fdopen(fd, mode) : nullptr;
+    if (file) return BIO_new_fp(file, BIO_CLOSE);
+    ERR_raise(ERR_LIB_SYS, errno);
+    if (fd >= 0) close(fd);
+    return {};
+}
+
 /// The bytes, or the file that a "file://" name leads to; null when that cannot be used.
 bio source_of(std::string_view bytes, const origin& from)
 {
@@ -208,12 +218,7 @@ bio open_resolved(const char* path, const char* mode)
 {
     if (!basedir::is_set()) return BIO_new_file(path, mode);
     const int flags = *mode == 'r' ? O_RDONLY : O_WRONLY | O_CREAT | (*mode == 'a' ? O_APPEND : O_TRUNC);
-    const int fd = basedir::open(path, flags | O_CLOEXEC, 0666);
-    FILE* file = fd >= 0 ? fdopen(fd, mode) : nullptr;
-    if (file) return BIO_new_fp(file, BIO_CLOSE);
-    ERR_raise(ERR_LIB_SYS, errno);
-    if (fd >= 0) close(fd);
-    return {};
+    return bio_over(basedir::open(path, flags | O_CLOEXEC, 0666), mode);
 }
 
 bool resolve_path(std::string_view name, path_buffer& result, const origin& from, bool is_url)
@@ -320,15 +325,7 @@ bio open_file(std::string_view name, uint32_t argument, const char* mode)
     return file;
 }
 
-bio create_private_file(const char* path)
-{
-    const int fd = basedir::open(path, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
-    FILE* file = fd >= 0 ? fdopen(fd, "w") : nullptr;
-    if (file) return BIO_new_fp(file, BIO_CLOSE);
-    ERR_raise(ERR_LIB_SYS, errno);
-    if (fd >= 0) close(fd);
-    return {};
-}
+bio create_private_file(const char* path) { return bio_over(basedir::open(path, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600), "w"); }
 
 bool is_complete(BIO* file)
 {
