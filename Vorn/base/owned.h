@@ -13,6 +13,8 @@
 
 /// The bytes of a string; empty for none.
 inline std::string_view view(const vorn_string* string) { return string ? std::string_view(string->val, string->len) : std::string_view(); }
+/// One more count of a string, if there is one.
+inline vorn_string* hold(vorn_string* string) { return string ? vorn_string_hold(string) : nullptr; }
 
 /// One count of a payload, or none. Made of a count that the caller gives away.
 template <typename Payload> class counted_ref {

@@ -329,7 +329,7 @@ vorn_op_array* new_op_array(const vorn_ast_decl* decl)
     op_array->fn_flags |= (compiler_globals.active_op_array->fn_flags & VORN_FN_STRICT_TYPES) | decl->flags;
     op_array->line_start = decl->start_lineno;
     op_array->line_end = decl->end_lineno;
-    op_array->doc_comment = decl->doc_comment ? vorn_string_hold(decl->doc_comment) : nullptr;
+    op_array->doc_comment = hold(decl->doc_comment);
     if (is_closure) op_array->fn_flags |= VORN_FN_CLOSURE;
     return op_array;
 }

@@ -265,7 +265,7 @@ void add_properties(composition& work, vorn_class_entry* trait)
         }
         qval value = *default_of(trait, info);
         qval_hold(&value);
-        vorn_string* doc_comment = info->doc_comment ? vorn_string_hold(info->doc_comment) : nullptr;
+        vorn_string* doc_comment = hold(info->doc_comment);
         vorn_property_info* own = vorn_declare_typed_property(
             ce, entry.key, &value, static_cast<int>(flags & ~static_cast<uint32_t>(VORN_ACC_CHANGED)), doc_comment, type_in_arena(info->type));
         own->flags |= flags & VORN_ACC_CHANGED;

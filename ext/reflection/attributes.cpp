@@ -173,7 +173,7 @@ void reflection_make_attribute(qval* result, const attribute_place& place, vorn_
 {
     reflection_record* record = reflection_new(result, reflection_attribute_ptr);
     auto* target = static_cast<reflected_attribute*>(_emalloc(sizeof(reflected_attribute)));
-    *target = { place.list, attribute, place.scope, hold_text(place.file), place.target };
+    *target = { place.list, attribute, place.scope, hold(place.file), place.target };
     record->target = target;
     record->kind = REFLECTION_KIND_ATTRIBUTE;
     reflection_keep(record, place.keeper);

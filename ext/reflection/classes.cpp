@@ -37,8 +37,8 @@ vorn_string* get_name(vorn_class_entry* ce) { return vorn_string_hold(ce->name);
 bool in_namespace(vorn_class_entry* ce) { return !reflection_namespace_of(ce->name).empty(); }
 std::string_view get_namespace_name(vorn_class_entry* ce) { return reflection_namespace_of(ce->name); }
 std::string_view get_short_name(vorn_class_entry* ce) { return reflection_short_name_of(ce->name); }
-vorn_string* get_file_name(vorn_class_entry* ce) { return hold_text(reflection_file_of(ce)); }
-vorn_string* get_doc_comment(vorn_class_entry* ce) { return ce->type == VORN_USER_CLASS ? hold_text(ce->info.user.doc_comment) : nullptr; }
+vorn_string* get_file_name(vorn_class_entry* ce) { return hold(reflection_file_of(ce)); }
+vorn_string* get_doc_comment(vorn_class_entry* ce) { return ce->type == VORN_USER_CLASS ? hold(ce->info.user.doc_comment) : nullptr; }
 
 template <bool Last> void get_line(vorn_class_entry* ce, qval* result)
 {

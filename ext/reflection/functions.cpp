@@ -17,9 +17,9 @@ std::string_view get_short_name(vorn_function* function) { return reflection_sho
 
 vorn_string* get_doc_comment(vorn_function* function)
 {
-    return reflection_is_user_function(function) ? hold_text(function->op_array.doc_comment) : nullptr;
+    return reflection_is_user_function(function) ? hold(function->op_array.doc_comment) : nullptr;
 }
-vorn_string* get_file_name(vorn_function* function) { return hold_text(reflection_file_of(function)); }
+vorn_string* get_file_name(vorn_function* function) { return hold(reflection_file_of(function)); }
 
 template <uint32_t vorn_op_array::*Line> void get_line(vorn_function* function, qval* result)
 {

@@ -45,7 +45,7 @@ void get_declaring_class(reflection_record* self, reflected_property* target, qv
     vorn_reflection_class_factory(target->info ? target->info->ce : self->ce, result);
 }
 
-vorn_string* get_doc_comment(reflected_property* self) { return self->info ? hold_text(self->info->doc_comment) : nullptr; }
+vorn_string* get_doc_comment(reflected_property* self) { return self->info ? hold(self->info->doc_comment) : nullptr; }
 void set_accessible(reflection_record* self, bool accessible) { self->ignores_visibility = accessible; }
 bool has_type(reflected_property* self) { return self->info && vorn_type_is_set(self->info->type); }
 
@@ -208,7 +208,7 @@ void get_constant_value(vorn_class_constant* self, qval* result) { reflection_ev
 template <uint32_t Flag> bool constant_has_flag(vorn_class_constant* self) { return self->value.access_flags & Flag; }
 int64_t get_constant_modifiers(vorn_class_constant* self) { return self->value.access_flags & VORN_ACC_VISIBILITY; }
 void get_constant_class(vorn_class_constant* self, qval* result) { vorn_reflection_class_factory(self->ce, result); }
-vorn_string* get_constant_comment(vorn_class_constant* self) { return hold_text(self->doc_comment); }
+vorn_string* get_constant_comment(vorn_class_constant* self) { return hold(self->doc_comment); }
 
 vorn_array* get_constant_attributes(vorn_class_constant* self, vorn_string* name, int64_t flags)
 {

@@ -13,6 +13,7 @@
 #include "Vorn/api/classes.h"
 #include "Vorn/api/properties.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/base/smart_str.h"
 #include "Vorn/compiler/attributes.h"
 #include "Vorn/objects/closures.h"
@@ -203,8 +204,6 @@ bool reflection_evaluate(qval* result, const qval* value, vorn_class_entry* scop
 /// Names with namespaces: a backslash in front does not count.
 std::string_view reflection_namespace_of(const vorn_string* name);
 std::string_view reflection_short_name_of(const vorn_string* name);
-
-inline vorn_string* hold_text(vorn_string* text) { return text ? vorn_string_hold(text) : nullptr; }
 
 /// Appends to a list that a method builds, with a maker that fills the new cell: append(list, [&](qval* cell) { … }).
 template <typename Maker> void append_made(vorn_array* list, Maker make)

@@ -426,8 +426,7 @@ vorn_string* vix::full_name(file_object* object)
         object->file_name = path.empty() ? vorn_string_init_fast(entry->val, entry->len)
                                          : vorn_string_concat3(path.data(), path.size(), "/", 1, entry->val, entry->len);
     }
-    vorn_string* name = own_name(object);
-    return name ? vorn_string_hold(name) : nullptr;
+    return hold(own_name(object));
 }
 
 vorn_string* vix::path_name(file_object* object)

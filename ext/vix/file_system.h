@@ -67,7 +67,6 @@ inline qel_stream* stream_of(const file_object* object) { return object->handle 
 
 /// Puts a string, which the place takes over, where another one was.
 inline void put(vorn_string** place, vorn_string* string) { vorn_string_release_if_any(std::exchange(*place, string)); }
-inline vorn_string* hold(vorn_string* string) { return string ? vorn_string_hold(string) : nullptr; }
 
 /// Closes what the object has open. Can run script code.
 void close(file_object* object);
