@@ -88,7 +88,6 @@ vorn_array* get_dependencies(vorn_module_entry* module)
     return found.arr;
 }
 
-void print_info(vorn_module_entry* module) { qel_info_print_module(module); }
 template <int Type> bool is_of_type(vorn_module_entry* module) { return module->type == Type; }
 
 constexpr vorn_function_entry extension_methods[] = {
@@ -103,7 +102,7 @@ constexpr vorn_function_entry extension_methods[] = {
     method<"getClasses()", on<get_classes<false>>>,
     method<"getClassNames()", on<get_classes<true>>>,
     method<"getDependencies()", on<get_dependencies>>,
-    method<"info()", on<print_info>>,
+    method<"info()", on<qel_info_print_module>>,
     method<"isPersistent()", on<is_of_type<VORN_MODULE_PERSISTENT>>>,
     method<"isTemporary()", on<is_of_type<VORN_MODULE_TEMPORARY>>>,
     {},

@@ -180,8 +180,6 @@ vorn_array* get_attributes(reflection_record* self, reflected_parameter* target,
         name, flags);
 }
 
-vorn_string* to_string(reflected_parameter* self) { return reflection_parameter_text(self); }
-
 // --- The default value
 
 bool is_default_available(reflected_parameter* self)
@@ -252,7 +250,7 @@ void get_default_constant_name(reflected_parameter* self, qval* result)
 constexpr vorn_function_entry parameter_methods[] = {
     method<"private final __clone()", reflection_refuse_clone>,
     method<"__construct($function, int|string $param)", construct>,
-    method<"__toString(): string", on<to_string>>,
+    method<"__toString(): string", on<reflection_parameter_text>>,
     method<"getName()", on<get_name>>,
     method<"isPassedByReference()", on<has_bits<VORN_ARG_SEND_MODE>>>,
     method<"canBePassedByValue()", on<can_be_passed_by_value>>,

@@ -68,8 +68,6 @@ vorn_array* get_attributes(reflected_property* self, vorn_string* name, int64_t 
         { info->attributes, 0, info->ce, VORN_ATTRIBUTE_TARGET_PROPERTY, reflection_file_of(info->ce), nullptr }, name, flags);
 }
 
-vorn_string* to_string(reflected_property* self) { return reflection_property_text(self); }
-
 // --- Its value
 
 bool may_access(const reflection_record* self, const reflected_property* target)
@@ -135,7 +133,7 @@ bool is_initialized(reflection_record* self, reflected_property* target, vorn_ob
 constexpr vorn_function_entry property_methods[] = {
     method<"private final __clone()", reflection_refuse_clone>,
     method<"__construct(object|string $class, string $property)", construct>,
-    method<"__toString(): string", on<to_string>>,
+    method<"__toString(): string", on<reflection_property_text>>,
     method<"getName()", on<get_name>>,
     method<"getValue(?object $object = null)", on<get_value>>,
     raw_method<"setValue($objectOrValue, $value = ?)", set_value>,

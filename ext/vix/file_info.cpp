@@ -47,8 +47,6 @@ vorn_string* own_name(file_object* self)
     return self->file_name;
 }
 
-std::string_view get_path(file_object* self) { return folder(self); }
-
 std::string_view get_filename(file_object* self)
 {
     const vorn_string* name = own_name(self);
@@ -336,7 +334,7 @@ constexpr vorn_function_entry never_cached(vorn_function_entry entry)
 
 constexpr vorn_function_entry methods[] = {
     method<"__construct(string $filename)", +[](file_object* self, path filename) { set_file_name(self, filename); }>,
-    method<"getPath()", get_path>,
+    method<"getPath()", folder>,
     method<"getFilename()", get_filename>,
     method<"getExtension()", get_extension>,
     method<"getBasename(string $suffix = \"\")", get_basename>,

@@ -346,7 +346,6 @@ vorn_string* sprintf_of_script(std::string_view text, std::span<qval> values)
 {
     return format(text, { values.data(), nullptr, uint32_t(values.size()) }, 1);
 }
-vorn_string* vsprintf_of_script(std::string_view text, vorn_array* values) { return format_array(text, values); }
 int64_t printf_of_script(std::string_view text, std::span<qval> values) { return print(sprintf_of_script(text, values)); }
 int64_t vprintf_of_script(std::string_view text, vorn_array* values) { return print(format_array(text, values)); }
 
@@ -378,7 +377,7 @@ int64_t vfprintf_of_script(vorn_resource* resource, std::string_view text, vorn_
 
 extern constexpr vorn_function_entry format_functions[] = {
     fn<"sprintf(string $format, mixed ...$values): string", sprintf_of_script>,
-    fn<"vsprintf(string $format, array $values): string", vsprintf_of_script>,
+    fn<"vsprintf(string $format, array $values): string", format_array>,
     fn<"printf(string $format, mixed ...$values): int", printf_of_script>,
     fn<"vprintf(string $format, array $values): int", vprintf_of_script>,
     fn<"fprintf($stream, string $format, mixed ...$values): int", fprintf_of_script>,
