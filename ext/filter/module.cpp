@@ -116,9 +116,7 @@ void filter_input_array(int64_t source, qval* definition, std::optional<bool> ad
     vorn_array* storage = filter_get_storage(source);
     if (executor_globals.exception) return;
     if (!storage) return set_missing(return_value, definition);
-    vorn_array_hold(storage);
-    filter_array_apply(storage, definition, add_empty.value_or(true), return_value);
-    vorn_array_release(storage);
+    filter_array_apply(array_ref(vorn_array_hold(storage)), definition, add_empty.value_or(true), return_value);
 }
 
 void filter_var_array(vorn_array* array, qval* definition, std::optional<bool> add_empty, qval* return_value)

@@ -1,6 +1,7 @@
 /* The "hash" module: its record, and what it says about itself. */
 #include "Vorn/api/constants.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/base/smart_str.h"
 #include "ext/hash/functions.h"
 #include "ext/standard/core/info.h"
@@ -28,18 +29,16 @@ int stop(int, int)
 void print_info(vorn_module_entry*)
 {
     smart_str list = {};
-    vorn_array* names = hashing::names(false);
+    const array_ref names(hashing::names(false));
     for (vorn_element name : elements(names)) {
         smart_str_append(&list, name.val.str);
         smart_str_appendc(&list, ' ');
     }
-    vorn_array_release(names);
-    vorn_string* engines = smart_str_extract(&list);
+    const string_ref engines(smart_str_extract(&list));
     qel_info_print_table_start();
     qel_info_print_table_row(2, "hash support", "enabled");
     qel_info_print_table_row(2, "Hashing Engines", engines->val);
     qel_info_print_table_end();
-    vorn_string_release(engines);
     qel_info_print_table_start();
     qel_info_print_table_row(2, "MHASH support", "Enabled");
     qel_info_print_table_row(2, "MHASH API Version", "Emulated Support");

@@ -131,7 +131,7 @@ void new_instance(reflected_attribute* self, qval* result)
     qval object;
     if (!ce || object_init_ex(&object, ce) != 0) return;
     auto* values = static_cast<qval*>(_safe_emalloc(attribute->argc, sizeof(qval), 0));
-    vorn_array* named = nullptr;
+    array_ref named;
     uint32_t count = 0;
     bool succeeds = true;
     for (uint32_t index = 0; succeeds && index < attribute->argc; index++) {
@@ -139,7 +139,7 @@ void new_instance(reflected_attribute* self, qval* result)
         succeeds = vorn_get_attribute_value(&value, attribute, index, self->scope) == 0;
         if (!succeeds) break;
         if (vorn_string* name = attribute->args[index].name) {
-            if (!named) named = vorn_new_array(0);
+            if (!named) named = array_ref(vorn_new_array(0));
             vorn_hash_update(named, name, &value);
         } else
             qval_copy_value(values + count++, &value);
@@ -147,7 +147,6 @@ void new_instance(reflected_attribute* self, qval* result)
     succeeds = succeeds && construct(self, object.obj, count, values, named);
     for (uint32_t index = 0; index < count; index++) qval_release(values + index);
     _efree(values);
-    if (named) vorn_array_release(named);
     if (succeeds) return qval_copy_value(result, &object);
     object.obj->header.type_info |= VORN_DESTRUCTOR_CALLED; // it never came to life
     qval_release(&object);

@@ -23,8 +23,7 @@ bool is_to_be_stored = true; // else the script sees for itself what its text la
 /// Calls write(name, value) for every entry with a name. False as soon as that gives false.
 template <typename Write> bool write_entries(Write write)
 {
-    vorn_array* entries = vorn_array_hold(session_array()); // script code may change $_SESSION meanwhile
-    bool complete = true;
+    const array_ref entries(vorn_array_hold(session_array())); // script code may change $_SESSION meanwhile
     for (auto [h, key, cell] : followed_elements(entries)) {
         if (!key) {
             qel_error_docref(nullptr, E_WARNING, "Skipping numeric key %ld", long(h));
@@ -34,12 +33,11 @@ template <typename Write> bool write_entries(Write write)
         if (!current) continue;
         qval value;
         qval_copy(&value, current);
-        complete = write(key, &value);
+        const bool goes_on = write(key, &value);
         qval_release(&value);
-        if (!complete) break;
+        if (!goes_on) return false;
     }
-    vorn_array_release(entries);
-    return complete;
+    return true;
 }
 
 /// What write(text, state) writes, or null: that gave false, or nothing came.

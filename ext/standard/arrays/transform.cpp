@@ -181,7 +181,7 @@ vorn_array* unique_texts(vorn_array* array)
         if (!text.usable || executor_globals.exception) break;
         if (add_to_set(seen, text)) result.put(h, key, value);
     }
-    vorn_array_release(seen);
+    vorn_array_release(seen); // before the result moves to less room
     vorn_hash_fit(result.array);
     return result.array;
 }

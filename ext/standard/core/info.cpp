@@ -476,7 +476,7 @@ void print_superglobal(const char* name)
     vorn_is_auto_global_str(name, strlen(name));
     qval* variable = vorn_hash_str_find(&executor_globals.symbol_table, name, strlen(name));
     if (!variable || (variable = qval_deref(qval_follow_indirect(variable)))->type != QVAL_TYPE_ARRAY) return;
-    vorn_array* shown = vorn_array_hold(variable->arr); // conversions to text run script code
+    const array_ref shown(vorn_array_hold(variable->arr)); // conversions to text run script code
     for (auto [h, key, value] : followed_elements(shown)) {
         if (!as_text()) write("<tr><td class=\"e\">");
         qel_printf("$%s['", name);
@@ -491,7 +491,6 @@ void print_superglobal(const char* name)
             print_element_value(qval_deref(value));
         write(as_text() ? "\n" : "</td></tr>\n");
     }
-    vorn_array_release(shown);
 }
 
 void print_variables()

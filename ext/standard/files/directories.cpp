@@ -10,6 +10,7 @@
 #include "Vorn/api/argument_errors.h"
 #include "Vorn/api/builders.h"
 #include "Vorn/api/class_builder.h"
+#include "Vorn/base/owned.h"
 #include "ext/standard/basic_globals.h"
 #include "ext/standard/files/files.h"
 #include "main/basedir.h"
@@ -155,7 +156,7 @@ vorn_array* find_paths(path pattern, int64_t flags)
     on_bailout forget([&] { globfree(&found); });
     const bool limited = basedir::is_set();
     bool refused = limited && !found.gl_pathc && qel_check_open_basedir_ex(pattern, false) != 0;
-    vorn_array* list = vorn_new_array(uint32_t(found.gl_pathc));
+    array_ref list(vorn_new_array(uint32_t(found.gl_pathc)));
     for (size_t index = 0; index < found.gl_pathc; index++) {
         const char* name = found.gl_pathv[index];
         if (limited && !basedir::may_see(name, pattern)) {
@@ -169,9 +170,7 @@ vorn_array* find_paths(path pattern, int64_t flags)
         vorn_hash_next_index_insert_new(list, &text);
     }
     globfree(&found);
-    if (!refused || list->element_count) return list;
-    vorn_array_release(list);
-    return nullptr;
+    return refused && !list->element_count ? nullptr : list.give_away();
 }
 
 // --- The working directory

@@ -9,6 +9,7 @@
 #include "Vorn/api/builders.h"
 #include "Vorn/api/constants.h"
 #include "Vorn/api/function.h"
+#include "Vorn/base/owned.h"
 #include "ext/standard/files/files.h"
 
 extern "C" {
@@ -117,15 +118,12 @@ private:
 
 vorn_array* size_of(qel_stream* stream, const char* name, reference segments)
 {
-    vorn_array* found = segments ? vorn_new_array(0) : nullptr;
+    array_ref found(segments ? vorn_new_array(0) : nullptr);
     images::size size = {};
     const int type = qel_getimagetype(stream, name, nullptr);
     const bool is_image = images::read_size(stream, type, &size, found);
     files::close(stream);
-    if (found && found->element_count)
-        segments.set(found);
-    else if (found)
-        vorn_array_release(found);
+    if (found && found->element_count) segments.set(found.give_away());
     if (!is_image) return nullptr;
 
     qval result;

@@ -220,27 +220,22 @@ vorn_array* select_properties(vorn_object* object, vorn_array* names)
 {
     qval cell;
     qval_set_object(&cell, object);
-    vorn_array* selection = vorn_new_array(vorn_array_count(names));
+    array_ref selection(vorn_new_array(vorn_array_count(names)));
     vorn_array* properties = vorn_get_properties_for(&cell, VORN_PROPERTIES_FOR_SERIALIZE);
     if (properties) {
         for (auto [h, key, value] : followed_elements(names)) {
             qval entry;
             qval_copy_deref(&entry, value);
             if (entry.type != QVAL_TYPE_STRING) warn_about_names(object);
-            vorn_string* name = executor_globals.exception ? nullptr : qval_try_get_string_func(&entry);
+            const string_ref name(executor_globals.exception ? nullptr : qval_try_get_string_func(&entry));
             qval_release(&entry);
-            if (name) {
-                if (!select_by_name(object, properties, selection, name) && !executor_globals.exception)
-                    qel_error_docref(nullptr, E_WARNING, "\"%s\" returned as member variable from __sleep() but does not exist", name->val);
-                vorn_string_release(name);
-            }
+            if (name && !select_by_name(object, properties, selection, name) && !executor_globals.exception)
+                qel_error_docref(nullptr, E_WARNING, "\"%s\" returned as member variable from __sleep() but does not exist", name->val);
             if (executor_globals.exception) break;
         }
         vorn_release_properties(properties);
     }
-    if (!executor_globals.exception) return selection;
-    vorn_array_release(selection);
-    return nullptr;
+    return executor_globals.exception ? nullptr : selection.give_away();
 }
 
 /// The object's class has __sleep.
@@ -259,12 +254,8 @@ bool open_with_sleep(smart_str* text, vorn_object* object, member_list* members)
         list = names.obj->handlers->get_properties(names.obj);
     if (outcome == 0 && names.type != QVAL_TYPE_UNDEF && !list && !executor_globals.exception) warn_about_names(object);
     vorn_array* selection = nullptr;
-    if (list && !executor_globals.exception) {
-        // Properties of an object can change while they are read as names.
-        vorn_array_hold(list);
-        selection = select_properties(object, list);
-        vorn_array_release(list);
-    }
+    if (list && !executor_globals.exception) // properties of an object can change while they are read as names
+        selection = select_properties(object, array_ref(vorn_array_hold(list)));
     qval_release(&names);
     if (!selection) {
         if (!executor_globals.exception) append_null(text);

@@ -13,6 +13,7 @@
 #include "Vorn/base/decimal.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/nesting.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/objects/store.h"
 #include "Vorn/vm/typed.h"
 #include "Vorn/vm/variables.h"
@@ -559,14 +560,11 @@ bool read_allowed_classes(qval* option, vorn_array** classes, const char* functi
     if (option->type == QVAL_TYPE_FALSE) return true;
     vorn_array* names = vorn_array_hold(option->arr); // the option can be a reference
     for (auto [h, key, value] : followed_elements(names)) {
-        vorn_string* name = qval_try_get_string_func(value);
+        const string_ref name(qval_try_get_string_func(value));
         if (!name) break;
-        vorn_string* lower_case = vorn_string_tolower(name);
-        vorn_hash_add_empty_element(*classes, lower_case);
-        vorn_string_release(lower_case);
-        vorn_string_release(name);
+        vorn_hash_add_empty_element(*classes, string_ref(vorn_string_tolower(name)));
     }
-    vorn_array_release(names);
+    vorn_array_release(names); // can throw
     return !executor_globals.exception;
 }
 
