@@ -161,6 +161,9 @@ private:
     }
 };
 
+/// For functions that give int|false: false for a number below zero.
+inline std::optional<int64_t> unless_negative(int64_t number) { return number < 0 ? std::nullopt : std::optional(number); }
+
 // --- The signature text, read at compile time
 
 template <size_t N> struct text {
@@ -819,7 +822,7 @@ template <text Text, vorn_native_function Handler> constexpr vorn_function_entry
 } // namespace native
 
 /// The names that built-ins are written with. Everything else stays out of their way.
-using native::arguments, native::callable, native::path, native::reference, native::unchecked;
+using native::arguments, native::callable, native::path, native::reference, native::unchecked, native::unless_negative;
 using native::fn, native::method, native::raw, native::raw_method;
 
 /// The tables of a module's files as the one table that its record names. Called once, when the record is made.

@@ -238,8 +238,7 @@ vorn_string* openssl_decrypt(vorn_execute_data* frame, std::string_view data, vo
 std::optional<int64_t> openssl_cipher_iv_length(vorn_string* cipher_algo)
 {
     if (!cipher_algo->len) return vorn_argument_value_error(1, "cannot be empty"), std::nullopt;
-    const int64_t length = qel_openssl_cipher_iv_length(cipher_algo->val);
-    return length < 0 ? std::nullopt : std::optional(length);
+    return unless_negative(qel_openssl_cipher_iv_length(cipher_algo->val));
 }
 
 vorn_string* openssl_random_pseudo_bytes(int64_t length, reference strong_result)

@@ -197,7 +197,7 @@ std::optional<int64_t> readgzfile(path filename, int64_t use_include_path)
     if (!stream) return std::nullopt;
     const ssize_t size = _qel_stream_passthru(stream);
     files::close(stream);
-    return size < 0 ? std::nullopt : std::optional<int64_t>(size);
+    return unless_negative(size);
 }
 
 vorn_array* gzfile(path filename, int64_t use_include_path)

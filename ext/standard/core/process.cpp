@@ -107,20 +107,15 @@ void flush() { sapi_flush(); }
 
 const char* current_user() { return qel_get_current_user(); }
 
-std::optional<int64_t> known(int64_t value)
-{
-    if (value < 0) return {};
-    return value;
-}
-std::optional<int64_t> page_uid() { return known(qel_getuid()); }
-std::optional<int64_t> page_gid() { return known(qel_getgid()); }
-std::optional<int64_t> page_mtime() { return known(qel_getlastmod()); }
+std::optional<int64_t> page_uid() { return unless_negative(qel_getuid()); }
+std::optional<int64_t> page_gid() { return unless_negative(qel_getgid()); }
+std::optional<int64_t> page_mtime() { return unless_negative(qel_getlastmod()); }
 std::optional<int64_t> page_inode()
 {
     qel_statpage();
-    return known(basic_globals.page_inode);
+    return unless_negative(basic_globals.page_inode);
 }
-std::optional<int64_t> process_id() { return known(getpid()); }
+std::optional<int64_t> process_id() { return unless_negative(getpid()); }
 
 vorn_array* load_average()
 {

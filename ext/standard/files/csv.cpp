@@ -250,8 +250,7 @@ std::optional<int64_t> write_record(
     if (!read_format(separator, enclosure, escape, &format)) return {};
     qel_stream* stream = files::stream_of(handle);
     if (!stream) return {};
-    const ssize_t written = qel_fputcsv(stream, fields, format.delimiter, format.enclosure, format.escape);
-    return written < 0 ? std::nullopt : std::optional<int64_t>(written);
+    return unless_negative(qel_fputcsv(stream, fields, format.delimiter, format.enclosure, format.escape));
 }
 
 void parse_string(vorn_string* string, std::string_view separator, std::string_view enclosure, std::string_view escape, qval* return_value)

@@ -435,7 +435,7 @@ std::optional<int64_t> select_streams(reference read, reference write, reference
     watched sets[] = { { read }, { write }, { except } };
     const int64_t ready = wait_for(sets, seconds, microseconds);
     for (watched& set : sets) set.release();
-    return ready < 0 ? std::nullopt : std::optional<int64_t>(ready);
+    return unless_negative(ready);
 }
 
 } // namespace

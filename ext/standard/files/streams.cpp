@@ -101,8 +101,7 @@ std::optional<int64_t> fwrite(vorn_resource* handle, vorn_string* data, std::opt
     if (length && *length < int64_t(count)) count = *length > 0 ? size_t(*length) : 0;
     if (!count) return 0;
     qel_stream* stream = stream_of(handle);
-    const ssize_t written = stream ? _qel_stream_write(stream, data->val, count) : -1;
-    return written < 0 ? std::nullopt : std::optional<int64_t>(written);
+    return unless_negative(stream ? _qel_stream_write(stream, data->val, count) : -1);
 }
 
 bool fflush(vorn_resource* handle)

@@ -168,7 +168,7 @@ std::optional<int64_t> file_put_contents(path filename, qval* data, int64_t flag
         written = texts ? write_texts(stream, texts, filename) : text ? write_text(stream, text) : write_stream(stream, source);
         if (!files::close(stream)) written = -1;
     }
-    return written < 0 ? std::nullopt : std::optional<int64_t>(written);
+    return unless_negative(written);
 }
 
 // --- Reading
@@ -221,7 +221,7 @@ std::optional<int64_t> readfile(path filename, bool search, vorn_resource* given
     if (!stream) return {};
     const ssize_t sent = _qel_stream_passthru(stream);
     files::close(stream);
-    return sent < 0 ? std::nullopt : std::optional<int64_t>(sent);
+    return unless_negative(sent);
 }
 
 } // namespace
