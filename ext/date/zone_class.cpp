@@ -233,12 +233,8 @@ vorn_array* list_identifiers(int64_t wanted, vorn_string* country)
 bool restore(vorn_object* self, vorn_array* properties)
 {
     const qval *kind = find(properties, "timezone_type"), *zone = find(properties, "timezone");
-    if (kind && kind->type == QVAL_TYPE_LONG && zone && zone->type == QVAL_TYPE_STRING) {
-        vorn_string* text = vorn_string_hold(zone->str);
-        const bool is_restored = initialize(self, text);
-        vorn_string_release(text);
-        if (is_restored) return true;
-    }
+    if (kind && kind->type == QVAL_TYPE_LONG && zone && zone->type == QVAL_TYPE_STRING && initialize(self, string_ref(vorn_string_hold(zone->str))))
+        return true;
     vorn_throw_error(nullptr, "Timezone initialization failed");
     return false;
 }

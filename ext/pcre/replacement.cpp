@@ -166,9 +166,7 @@ template <typename Replacer> vorn_string* all_patterns(qval* patterns, vorn_stri
         return subject;
     }
     for (auto [h, key, value] : followed_elements(patterns->arr)) {
-        vorn_string* regex = qval_get_string(qval_deref(value));
-        apply(regex);
-        vorn_string_release(regex);
+        apply(string_ref(qval_get_string(qval_deref(value))));
         if (!subject) break;
     }
     return subject;

@@ -34,10 +34,9 @@ bool find_qualified_property(vorn_class_entry*& ce, vorn_string*& name, qval* re
     const std::string_view text(name->val, name->len);
     const size_t colons = text.find("::");
     if (colons == text.npos) return true;
-    vorn_string* class_name = vorn_string_alloc(colons, false);
+    const string_ref class_name(vorn_string_alloc(colons, false));
     vorn_str_tolower_copy(class_name->val, text.data(), colons);
     vorn_class_entry* found = reflection_find_class(class_name, -1);
-    vorn_string_release(class_name);
     if (!found) return false;
     const char* property = name->val + colons + 2;
     if (!instanceof_function(ce, found)) {

@@ -151,10 +151,9 @@ void construct(reflection_record* self, qval* closure_or_name)
     else {
         const vorn_string* name = closure_or_name->str;
         const bool has_backslash = name->val[0] == '\\';
-        vorn_string* key = vorn_string_alloc(name->len - has_backslash, false);
+        const string_ref key(vorn_string_alloc(name->len - has_backslash, false));
         vorn_str_tolower_copy(key->val, name->val + has_backslash, key->len);
         function = vorn_fetch_function(key);
-        vorn_string_release(key);
         if (!function) return reflection_throw("Function %s() does not exist", name->val);
     }
     if (closure) vorn_object_hold(closure);
@@ -175,9 +174,8 @@ void call(reflection_record* self, vorn_function* function, arguments list, qval
     vorn_fcall_info_cache target = { function, nullptr, nullptr, nullptr };
     resolve_closure(self, &target, false);
     vorn_fcall_info info = { sizeof info, {}, result, list.values, target.object, list.count, list.named };
-    vorn_string* name = vorn_string_hold(function->common.function_name);
+    const string_ref name(vorn_string_hold(function->common.function_name));
     if (vorn_call_function(&info, &target) != 0) reflection_throw("Invocation of function %s() failed", name->val);
-    vorn_string_release(name);
     reflection_take_result(result);
 }
 

@@ -57,17 +57,15 @@ found_function find_method(vorn_array* callable)
     vorn_object* object = owner->type == QVAL_TYPE_OBJECT ? owner->obj : nullptr;
     vorn_class_entry* ce = object ? object->ce : nullptr;
     if (!object) {
-        vorn_string* class_name = qval_try_get_string_func(owner);
+        const string_ref class_name(qval_try_get_string_func(owner));
         if (!class_name) return {};
         ce = reflection_find_class(class_name);
-        vorn_string_release(class_name);
         if (!ce) return {};
     }
-    vorn_string* method_name = qval_try_get_string_func(qval_deref(name));
+    const string_ref method_name(qval_try_get_string_func(qval_deref(name)));
     if (!method_name) return {};
     vorn_function* function = reflection_get_method(ce, object, method_name);
     if (!function) reflection_throw("Method %s::%s() does not exist", ce->name->val, method_name->val);
-    vorn_string_release(method_name);
     return { function, ce, nullptr, ce == vorn_ce_closure ? object : nullptr };
 }
 

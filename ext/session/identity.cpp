@@ -90,15 +90,13 @@ void session_send_cookie_header()
         return;
     }
     smart_str line = {};
-    vorn_string* id = qel_url_encode(ps_globals.id->val, ps_globals.id->len);
+    const string_ref id(qel_url_encode(ps_globals.id->val, ps_globals.id->len));
     smart_str_append_printf(&line, "Set-Cookie: %s=%s", ps_globals.name, id->val);
-    vorn_string_release(id);
     if (const int64_t lifetime = ps_globals.cookie_lifetime; lifetime > 0) {
         int64_t end;
         if (!__builtin_add_overflow(int64_t(time(nullptr)), lifetime, &end)) {
-            vorn_string* date = qel_format_date(VORN_LITERAL("D, d-M-Y H:i:s T"), end, false);
+            const string_ref date(qel_format_date(VORN_LITERAL("D, d-M-Y H:i:s T"), end, false));
             append_attribute(&line, "; expires=", date->val);
-            vorn_string_release(date);
             smart_str_appends(&line, "; Max-Age=");
             smart_str_append_long(&line, lifetime);
         }
@@ -209,14 +207,12 @@ vorn_string* session_create_id(vorn_string* prefix)
             nullptr, E_WARNING, "Prefix cannot contain special characters. Only the A-Z, a-z, 0-9, \"-\", and \",\" characters are allowed");
         return nullptr;
     }
-    vorn_string* id = !ps_globals.in_user_callback && is_active() ? create_unused_id() : qel_session_create_id(nullptr);
+    const string_ref id(!ps_globals.in_user_callback && is_active() ? create_unused_id() : qel_session_create_id(nullptr));
     if (!id) {
         if (!executor_globals.exception) qel_error_docref(nullptr, E_WARNING, "Failed to create new ID");
         return nullptr;
     }
-    vorn_string* result = vorn_string_concat2(prefix->val, prefix->len, id->val, id->len);
-    vorn_string_release(id);
-    return result;
+    return vorn_string_concat2(prefix->val, prefix->len, id->val, id->len);
 }
 
 /// Ends the session, whose data stays as it is, and throws or warns unless something was thrown already. Always false.

@@ -237,10 +237,9 @@ void read_record(vorn_resource* handle, std::optional<int64_t> length, std::stri
     qel_stream* stream = files::stream_of(handle);
     if (!stream) return;
     stream_hold hold(stream);
-    vorn_string* line = qel_stream_get_line_string(stream, size_t(length.value_or(0)));
+    const string_ref line(qel_stream_get_line_string(stream, size_t(length.value_or(0))));
     if (!line) return qval_set_bool(return_value, false);
     csv::parse(stream, format, line->val, line->len, return_value);
-    vorn_string_release(line);
 }
 
 std::optional<int64_t> write_record(

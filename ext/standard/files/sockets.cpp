@@ -121,9 +121,8 @@ vorn_resource* connect_client(vorn_string* address, reference error_code, refere
     qel_stream* stream = peer{ address->val, address->len, transport_flags, id.c_str(), &limit, context }.open(error);
     if (stream) return files::hand_out(stream);
 
-    vorn_string* shown = qel_addslashes(address);
+    const string_ref shown(qel_addslashes(address));
     if (!executor_globals.exception) qel_error_docref(nullptr, E_WARNING, "Unable to connect to %s (%s)", shown->val, text_or_unknown(error.text));
-    vorn_string_release(shown);
     error.report();
     return nullptr;
 }

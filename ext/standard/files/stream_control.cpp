@@ -320,10 +320,9 @@ bool stream_is_local(qval* stream_or_path)
         const qel_stream* stream = stream_of(stream_or_path->res);
         wrapper = stream ? stream->wrapper : nullptr;
     } else {
-        vorn_string* path = qval_try_get_string_func(stream_or_path);
+        const string_ref path(qval_try_get_string_func(stream_or_path));
         if (!path) return false;
         wrapper = qel_stream_locate_url_wrapper(path->val, nullptr, 0);
-        vorn_string_release(path);
     }
     return wrapper && !wrapper->is_url;
 }

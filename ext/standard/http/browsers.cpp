@@ -23,6 +23,7 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/base/smart_str.h"
 #include "Vorn/language/ini.h"
 #include "Vorn/language/source.h"
@@ -203,9 +204,7 @@ vorn_string* expression_of(string_view pattern)
 /// What is there already stays, so that a section has the last word about its parents.
 void add_section(vorn_array* result, const browser_data& data, const section& section)
 {
-    vorn_string* expression = expression_of(*section.pattern);
-    add(result, "browser_name_regex", strlen("browser_name_regex"), { expression->val, expression->len });
-    vorn_string_release(expression);
+    add(result, "browser_name_regex", strlen("browser_name_regex"), string_ref(expression_of(*section.pattern)).view());
     add(result, "browser_name_pattern", strlen("browser_name_pattern"), *section.pattern);
     if (section.parent) add(result, "parent", strlen("parent"), *section.parent);
     for (uint32_t i = section.first_property; i < section.end_of_properties; i++) {

@@ -9,6 +9,7 @@
 #include "Vorn/api/function.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/base/smart_str.h"
 #include "main/output.h"
 #include "main/sapi.h"
@@ -37,12 +38,11 @@ bool is_valid_option(const char* option, const vorn_string* text)
 bool append_expiry(smart_str* line, int64_t time)
 {
     constexpr char format[] = "D, d-M-Y H:i:s T";
-    vorn_string* date = qel_format_date(format, sizeof format - 1, time, false);
+    const string_ref date(qel_format_date(format, sizeof format - 1, time, false));
     const char* year = strrchr(date->val, '-');
     const bool valid = year && strlen(year) > 5 && year[5] == ' ';
     smart_str_appends(line, "; expires=");
     smart_str_append(line, date);
-    vorn_string_release(date);
     if (!valid) vorn_value_error("%s(): \"expires\" option cannot have a year greater than 9999", get_active_function_name());
     return valid;
 }
@@ -56,9 +56,8 @@ bool append_value(smart_str* line, vorn_string* value, int64_t expires, bool url
         return true;
     }
     smart_str_appendc(line, '=');
-    vorn_string* encoded = url_encode ? qel_raw_url_encode(value->val, value->len) : vorn_string_hold(value);
+    const string_ref encoded(url_encode ? qel_raw_url_encode(value->val, value->len) : vorn_string_hold(value));
     smart_str_append(line, encoded);
-    vorn_string_release(encoded);
     if (expires <= 0) return true;
     if (!append_expiry(line, expires)) return false;
     const int64_t seconds = expires - time(nullptr);

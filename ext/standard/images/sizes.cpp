@@ -116,10 +116,8 @@ bool read_compressed_swf(qel_stream* stream, size* size)
     if (!skip(stream, 5) || !packed.read(stream)) return false;
     if (!inflate_beginning(packed.bytes, sizeof packed.bytes, &body)) {
         if (_qel_stream_seek(stream, 8, SEEK_SET) != 0) return false;
-        vorn_string* whole = _qel_stream_copy_to_mem(stream, QEL_STREAM_COPY_ALL, 0);
-        const bool is_good = whole && inflate_beginning(whole->val, whole->len, &body);
-        vorn_string_release_if_any(whole);
-        if (!is_good) return false;
+        const string_ref whole(_qel_stream_copy_to_mem(stream, QEL_STREAM_COPY_ALL, 0));
+        if (!whole || !inflate_beginning(whole->val, whole->len, &body)) return false;
     }
     take_rectangle(body, size);
     return true;

@@ -8,6 +8,7 @@
 #include "Vorn/api/constants.h"
 #include "Vorn/api/function.h"
 #include "Vorn/base/convert.h"
+#include "Vorn/base/owned.h"
 #include "ext/standard/passwords/crypt.h"
 #include "ext/standard/random/random.h"
 #include "ext/standard/strings/base64.h"
@@ -72,11 +73,10 @@ vorn_string* bcrypt_hash(const vorn_string* password, vorn_array* options)
         vorn_value_error("Invalid bcrypt cost parameter specified: %ld", long(cost));
         return nullptr;
     }
-    vorn_string* salt = password_make_salt(22, options);
+    const string_ref salt(password_make_salt(22, options));
     if (!salt) return nullptr;
     char setting[32];
     const int length = snprintf(setting, sizeof setting, "$2y$%02d$%s", int(cost), salt->val);
-    vorn_string_release(salt);
     vorn_string* hash = qel_crypt(password->val, int(password->len), setting, length, true);
     if (!hash || hash->len >= shortest_hash) return hash;
     vorn_string_release(hash);
@@ -86,11 +86,10 @@ vorn_string* bcrypt_hash(const vorn_string* password, vorn_array* options)
 /// Hashes of all schemes that crypt() knows. How long the comparison takes tells nothing about the hash.
 bool bcrypt_verify(const vorn_string* password, const vorn_string* hash)
 {
-    vorn_string* again = qel_crypt(password->val, int(password->len), hash->val, int(hash->len), true);
+    const string_ref again(qel_crypt(password->val, int(password->len), hash->val, int(hash->len), true));
     if (!again) return false;
     uint8_t difference = again->len != hash->len || hash->len < shortest_hash;
     for (size_t i = 0; i < hash->len && i < again->len; i++) difference |= uint8_t(again->val[i] ^ hash->val[i]);
-    vorn_string_release(again);
     return difference == 0;
 }
 
@@ -215,10 +214,9 @@ vorn_string* qel_password_algo_extract_ident(const vorn_string* hash)
 
 const qel_password_algo* qel_password_algo_identify_ex(const vorn_string* hash, const qel_password_algo* otherwise)
 {
-    vorn_string* identifier = qel_password_algo_extract_ident(hash);
+    const string_ref identifier(qel_password_algo_extract_ident(hash));
     if (!identifier) return otherwise;
     const qel_password_algo* algo = qel_password_algo_find(identifier);
-    vorn_string_release(identifier);
     return algo && (!algo->valid || algo->valid(hash)) ? algo : otherwise;
 }
 

@@ -85,10 +85,8 @@ vorn_string* qel_replace_substring_ci(
 vorn_string* qel_str_to_str(
     const char* haystack, size_t length, const char* needle, size_t needle_length, const char* replacement, size_t replacement_length)
 {
-    vorn_string* subject = vorn_string_init(haystack, length, false);
-    vorn_string* result = replace_all(subject, subject->val, { needle, needle_length }, { replacement, replacement_length }, nullptr);
-    vorn_string_release(subject);
-    return result;
+    const string_ref subject(vorn_string_init(haystack, length, false));
+    return replace_all(subject, subject->val, { needle, needle_length }, { replacement, replacement_length }, nullptr);
 }
 
 char* qel_strtr(char* bytes, size_t length, const char* from, const char* to, size_t pairs)
@@ -179,9 +177,8 @@ template <bool CaseSensitive> void str_replace(qval* search, qval* replace, qval
     } else {
         vorn_array* results = vorn_new_array(vorn_array_count(subject->arr));
         for (auto [h, key, value] : followed_elements(subject->arr)) {
-            vorn_string* string = qval_try_get_string_func(value);
+            const string_ref string(qval_try_get_string_func(value));
             vorn_string* result = string ? replace_in_subject(search, replace, string, CaseSensitive, &replaced) : nullptr;
-            vorn_string_release_if_any(string);
             if (!result) return vorn_array_release(results);
             qval cell;
             qval_set_string(&cell, result);
@@ -264,10 +261,9 @@ vorn_string* translate_pairs(vorn_string* subject, vorn_array* pairs)
             at++;
             continue;
         }
-        vorn_string* replacement = qval_get_string(qval_deref(found));
+        const string_ref replacement(qval_get_string(qval_deref(found)));
         smart_str_appendl(&result, copied, size_t(at - copied));
         smart_str_append(&result, replacement);
-        vorn_string_release(replacement);
         copied = at += length;
     }
     if (patterns.by_text != pairs) vorn_array_release(patterns.by_text);

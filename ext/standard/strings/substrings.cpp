@@ -95,9 +95,8 @@ void substr_replace(qval* string, qval* replace, qval* offset, qval* length, qva
     }
     vorn_array* results = vorn_new_array(vorn_array_count(string->arr));
     for (auto [h, key, value] : followed_elements(string->arr)) {
-        vorn_string* each = qval_try_get_string_func(value);
+        const string_ref each(qval_try_get_string_func(value));
         vorn_string* result = each ? replace_next(each, &replacements, &offsets, &lengths) : nullptr;
-        vorn_string_release_if_any(each);
         if (!result) return vorn_array_release(results);
         qval cell;
         qval_set_string(&cell, result);
