@@ -26,7 +26,9 @@ $body .= "--B--\r\n";
 echo explode("\r\n\r\n", talk("POST /store.qel HTTP/1.1\r\nContent-Type: multipart/form-data; boundary=B\r\nContent-Length: " . strlen($body) . "\r\n\r\n$body"), 2)[1];
 echo 'afterwards: ', json_encode(file_exists(file_get_contents('left'))), "\n";
 END_OF_CLIENT
-for folder in /dev/shm "$SCRATCH/waiting"; do
+other=/dev/shm
+[ -w $other ] || other=$SCRATCH/waiting # there is no other
+for folder in $other "$SCRATCH/waiting"; do
     rm -rf stored; mkdir stored
     : > log
     "$QEL" -n -d upload_tmp_dir="$folder" -S 127.0.0.1:0 -t site > log 2>&1 &
