@@ -82,28 +82,6 @@ void collect_arguments(qval* result, vorn_execute_data* call)
     }
 }
 
-/// The part of a step that both forms of a backtrace show.
-struct call_description {
-    vorn_string* function;
-    vorn_string* class_name; // held
-    const char* separator;
-    vorn_object* object;
-
-    void read(vorn_execute_data* call)
-    {
-        *this = {};
-        if (!call->func || !call->func->common.function_name) return;
-        function = call->func->common.function_name;
-        vorn_class_entry* scope = call->func->common.scope;
-        object = call->This.type == QVAL_TYPE_OBJECT ? call->This.obj : nullptr;
-        if (scope)
-            class_name = vorn_string_hold(scope->name);
-        else if (object)
-            class_name = object->handlers->get_class_name(object);
-        if (class_name) separator = object ? "->" : "::";
-    }
-};
-
 void add(vorn_array* frame, int known_key, qval* value) { vorn_hash_add_new(frame, vorn_known_string(known_key), value); }
 void add_string(vorn_array* frame, int known_key, vorn_string* string)
 {
@@ -121,37 +99,26 @@ void add_place(vorn_array* frame, const place& where)
     add(frame, VORN_STR_LINE, &line);
 }
 
-bool wants_arguments(const vorn_execute_data* call, int options)
+void add_call(vorn_array* frame, vorn_execute_data* call, int options)
 {
-    return !(options & VORN_BACKTRACE_IGNORE_ARGS) && call->func->type != VORN_EVAL_CODE;
-}
-
-void add_call(vorn_array* frame, vorn_execute_data* call, const call_description& what, int options)
-{
-    add_string(frame, VORN_STR_FUNCTION, vorn_string_hold(what.function));
-    if (what.class_name) {
-        add_string(frame, VORN_STR_CLASS, what.class_name);
-        if (what.object && options & VORN_BACKTRACE_PROVIDE_OBJECT) {
-            qval object;
-            qval_set_object(&object, what.object);
-            qval_hold(&object);
-            add(frame, VORN_STR_OBJECT, &object);
+    vorn_object* object = call->This.type == QVAL_TYPE_OBJECT ? call->This.obj : nullptr;
+    const vorn_class_entry* scope = call->func->common.scope;
+    add_string(frame, VORN_STR_FUNCTION, vorn_string_hold(call->func->common.function_name));
+    if (scope || object) {
+        add_string(frame, VORN_STR_CLASS, scope ? vorn_string_hold(scope->name) : object->handlers->get_class_name(object));
+        if (object && options & VORN_BACKTRACE_PROVIDE_OBJECT) {
+            qval held;
+            qval_set_object(&held, object);
+            qval_hold(&held);
+            add(frame, VORN_STR_OBJECT, &held);
         }
-        add_string(frame, VORN_STR_TYPE, vorn_known_string(what.object ? VORN_STR_OBJECT_OPERATOR : VORN_STR_DOUBLE_COLON));
+        add_string(frame, VORN_STR_TYPE, vorn_known_string(object ? VORN_STR_OBJECT_OPERATOR : VORN_STR_DOUBLE_COLON));
     }
-    if (wants_arguments(call, options)) {
+    if (!(options & VORN_BACKTRACE_IGNORE_ARGS) && call->func->type != VORN_EVAL_CODE) {
         qval arguments;
         collect_arguments(&arguments, call);
         add(frame, VORN_STR_ARGS, &arguments);
     }
-}
-
-void set_included_file(qval* arguments, vorn_string* file)
-{
-    qval name;
-    qval_set_string(&name, vorn_string_hold(file));
-    qval_set_array(arguments, vorn_new_packed_array(1));
-    qval_copy_value(vorn_packed_next(arguments->arr), &name);
 }
 
 /// False for a step that shows nothing.
@@ -161,11 +128,40 @@ bool add_include(vorn_array* frame, const vorn_execute_data* from, vorn_string* 
     if (!name && !has_place) return false;
     if (name && included_file && from->opline->extended_value != VORN_EVAL) {
         qval arguments;
-        set_included_file(&arguments, included_file);
+        qval_set_array(&arguments, vorn_new_packed_array(1));
+        qval_set_string(vorn_packed_next(arguments.arr), vorn_string_hold(included_file));
         add(frame, VORN_STR_ARGS, &arguments);
     }
     add_string(frame, VORN_STR_FUNCTION, name ? name : vorn_known_string(VORN_STR_UNKNOWN));
     return true;
+}
+
+/// Gives each step to take(), which owns it, until that answers false: what `call` is and where it was called from. Null for one that shows nothing.
+template <typename Take> void walk(vorn_execute_data* call, vorn_execute_data* from, int options, Take take)
+{
+    vorn_string* included_file = nullptr;
+    while (from) {
+        from = vorn_generator_check_placeholder_frame(from);
+        vorn_execute_data* shown = skip_internal_handler(from);
+        place where = { nullptr, 0 };
+        if (vorn_frame_runs_user_code(shown)) where = { shown->func->op_array.filename, line_of(shown) };
+
+        const bool has_function = call->func && call->func->common.function_name;
+        const bool has_class = has_function && (call->func->common.scope || call->This.type == QVAL_TYPE_OBJECT);
+        vorn_array* step = vorn_new_array(has_class ? 7 : 4);
+        vorn_hash_real_init_mixed(step);
+        add_place(step, where.file ? where : caller_place(shown));
+        if (has_function) add_call(step, call, options);
+        if (!has_function && !add_include(step, from, included_file, where.file != nullptr)) {
+            vorn_array_destroy(step);
+            step = nullptr;
+        }
+        if (!take(step)) break;
+
+        included_file = where.file;
+        call = shown;
+        from = shown->prev_execute_data;
+    }
 }
 
 uint32_t count_steps(const vorn_execute_data* frame, int limit)
@@ -201,35 +197,15 @@ void vorn_fetch_debug_backtrace(qval* result, int skip_last, int options, int li
     if (!from || limit < 0) return qval_set_empty_array(result);
 
     qval_set_array(result, vorn_new_packed_array(count_steps(from, limit)));
-    vorn_string* included_file = nullptr;
-    for (int steps = 1; from; steps++) {
-        from = vorn_generator_check_placeholder_frame(from);
-        vorn_execute_data* shown = skip_internal_handler(from);
-        place where = { nullptr, 0 };
-        if (vorn_frame_runs_user_code(shown)) where = { shown->func->op_array.filename, line_of(shown) };
-
-        call_description what;
-        what.read(call);
-        vorn_array* frame = vorn_new_array(what.class_name ? 7 : 4);
-        vorn_hash_real_init_mixed(frame);
-        add_place(frame, where.file ? where : caller_place(shown));
-        bool shows = true;
-        if (what.function)
-            add_call(frame, call, what, options);
-        else
-            shows = add_include(frame, from, included_file, where.file != nullptr);
-        qval step;
-        qval_set_array(&step, frame);
-        if (shows)
-            vorn_array_append(result->arr, &step);
-        else
-            vorn_array_destroy(frame);
-
-        included_file = where.file;
-        if (limit && steps == limit) break;
-        call = shown;
-        from = shown->prev_execute_data;
-    }
+    int steps = 0;
+    walk(call, from, options, [&](vorn_array* step) {
+        if (step) {
+            qval cell;
+            qval_set_array(&cell, step);
+            vorn_array_append(result->arr, &cell);
+        }
+        return ++steps != limit;
+    });
 }
 
 void core::debug_backtrace(std::optional<int64_t> options, int64_t limit, qval* result)
@@ -239,11 +215,10 @@ void core::debug_backtrace(std::optional<int64_t> options, int64_t limit, qval* 
 
 namespace {
 
-void print_arguments(const qval* arguments)
+void print_arguments(const vorn_array* arguments)
 {
-    if (arguments->type != QVAL_TYPE_ARRAY) return;
     bool first = true;
-    for (vorn_element bucket : elements(arguments->arr)) {
+    for (vorn_element bucket : elements(arguments)) {
         if (!first) vorn_write(", ", 2);
         first = false;
         if (bucket.key) vorn_printf("%s: ", bucket.key->val);
@@ -251,36 +226,17 @@ void print_arguments(const qval* arguments)
     }
 }
 
-/// False for a step that shows nothing.
-bool print_step(int index, vorn_execute_data* call, vorn_execute_data* from, vorn_execute_data* shown, const place& where, vorn_string* included_file,
-    int options)
+void print_step(int index, const vorn_array* step)
 {
-    call_description what;
-    qval arguments;
-    qval_set_undef(&arguments);
-    what.read(call);
-    if (what.function) {
-        if (wants_arguments(call, options)) collect_arguments(&arguments, call);
-    } else {
-        what.function = vorn_include_name(from);
-        if (!what.function && !where.file) return false;
-        if (what.function && included_file && from->opline->extended_value != VORN_EVAL) set_included_file(&arguments, included_file);
-        if (!what.function) what.function = vorn_known_string(VORN_STR_UNKNOWN);
-    }
+    const auto part = [step](int known_key) { return vorn_hash_find(step, vorn_known_string(known_key)); };
     vorn_printf("#%-2d ", index);
-    if (what.class_name) {
-        vorn_printf("%s%s", what.class_name->val, what.separator);
-        vorn_string_release(what.class_name);
-    }
-    vorn_printf("%s(", what.function->val);
-    print_arguments(&arguments);
-    qval_release(&arguments);
-    const place shown_at = where.file ? where : caller_place(shown);
-    if (shown_at.file)
-        vorn_printf(") called at [%s:%d]\n", shown_at.file->val, int(shown_at.line));
+    if (const qval* class_name = part(VORN_STR_CLASS)) vorn_printf("%s%s", class_name->str->val, part(VORN_STR_TYPE)->str->val);
+    vorn_printf("%s(", part(VORN_STR_FUNCTION)->str->val);
+    if (const qval* arguments = part(VORN_STR_ARGS)) print_arguments(arguments->arr);
+    if (const qval* file = part(VORN_STR_FILE))
+        vorn_printf(") called at [%s:%d]\n", file->str->val, int(part(VORN_STR_LINE)->lval));
     else
         vorn_write(")\n", 2);
-    return true;
 }
 
 } // namespace
@@ -288,17 +244,12 @@ bool print_step(int index, vorn_execute_data* call, vorn_execute_data* from, vor
 void core::debug_print_backtrace(int64_t options, int64_t limit)
 {
     vorn_execute_data* call = executor_globals.current_execute_data->prev_execute_data;
-    vorn_execute_data* from = call ? call->prev_execute_data : nullptr;
-    vorn_string* included_file = nullptr;
-    for (int index = 0; from;) {
-        from = vorn_generator_check_placeholder_frame(from);
-        vorn_execute_data* shown = skip_internal_handler(from);
-        place where = { nullptr, 0 };
-        if (vorn_frame_runs_user_code(shown)) where = { shown->func->op_array.filename, line_of(shown) };
-        if (print_step(index, call, from, shown, where, included_file, int(options))) index++;
-        included_file = where.file;
-        if (limit && index >= limit) break;
-        call = shown;
-        from = shown->prev_execute_data;
-    }
+    int index = 0;
+    walk(call, call ? call->prev_execute_data : nullptr, int(options), [&](vorn_array* step) {
+        if (step) {
+            print_step(index++, step);
+            vorn_array_release(step);
+        }
+        return !limit || index < limit;
+    });
 }
