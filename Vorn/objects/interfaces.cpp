@@ -401,6 +401,20 @@ void vorn_iterator_dtor(vorn_object_iterator* iterator)
     if (--iterator->std.header.refcount == 0) vorn_objects_store_del(&iterator->std);
 }
 
+vorn_object_iterator* vorn_iterator_start(qval* object, bool by_reference, vorn_class_entry* refusal)
+{
+    vorn_class_entry* ce = object->obj->ce;
+    vorn_object_iterator* iterator = ce->get_iterator(ce, object, by_reference);
+    if (iterator && !executor_globals.exception) {
+        iterator->index = 0;
+        if (iterator->funcs->rewind) iterator->funcs->rewind(iterator);
+    } else if (!executor_globals.exception)
+        vorn_throw_exception_ex(refusal, 0, "Object of type %s did not create an Iterator", ce->name->val);
+    if (!executor_globals.exception) return iterator;
+    if (iterator) vorn_iterator_dtor(iterator);
+    return nullptr;
+}
+
 vorn_object_iterator* vorn_iterator_unwrap(qval* value)
 {
     return value->type == QVAL_TYPE_OBJECT && value->obj->ce == &iterator_wrapper_class ? iterator_of(value->obj) : nullptr;

@@ -51,6 +51,8 @@ VORN_API int vorn_user_unserialize(qval* object, vorn_class_entry* ce, const uns
 extern vorn_object_handlers vorn_iterator_handlers;
 VORN_API void vorn_iterator_init(vorn_object_iterator* iterator);
 VORN_API void vorn_iterator_dtor(vorn_object_iterator* iterator);
+/* The iterator of an object whose class has one, at its start; null after an error. A `refusal` is thrown when the class gives none. */
+vorn_object_iterator* vorn_iterator_start(qval* object, bool by_reference, vorn_class_entry* refusal);
 /* The iterator that a value wraps, or null. */
 VORN_API vorn_object_iterator* vorn_iterator_unwrap(qval* value);
 /* For getIterator() of built-in classes: an InternalIterator object over `object`. 0, or -1 when the class gives no iterator. */

@@ -2,7 +2,6 @@
 
    The array grows in the result slot of its first instruction; nobody else can see it before it is complete. */
 #include "Vorn/base/errors.h"
-#include "Vorn/objects/exceptions.h"
 #include "Vorn/objects/interfaces.h"
 #include "Vorn/vm/dimensions.h"
 #include "Vorn/vm/places.h"
@@ -113,7 +112,6 @@ bool check_iterator_key(vorn_object_iterator* iterator)
 void unpack_iterator(vorn_array* target, vorn_object_iterator* iterator)
 {
     const vorn_object_iterator_funcs* funcs = iterator->funcs;
-    if (funcs->rewind) funcs->rewind(iterator);
     while (!executor_globals.exception && funcs->valid(iterator) == 0 && !executor_globals.exception) {
         const qval* current = funcs->get_current_data(iterator);
         if (!current || executor_globals.exception) return;
@@ -134,13 +132,9 @@ void unpack(vorn_array* target, qval* source)
     if (source->type == QVAL_TYPE_ARRAY) return unpack_array(target, source->arr);
     if (source->type != QVAL_TYPE_OBJECT || !source->obj->ce->get_iterator)
         return vorn_throw_error(nullptr, "Only arrays and Traversables can be unpacked");
-    vorn_class_entry* ce = source->obj->ce;
-    vorn_object_iterator* iterator = ce->get_iterator(ce, source, 0);
-    if (iterator) {
+    if (vorn_object_iterator* iterator = vorn_iterator_start(source, false, vorn_ce_exception)) {
         unpack_iterator(target, iterator);
         vorn_iterator_dtor(iterator);
-    } else if (!executor_globals.exception) {
-        vorn_throw_exception_ex(nullptr, 0, "Object of type %s did not create an Iterator", ce->name->val);
     }
 }
 

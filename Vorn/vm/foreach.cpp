@@ -46,21 +46,13 @@ bool start_with_iterator(qval* loop, vorn_object* object, bool by_reference)
     qval subject;
     vorn_object_hold(object);
     qval_set_object(&subject, object);
-    vorn_object_iterator* iterator = object->ce->get_iterator(object->ce, &subject, by_reference);
-    if (!iterator && !executor_globals.exception)
-        vorn_throw_exception_ex(nullptr, 0, "Object of type %s did not create an Iterator", object->ce->name->val);
-    bool any = false;
-    if (iterator && !executor_globals.exception) {
-        iterator->index = 0;
-        if (iterator->funcs->rewind) iterator->funcs->rewind(iterator);
-        any = !executor_globals.exception && iterator->funcs->valid(iterator) == 0 && !executor_globals.exception;
+    vorn_object_iterator* iterator = vorn_iterator_start(&subject, by_reference, vorn_ce_exception);
+    const bool any = iterator && iterator->funcs->valid(iterator) == 0 && !executor_globals.exception;
+    if (iterator && executor_globals.exception) {
+        vorn_iterator_dtor(iterator); // before the object that made it
+    } else if (iterator) {
         iterator->index = UINT64_MAX;
-    }
-    if (executor_globals.exception) {
-        if (iterator) vorn_iterator_dtor(iterator);
-    } else {
         qval_set_object(loop, &iterator->std);
-        loop->position = no_iterator;
     }
     qval_release(&subject);
     return any;

@@ -210,23 +210,6 @@ delegation delegate_to_generator(vorn_generator* generator, vorn_generator* sour
     return delegation::suspends;
 }
 
-delegation delegate_to_iterator(vorn_generator* generator, qval* source)
-{
-    vorn_class_entry* ce = source->obj->ce;
-    vorn_object_iterator* iterator = ce->get_iterator(ce, source, 0);
-    if (iterator && !executor_globals.exception) {
-        iterator->index = 0;
-        if (iterator->funcs->rewind) iterator->funcs->rewind(iterator);
-    } else if (!executor_globals.exception)
-        vorn_throw_error(nullptr, "Object of type %s did not create an Iterator", ce->name->val);
-    if (executor_globals.exception) {
-        if (iterator) vorn_iterator_dtor(iterator);
-        return delegation::failed;
-    }
-    qval_set_object(&generator->values, &iterator->std);
-    return delegation::suspends;
-}
-
 delegation delegate_to(vorn_generator* generator, qval* source, qval* result)
 {
     if (generator->flags & VORN_GENERATOR_FORCED_CLOSE) {
@@ -243,7 +226,12 @@ delegation delegate_to(vorn_generator* generator, qval* source, qval* result)
         vorn_object_hold(source->obj);
         return delegate_to_generator(generator, reinterpret_cast<vorn_generator*>(source->obj), result);
     }
-    if (source->type == QVAL_TYPE_OBJECT && source->obj->ce->get_iterator) return delegate_to_iterator(generator, source);
+    if (source->type == QVAL_TYPE_OBJECT && source->obj->ce->get_iterator) {
+        vorn_object_iterator* iterator = vorn_iterator_start(source, false, vorn_ce_error);
+        if (!iterator) return delegation::failed;
+        qval_set_object(&generator->values, &iterator->std);
+        return delegation::suspends;
+    }
     if (!executor_globals.exception) vorn_throw_error(nullptr, "Can use \"yield from\" only with arrays and Traversables");
     return delegation::failed;
 }

@@ -320,7 +320,6 @@ void spread_iterator(vorn_execute_data* frame, vorn_object_iterator* iterator)
 {
     const vorn_object_iterator_funcs* functions = iterator->funcs;
     argument_list arguments(frame, misplaced_in_spread);
-    if (functions->rewind) functions->rewind(iterator);
     for (; !executor_globals.exception && functions->valid(iterator) == 0; functions->move_forward(iterator)) {
         const qval* current = executor_globals.exception ? nullptr : functions->get_current_data(iterator);
         if (!current || executor_globals.exception) return;
@@ -345,12 +344,10 @@ void spread_object(vorn_execute_data* frame, const qval* variable)
 {
     qval source; // getIterator() may change the variable
     qval_copy(&source, variable);
-    vorn_class_entry* ce = source.obj->ce;
-    if (vorn_object_iterator* iterator = ce->get_iterator(ce, &source, 0)) {
+    if (vorn_object_iterator* iterator = vorn_iterator_start(&source, false, vorn_ce_exception)) {
         spread_iterator(frame, iterator);
         vorn_iterator_dtor(iterator);
-    } else if (!executor_globals.exception)
-        vorn_throw_exception_ex(nullptr, 0, "Object of type %s did not create an Iterator", ce->name->val);
+    }
     qval_release(&source);
 }
 
