@@ -272,24 +272,11 @@ void declare_class_delayed(vorn_execute_data* frame, const vorn_op* op)
 {
     save(frame, op);
     void** cache = cache_slot(frame, op->extended_value);
-    if (!cache[0]) {
-        vorn_array* table = executor_globals.class_table;
-        const qval* names = vorn_op_literal(op, op->op1);
-        vorn_class_entry* ce = nullptr;
-        if (qval* definition = vorn_hash_find(table, names[1].str)) {
-            ce = definition->ce;
-            if (!vorn_hash_set_bucket_key(table, reinterpret_cast<vorn_bucket*>(definition), names[0].str))
-                vorn_error_noreturn(
-                    E_COMPILE_ERROR, "Cannot declare %s %s, because the name is already in use", vorn_get_object_type(ce), ce->name->val);
-            if (!vorn_do_link_class(ce, parent_name(op))) {
-                // Loading the parent may have moved the table.
-                if (qval* entry = vorn_hash_find(table, names[0].str))
-                    vorn_hash_set_bucket_key(table, reinterpret_cast<vorn_bucket*>(entry), names[1].str);
-                ce = nullptr;
-            }
-        }
-        cache[0] = ce;
-    }
+    if (cache[0]) return;
+    qval* names = vorn_op_literal(op, op->op1);
+    const qval* definition = vorn_hash_find(executor_globals.class_table, names[1].str);
+    vorn_class_entry* ce = definition ? definition->ce : nullptr;
+    if (ce && do_bind_class(names, parent_name(op)) == 0) cache[0] = ce;
 }
 
 void declare_anonymous_class(vorn_execute_data* frame, const vorn_op* op)
