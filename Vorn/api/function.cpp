@@ -56,24 +56,8 @@ bool is_instance_of_declared_class(const argument_check& check, const vorn_class
 /// Replaces a scalar (or an object with a string form) by a value of an accepted type.
 bool convert_scalar(qval* slot, uint32_t accepts)
 {
-    const bool to_int = accepts & VORN_TYPE_MAY_BE_LONG, to_double = accepts & VORN_TYPE_MAY_BE_DOUBLE;
-    auto replace = [slot](auto set, auto value) {
-        qval scalar;
-        set(&scalar, value);
-        qval_replace(slot, &scalar);
-        return true;
-    };
-    int64_t integer;
-    double number;
-    bool truth;
-    qval* ignored;
-    vorn_string* string;
-    if (to_int && to_double) return vorn_parse_arg_number_slow(slot, &ignored);
-    if (to_double && vorn_parse_arg_double_slow(slot, &number)) return replace(qval_set_double, number);
-    if (vorn_arguments_are_strict()) return false;
-    if (to_int && vorn_parse_arg_long_weak(slot, &integer)) return replace(qval_set_int, integer);
-    if (accepts & VORN_TYPE_MAY_BE_STRING && vorn_parse_arg_str_weak(slot, &string)) return true;
-    return (accepts & VORN_TYPE_MAY_BE_BOOL) == VORN_TYPE_MAY_BE_BOOL && vorn_parse_arg_bool_weak(slot, &truth) && replace(qval_set_bool, truth);
+    if (vorn_arguments_are_strict() && !(accepts & VORN_TYPE_MAY_BE_DOUBLE && slot->type == QVAL_TYPE_LONG)) return false;
+    return vorn_verify_weak_scalar_type_hint(accepts, slot);
 }
 
 bool report(const argument_check& check, const qval* value)

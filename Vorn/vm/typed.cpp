@@ -199,47 +199,31 @@ void vorn_ref_del_type_source(uintptr_t* sources, const vorn_property_info* prop
 
 bool vorn_verify_weak_scalar_type_hint(uint32_t type_mask, qval* value)
 {
+    const auto replace = [value](auto set, auto scalar) {
+        qval converted;
+        set(&converted, scalar);
+        qval_replace(value, &converted);
+        return true;
+    };
     int64_t integer;
     double number;
     bool truth;
     if (type_mask & VORN_TYPE_MAY_BE_LONG) {
         if (type_mask & VORN_TYPE_MAY_BE_DOUBLE && value->type == QVAL_TYPE_STRING) {
-            uint8_t kind = is_numeric_str_function(value->str, &integer, &number);
-            if (kind) {
-                qval converted;
-                if (kind == QVAL_TYPE_LONG)
-                    qval_set_int(&converted, integer);
-                else
-                    qval_set_double(&converted, number);
-                qval_replace(value, &converted);
-                return true;
-            }
+            const uint8_t kind = is_numeric_str_function(value->str, &integer, &number);
+            if (kind) return kind == QVAL_TYPE_LONG ? replace(qval_set_int, integer) : replace(qval_set_double, number);
         } else if (vorn_parse_arg_long_weak(value, &integer)) {
-            qval converted;
-            qval_set_int(&converted, integer);
-            qval_replace(value, &converted);
-            return true;
+            return replace(qval_set_int, integer);
         }
         if (executor_globals.exception) return false;
     }
-    if (type_mask & VORN_TYPE_MAY_BE_DOUBLE && vorn_parse_arg_double_weak(value, &number)) {
-        qval converted;
-        qval_set_double(&converted, number);
-        qval_replace(value, &converted);
-        return true;
-    }
+    if (type_mask & VORN_TYPE_MAY_BE_DOUBLE && vorn_parse_arg_double_weak(value, &number)) return replace(qval_set_double, number);
     if (type_mask & VORN_TYPE_MAY_BE_STRING) {
         vorn_string* text;
         if (vorn_parse_arg_str_weak(value, &text)) return true; // the cell holds it
         if (executor_globals.exception) return false;
     }
-    if ((type_mask & VORN_TYPE_MAY_BE_BOOL) == VORN_TYPE_MAY_BE_BOOL && vorn_parse_arg_bool_weak(value, &truth)) {
-        qval converted;
-        qval_set_bool(&converted, truth);
-        qval_replace(value, &converted);
-        return true;
-    }
-    return false;
+    return (type_mask & VORN_TYPE_MAY_BE_BOOL) == VORN_TYPE_MAY_BE_BOOL && vorn_parse_arg_bool_weak(value, &truth) && replace(qval_set_bool, truth);
 }
 
 bool vorn_verify_property_type(const vorn_property_info* property, qval* value, bool strict)
