@@ -12,6 +12,7 @@
 #include "Vorn/api/properties.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/operators.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/base/property_names.h"
 #include "Vorn/compiler/types.h"
 #include "Vorn/vm/execute.h"
@@ -25,7 +26,7 @@ namespace {
 struct property_text {
     const char* ce;
     const char* name;
-    vorn_string* type;
+    string_ref type;
     explicit property_text(const vorn_property_info* info)
         : ce(info->ce->name->val)
         , type(vorn_type_to_string(info->type))
@@ -34,8 +35,17 @@ struct property_text {
         size_t length;
         vorn_unmangle_property_name_ex(info->name, &class_name, &name, &length);
     }
-    void release() { vorn_string_release(type); }
 };
+
+/// Beyond the range of integers a property that may not be a float stays at the last one.
+[[gnu::cold]] int64_t refuse_overflow(const char* holder, const vorn_property_info* info, const vorn_op* op)
+{
+    const bool down = op->opcode & 1;
+    const property_text text(info);
+    vorn_type_error("Cannot %s %sproperty %s::$%s of type %s past its %s value", down ? "decrement" : "increment", holder, text.ce, text.name,
+        text.type->val, down ? "minimal" : "maximal");
+    return down ? INT64_MIN : INT64_MAX;
+}
 
 vorn_property_info_list* source_list(uintptr_t sources) { return reinterpret_cast<vorn_property_info_list*>(sources & ~static_cast<uintptr_t>(1)); }
 
@@ -136,16 +146,6 @@ template <typename Overflow, typename Verify> void incdec_typed(qval* cell, qval
         return;
     }
     qval_replace(cell, &outcome);
-}
-
-[[gnu::cold]] int64_t reference_overflow(const vorn_property_info* info, const vorn_op* op)
-{
-    bool down = op->opcode & 1;
-    property_text text(info);
-    vorn_type_error("Cannot %s a reference held by property %s::$%s of type %s past its %s value", down ? "decrement" : "increment", text.ce,
-        text.name, text.type->val, down ? "minimal" : "maximal");
-    text.release();
-    return down ? INT64_MIN : INT64_MAX;
 }
 
 } // namespace
@@ -369,7 +369,8 @@ void vorn_incdec_typed_ref(vorn_reference* reference, qval* copy, const vorn_op*
         [=](qval* outcome) {
             uint64_t i = 0;
             while (const vorn_property_info* source = source_at(reference, i++))
-                if (!(source->type.type_mask & VORN_TYPE_MAY_BE_DOUBLE)) return qval_set_int(outcome, reference_overflow(source, op));
+                if (!(source->type.type_mask & VORN_TYPE_MAY_BE_DOUBLE))
+                    return qval_set_int(outcome, refuse_overflow("a reference held by ", source, op));
         },
         [=](qval* outcome) { return vorn_verify_ref_assignable_qval(reference, outcome, vorn_frame_is_strict(frame)); });
     drop(reference);
@@ -438,66 +439,48 @@ qval* vorn_bind_typed_property_ref(vorn_property_info* property, qval* slot, qva
 void vorn_verify_property_type_error(const vorn_property_info* property, const qval* value)
 {
     if (executor_globals.exception) return;
-    property_text text(property);
+    const property_text text(property);
     vorn_type_error("Cannot assign %s to property %s::$%s of type %s", vorn_qval_type_name(value), text.ce, text.name, text.type->val);
-    text.release();
 }
 
 void vorn_throw_ref_type_error_type(const vorn_property_info* source, const vorn_property_info* property, const qval* value)
 {
-    property_text held(source), wanted(property);
+    const property_text held(source), wanted(property);
     vorn_type_error("Reference with value of type %s held by property %s::$%s of type %s is not compatible with property %s::$%s of type %s",
         vorn_qval_type_name(value), held.ce, held.name, held.type->val, wanted.ce, wanted.name, wanted.type->val);
-    held.release();
-    wanted.release();
 }
 
 void vorn_throw_ref_type_error_qval(const vorn_property_info* property, const qval* value)
 {
-    property_text text(property);
+    const property_text text(property);
     vorn_type_error(
         "Cannot assign %s to reference held by property %s::$%s of type %s", vorn_qval_type_name(value), text.ce, text.name, text.type->val);
-    text.release();
 }
 
 void vorn_throw_conflicting_coercion_error(const vorn_property_info* first, const vorn_property_info* second, const qval* value)
 {
-    property_text one(first), other(second);
+    const property_text one(first), other(second);
     vorn_type_error("Cannot assign %s to reference held by property %s::$%s of type %s and property %s::$%s of type %s, as this would result in an "
                     "inconsistent type conversion",
         vorn_qval_type_name(value), one.ce, one.name, one.type->val, other.ce, other.name, other.type->val);
-    one.release();
-    other.release();
 }
 
 void vorn_throw_auto_init_in_prop_error(const vorn_property_info* property)
 {
-    property_text text(property);
-    vorn_type_error("Cannot auto-initialize an %s inside property %s::$%s of type %s", "array", text.ce, text.name, text.type->val);
-    text.release();
+    const property_text text(property);
+    vorn_type_error("Cannot auto-initialize an array inside property %s::$%s of type %s", text.ce, text.name, text.type->val);
 }
 
 void vorn_throw_auto_init_in_ref_error(const vorn_property_info* property)
 {
-    property_text text(property);
-    vorn_type_error(
-        "Cannot auto-initialize an %s inside a reference held by property %s::$%s of type %s", "array", text.ce, text.name, text.type->val);
-    text.release();
+    const property_text text(property);
+    vorn_type_error("Cannot auto-initialize an array inside a reference held by property %s::$%s of type %s", text.ce, text.name, text.type->val);
 }
 
 void vorn_throw_access_uninit_prop_by_ref_error(const vorn_property_info* property)
 {
-    property_text text(property);
+    const property_text text(property);
     vorn_throw_error(nullptr, "Cannot access uninitialized non-nullable property %s::$%s by reference", text.ce, text.name);
-    text.release();
 }
 
-int64_t vorn_incdec_typed_property_overflow(const vorn_property_info* property, const vorn_op* op)
-{
-    bool down = op->opcode & 1;
-    property_text text(property);
-    vorn_type_error("Cannot %s property %s::$%s of type %s past its %s value", down ? "decrement" : "increment", text.ce, text.name, text.type->val,
-        down ? "minimal" : "maximal");
-    text.release();
-    return down ? INT64_MIN : INT64_MAX;
-}
+int64_t vorn_incdec_typed_property_overflow(const vorn_property_info* property, const vorn_op* op) { return refuse_overflow("", property, op); }
