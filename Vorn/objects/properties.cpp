@@ -232,10 +232,6 @@ qval* write_slot(vorn_object* object, intptr_t offset, const vorn_property_info*
 
 // --- Guards that several names need at once
 
-struct guard_word {
-    uint32_t value;
-};
-
 /// The first name's word stays in the slot, marked by the low bit of the pointer; the others are allocated.
 void free_guard_word(qval* entry)
 {
@@ -257,10 +253,10 @@ void free_guard_word(qval* entry)
         if (void* word = vorn_hash_find_ptr(table, name))
             return reinterpret_cast<uint32_t*>(reinterpret_cast<uintptr_t>(word) & ~static_cast<uintptr_t>(1));
     }
-    auto* word = static_cast<guard_word*>(_emalloc(sizeof(guard_word)));
-    word->value = 0;
+    auto* word = static_cast<uint32_t*>(_emalloc(sizeof(uint32_t)));
+    *word = 0;
     vorn_hash_add_ptr(table, name, word);
-    return &word->value;
+    return word;
 }
 
 void add_indirect(vorn_object* object, const vorn_property_info* info, bool unless_present)
