@@ -33,11 +33,7 @@ vorn_module_entry* module_of(const qval& slot) { return static_cast<vorn_module_
 
 vorn_module_entry* find_module(const char* name)
 {
-    const size_t length = strlen(name);
-    char* key = vorn_str_tolower_dup(name, length);
-    auto* module = static_cast<vorn_module_entry*>(vorn_hash_str_find_ptr(&module_registry, key, length));
-    _efree(key);
-    return module;
+    return static_cast<vorn_module_entry*>(vorn_hash_str_find_ptr_lc(&module_registry, name, strlen(name)));
 }
 
 void destroy_entry(qval* slot)

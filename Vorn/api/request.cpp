@@ -228,10 +228,7 @@ void vorn_executor_call_destructors()
     if (!finished) vorn_objects_store_mark_destructed(&executor_globals.objects_store);
 }
 
-void vorn_call_destructors()
-{
-    guarded([] { vorn_executor_call_destructors(); });
-}
+void vorn_call_destructors() { guarded(vorn_executor_call_destructors); }
 
 void vorn_close_resources()
 {
@@ -265,10 +262,10 @@ void vorn_executor_deactivate()
 void vorn_deactivate()
 {
     executor_globals.current_execute_data = nullptr;
-    guarded([] { vorn_scanner_deactivate(); });
+    guarded(vorn_scanner_deactivate);
     vorn_executor_deactivate();
-    guarded([] { vorn_ini_deactivate(); });
-    guarded([] { vorn_compiler_deactivate(); });
+    guarded(vorn_ini_deactivate);
+    guarded(vorn_compiler_deactivate);
     guarded([] { vorn_destroy_rsrc_list(&executor_globals.regular_list); });
 }
 

@@ -190,9 +190,7 @@ void assign_promoted_properties(vorn_op_array* op_array, vorn_ast* params)
 uint32_t add_static_slot(vorn_op_array* op_array, vorn_string* name, bool* is_new)
 {
     if (!op_array->static_variables) op_array->static_variables = vorn_new_array(1);
-    qval null_value;
-    qval_set_null(&null_value);
-    qval* slot = vorn_hash_add(op_array->static_variables, name, &null_value);
+    qval* slot = vorn_hash_add_empty_element(op_array->static_variables, name);
     *is_new = slot != nullptr;
     if (!slot) slot = vorn_hash_find(op_array->static_variables, name);
     return reinterpret_cast<char*>(slot) - reinterpret_cast<char*>(op_array->static_variables->buckets);
@@ -271,11 +269,9 @@ vorn_string* add_runtime_definition(vorn_op_array* op_array, const vorn_string* 
     };
     // Code that is compiled over and over, such as a loop's eval(), finds the same keys free each time: they are numbered within the source,
     // in a few series, since closures of the last rounds may still be in use.
-    qval unnamed;
-    qval_set_null(&unnamed);
     vorn_array* seen = &compiler_globals.file_context.seen_symbols;
     const auto number = uint32_t(seen->next_free_key);
-    vorn_hash_next_index_insert(seen, &unnamed);
+    vorn_hash_index_add_empty_element(seen, number);
     const uint32_t next = counter;
     string_ref key;
     for (uint32_t series = 0; series < 4 && !key; series++) {

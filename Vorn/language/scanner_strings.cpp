@@ -2,6 +2,7 @@
 
    A heredoc loses the indentation of its closing marker on every line, but the marker comes last and the parts between
    interpolated code are delivered before it. So the text is first scanned ahead as far as the marker. */
+#include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/language/scanning.h"
 
@@ -25,7 +26,7 @@ const char* code_point(const char* text, const char* end, uint32_t* result)
     *result = 0;
     bool too_large = false;
     for (; text < end && is(hex_digit, *text); text++) {
-        *result = *result * 16 + (is(digit, *text) ? *text - '0' : (*text | 0x20) - 'a' + 10);
+        *result = *result * 16 + vorn_hex_digit(*text);
         too_large |= *result > 0x10FFFF;
         if (too_large) *result = 0;
     }
@@ -89,9 +90,7 @@ int decode_escapes(vorn_string* string, char quote, const char* source_end, bool
         } else if ((character | 0x20) == 'x' && text + 1 < end && is(hex_digit, text[1])) {
             int number = 0;
             const char* digits = ++text;
-            for (; text < end && text < digits + 2 && is(hex_digit, *text); text++) {
-                number = number * 16 + (is(digit, *text) ? *text - '0' : (*text | 0x20) - 'a' + 10);
-            }
+            for (; text < end && text < digits + 2 && is(hex_digit, *text); text++) number = number * 16 + vorn_hex_digit(*text);
             *out++ = number;
         } else if (character == 'u' && text + 1 < end && text[1] == '{') {
             uint32_t number;

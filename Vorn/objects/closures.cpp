@@ -346,7 +346,7 @@ vorn_array* get_debug_info(vorn_object* object, int* is_temp)
         for (vorn_element variable : elements(variables)) {
             if (variable.val.type != QVAL_TYPE_CONSTANT_AST) continue;
             qval text;
-            qval_set_new_string(&text, vorn_string_init(VORN_LITERAL("<constant ast>"), false));
+            qval_set_text(&text, "<constant ast>");
             qval_replace(&variable.val, &text);
         }
         qval_set_array(&part, variables);

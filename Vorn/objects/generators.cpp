@@ -29,12 +29,6 @@ vorn_object_handlers generator_handlers;
 
 vorn_generator* generator_of(vorn_object* object) { return reinterpret_cast<vorn_generator*>(object); }
 
-void drop(qval* cell)
-{
-    qval nothing = {};
-    qval_replace(cell, &nothing);
-}
-
 /// Releases something that a suspended generator holds. Destructors cannot resume it meanwhile.
 template <typename Release> void release_of(vorn_generator* generator, Release release)
 {
@@ -147,7 +141,7 @@ bool take_next_element(vorn_generator* generator)
         qval_replace(&generator->value, &value);
         qval_replace(&generator->key, &key);
     }
-    if (!found || executor_globals.exception) drop(&generator->values);
+    if (!found || executor_globals.exception) qval_clear(&generator->values);
     if (executor_globals.exception) {
         vorn_rethrow_error(frame);
         return false;
@@ -230,7 +224,7 @@ void abandon_suspension(vorn_generator* generator, uint32_t target)
 /// Lets go of what a `yield from` takes its values from.
 void give_up_source(vorn_generator* generator)
 {
-    drop(&generator->values);
+    qval_clear(&generator->values);
     if (generator->node.parent) release_generator(take_from_parent(generator));
 }
 
@@ -270,7 +264,7 @@ void free_generator(vorn_object* object)
     forget_partner(generator);
     give_up_source(generator); // it may use the frame's variables
     vorn_generator_close(generator, false);
-    for (qval* cell : { &generator->value, &generator->key, &generator->retval }) drop(cell);
+    for (qval* cell : { &generator->value, &generator->key, &generator->retval }) qval_clear(cell);
 }
 
 vorn_object* create_object(vorn_class_entry* ce)
@@ -443,7 +437,7 @@ constexpr class_description generator_class = {
 } // namespace
 
 const vorn_object_iterator_funcs vorn_generator_iterator_funcs = {
-    .dtor = [](vorn_object_iterator* iterator) { drop(&iterator->data); },
+    .dtor = [](vorn_object_iterator* iterator) { qval_clear(&iterator->data); },
     .valid = [](vorn_object_iterator* iterator) { return arrive(iterated(iterator)) ? 0 : -1; },
     .get_current_data = [](vorn_object_iterator* iterator) -> qval* {
         vorn_generator* runner = arrive(iterated(iterator));

@@ -39,11 +39,8 @@ bool scope_may_call(const vorn_function* method, const vorn_class_entry* scope)
 
 vorn_function* find_method(const vorn_class_entry* ce, vorn_string* name, const qval* lower_case_key)
 {
-    if (lower_case_key) return static_cast<vorn_function*>(vorn_hash_find_ptr(&ce->function_table, lower_case_key->str));
-    vorn_string* key = vorn_string_tolower(name);
-    auto* method = static_cast<vorn_function*>(vorn_hash_find_ptr(&ce->function_table, key));
-    vorn_string_release(key);
-    return method;
+    return static_cast<vorn_function*>(
+        lower_case_key ? vorn_hash_find_ptr(&ce->function_table, lower_case_key->str) : vorn_hash_find_ptr_lc(&ce->function_table, name));
 }
 
 /// The private method that code of an ancestor means when a descendant declared the name again.
@@ -351,12 +348,7 @@ vorn_array* vorn_std_get_debug_info(vorn_object* object, int* is_temp)
     vorn_object_hold(object);
     vorn_call_known_function(ce->debuginfo, object, ce, &answer, 0, nullptr, nullptr);
     vorn_object_release(object);
-    if (answer.type == QVAL_TYPE_REFERENCE) {
-        qval value;
-        qval_copy_deref(&value, &answer);
-        qval_release(&answer);
-        answer = value;
-    }
+    unwrap_reference(&answer);
     if (answer.type == QVAL_TYPE_ARRAY) {
         if (vorn_array_is_immutable(answer.arr)) {
             *is_temp = 1;

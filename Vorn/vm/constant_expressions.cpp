@@ -11,6 +11,7 @@
 #include "Vorn/compiler/op_array.h"
 #include "Vorn/language/ast.h"
 #include "Vorn/vm/dimensions.h"
+#include "Vorn/vm/errors.h"
 
 namespace {
 
@@ -145,7 +146,7 @@ int append(vorn_array* array, qval* value)
 {
     if (vorn_hash_next_index_insert(array, value)) return 0;
     qval_release_plain(value);
-    vorn_throw_error(nullptr, "Cannot add element to the array as the next element is already occupied");
+    vorn_cannot_add_element();
     return -1;
 }
 

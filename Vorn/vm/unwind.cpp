@@ -276,7 +276,7 @@ void vorn_abandon_instruction(vorn_execute_data* frame)
         return;
     }
     if (op < code.opcodes || op >= code.opcodes + code.last) return;
-    const uint32_t op_num = static_cast<uint32_t>(op - code.opcodes);
+    const uint32_t op_num = number_of(code, op);
     switch (call_step_of(op)) {
     case call_step::sends: qval_set_undef(vorn_frame_slot(frame->call, op->result.var)); break;
     case call_step::runs: vorn_withdraw_call(frame, vorn_frame_num_args(frame->call)); break;
