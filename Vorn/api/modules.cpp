@@ -42,11 +42,6 @@ void destroy_entry(qval* slot)
     free(slot->ptr);
 }
 
-template <typename Visit> void for_each_dependency(const vorn_module_entry* module, Visit visit)
-{
-    for (const vorn_module_dep* dependency = module->deps; dependency && dependency->name; dependency++) visit(*dependency);
-}
-
 /// The position behind `position` of a module that the one there depends on; 0: none.
 size_t later_dependency(const vorn_bucket* modules, size_t count, size_t position)
 {
@@ -140,15 +135,11 @@ int vorn_next_free_module()
 vorn_module_entry* vorn_register_module_ex(vorn_module_entry* module)
 {
     if (!module) return nullptr;
-    bool conflict = false;
-    for_each_dependency(module, [&](const vorn_module_dep& dependency) {
-        if (dependency.type != VORN_MODULE_CONFLICTS || conflict) return;
-        conflict = find_module(dependency.name) || vorn_get_extension(dependency.name);
-        if (conflict)
-            vorn_error(
-                E_CORE_WARNING, "Cannot load module \"%s\" because conflicting module \"%s\" is already loaded", module->name, dependency.name);
-    });
-    if (conflict) return nullptr;
+    for (const vorn_module_dep* dependency = module->deps; dependency && dependency->name; dependency++) {
+        if (dependency->type != VORN_MODULE_CONFLICTS || !(find_module(dependency->name) || vorn_get_extension(dependency->name))) continue;
+        vorn_error(E_CORE_WARNING, "Cannot load module \"%s\" because conflicting module \"%s\" is already loaded", module->name, dependency->name);
+        return nullptr;
+    }
 
     const size_t length = strlen(module->name);
     vorn_string* key = vorn_string_alloc(length, module->type == VORN_MODULE_PERSISTENT);
