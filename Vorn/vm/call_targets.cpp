@@ -12,6 +12,7 @@
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/base/string.h"
 #include "Vorn/objects/closures.h"
 #include "Vorn/objects/handlers.h"
@@ -314,26 +315,26 @@ vm_step new_object_of_known_class(vorn_execute_data* frame, const vorn_op* op)
 
 // --- Callables in variables
 
+void prepare_call_of_static_method(vorn_execute_data* frame, const vorn_op* op, vorn_string* class_name, vorn_string* name)
+{
+    vorn_class_entry* ce = vorn_fetch_class_by_name(class_name, nullptr, VORN_LOOKUP_DEFAULT | VORN_LOOKUP_EXCEPTION);
+    vorn_function* method = ce ? find_static_method(ce, name, nullptr) : nullptr;
+    if (!method) return;
+    if (method->common.fn_flags & VORN_ACC_STATIC)
+        prepare_call(frame, method, VORN_CALL_DYNAMIC, ce, op->extended_value);
+    else
+        not_static(method);
+}
+
 void prepare_string_call(vorn_execute_data* frame, const vorn_op* op, vorn_string* callable)
 {
     if (vorn_function* function = vorn_fetch_function(callable)) // spelled as it is kept: the usual case
         return prepare_call(frame, function, VORN_CALL_DYNAMIC, nullptr, op->extended_value);
     const auto* colon = static_cast<const char*>(memrchr(callable->val, ':', callable->len));
     if (colon && colon > callable->val && colon[-1] == ':') {
-        const size_t class_length = static_cast<size_t>(colon - 1 - callable->val);
-        vorn_string* class_name = vorn_string_init(callable->val, class_length, false);
-        vorn_class_entry* ce = vorn_fetch_class_by_name(class_name, nullptr, VORN_LOOKUP_DEFAULT | VORN_LOOKUP_EXCEPTION);
-        vorn_string_release(class_name);
-        if (!ce) return;
-        vorn_string* name = vorn_string_init(colon + 1, callable->len - class_length - 2, false);
-        vorn_function* method = find_static_method(ce, name, nullptr);
-        vorn_string_release(name);
-        if (!method) return;
-        if (method->common.fn_flags & VORN_ACC_STATIC)
-            prepare_call(frame, method, VORN_CALL_DYNAMIC, ce, op->extended_value);
-        else
-            not_static(method);
-        return;
+        const string_ref class_name(vorn_string_init(callable->val, static_cast<size_t>(colon - 1 - callable->val), false));
+        const string_ref name(vorn_string_init(colon + 1, callable->len - class_name->len - 2, false));
+        return prepare_call_of_static_method(frame, op, class_name, name);
     }
     const size_t skipped = callable->val[0] == '\\';
     vorn_string* key = vorn_string_alloc(callable->len - skipped, false);
@@ -348,25 +349,16 @@ void prepare_string_call(vorn_execute_data* frame, const vorn_op* op, vorn_strin
 
 void prepare_call_of_pair(vorn_execute_data* frame, const vorn_op* op, const qval* subject, vorn_string* name)
 {
-    if (subject->type == QVAL_TYPE_OBJECT) {
-        vorn_object* object = subject->obj;
-        vorn_function* method = find_method(&object, name, nullptr);
-        if (!method) return;
-        if (method->common.fn_flags & VORN_ACC_STATIC)
-            prepare_call(frame, method, VORN_CALL_DYNAMIC, object->ce, op->extended_value);
-        else {
-            vorn_object_hold(object);
-            prepare_call(frame, method, VORN_CALL_DYNAMIC | owned_object, object, op->extended_value);
-        }
-        return;
-    }
-    vorn_class_entry* ce = vorn_fetch_class_by_name(subject->str, nullptr, VORN_LOOKUP_DEFAULT | VORN_LOOKUP_EXCEPTION);
-    vorn_function* method = ce ? find_static_method(ce, name, nullptr) : nullptr;
+    if (subject->type == QVAL_TYPE_STRING) return prepare_call_of_static_method(frame, op, subject->str, name);
+    vorn_object* object = subject->obj;
+    vorn_function* method = find_method(&object, name, nullptr);
     if (!method) return;
     if (method->common.fn_flags & VORN_ACC_STATIC)
-        prepare_call(frame, method, VORN_CALL_DYNAMIC, ce, op->extended_value);
-    else
-        not_static(method);
+        prepare_call(frame, method, VORN_CALL_DYNAMIC, object->ce, op->extended_value);
+    else {
+        vorn_object_hold(object);
+        prepare_call(frame, method, VORN_CALL_DYNAMIC | owned_object, object, op->extended_value);
+    }
 }
 
 void prepare_array_call(vorn_execute_data* frame, const vorn_op* op, const vorn_array* callable)
