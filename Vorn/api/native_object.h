@@ -2,6 +2,8 @@
    become exceptions. */
 #pragma once
 
+#include <new>
+
 #include "Vorn/api/builders.h"
 #include "Vorn/api/properties.h"
 #include "Vorn/base/errors.h"
@@ -59,7 +61,7 @@ template <typename Iterator> Iterator* make_iterator(const vorn_object_iterator_
         vorn_throw_error(nullptr, "An iterator cannot be used with foreach by reference");
         return nullptr;
     }
-    auto* iterator = static_cast<Iterator*>(_ecalloc(1, sizeof(Iterator)));
+    auto* iterator = new (_emalloc(sizeof(Iterator))) Iterator(); // not {}: the rest of a union could keep old bytes
     vorn_iterator_init(&iterator->it);
     iterator->it.funcs = functions;
     qval_copy(&iterator->it.data, object);

@@ -4,10 +4,10 @@
    fits: a built-in class's own, while none of the methods behind it is overridden. */
 #include "Vorn/objects/interfaces.h"
 
-#include "Vorn/api/builders.h"
 #include "Vorn/api/call.h"
 #include "Vorn/api/class_builder.h"
 #include "Vorn/api/classes.h"
+#include "Vorn/api/native_object.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/operators.h"
 #include "Vorn/objects/exceptions.h"
@@ -191,24 +191,14 @@ int implement_serializable(vorn_class_entry*, vorn_class_entry* ce)
 
 // --- InternalIterator: a built-in class's iterator for scripts
 
-struct internal_iterator {
+struct internal_iterator : native::native_state<internal_iterator> {
     vorn_object_iterator* iterator;
     bool is_rewound;
     vorn_object std;
-    static internal_iterator* from(vorn_object* object)
-    {
-        return reinterpret_cast<internal_iterator*>(reinterpret_cast<char*>(object) - offsetof(internal_iterator, std));
-    }
 };
 vorn_object_handlers internal_iterator_handlers;
 
-vorn_object* create_internal_iterator(vorn_class_entry* ce)
-{
-    auto* self = static_cast<internal_iterator*>(_ecalloc(1, sizeof(internal_iterator) + vorn_object_properties_size(ce)));
-    vorn_object_std_init(&self->std, ce);
-    self->std.handlers = &internal_iterator_handlers;
-    return &self->std;
-}
+vorn_object* create_internal_iterator(vorn_class_entry* ce) { return &internal_iterator::create(ce, &internal_iterator_handlers)->std; }
 
 void free_internal_iterator(vorn_object* object)
 {
@@ -371,8 +361,7 @@ void vorn_register_interfaces()
     vorn_ce_stringable = register_class(stringable);
     vorn_ce_internal_iterator = register_class(internal_iterator_class);
 
-    internal_iterator_handlers = std_object_handlers;
-    internal_iterator_handlers.offset = offsetof(internal_iterator, std);
+    internal_iterator_handlers = internal_iterator::standard_handlers();
     internal_iterator_handlers.free_obj = free_internal_iterator;
     internal_iterator_handlers.clone_obj = nullptr;
     internal_iterator_handlers.get_gc = internal_iterator_gc;
@@ -437,14 +426,8 @@ int vorn_create_internal_iterator_qval(qval* result, qval* object)
 
 vorn_object_iterator* vorn_user_it_get_iterator(vorn_class_entry* ce, qval* object, int by_ref)
 {
-    if (by_ref) {
-        vorn_throw_error(nullptr, "An iterator cannot be used with foreach by reference");
-        return nullptr;
-    }
-    auto* iterator = static_cast<vorn_user_iterator*>(_ecalloc(1, sizeof(vorn_user_iterator)));
-    vorn_iterator_init(&iterator->it);
-    qval_copy(&iterator->it.data, object);
-    iterator->it.funcs = &user_iterator_funcs;
+    auto* iterator = native::make_iterator<vorn_user_iterator>(&user_iterator_funcs, object, by_ref);
+    if (!iterator) return nullptr;
     iterator->ce = ce;
     return &iterator->it;
 }

@@ -6,8 +6,8 @@
    is released. */
 #include "Vorn/objects/weakrefs.h"
 
-#include "Vorn/api/builders.h"
 #include "Vorn/api/class_builder.h"
+#include "Vorn/api/native_object.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
@@ -23,19 +23,14 @@ namespace {
 
 vorn_object_handlers weak_reference_handlers, weak_map_handlers;
 
-struct weak_reference {
+struct weak_reference : native::native_state<weak_reference> {
     vorn_object* referent; // null once it is gone
     vorn_object std;
-    static weak_reference* from(vorn_object* object)
-    {
-        return reinterpret_cast<weak_reference*>(reinterpret_cast<char*>(object) - offsetof(weak_reference, std));
-    }
 };
 
-struct weak_map {
+struct weak_map : native::native_state<weak_map> {
     vorn_array table;
     vorn_object std;
-    static weak_map* from(vorn_object* object) { return reinterpret_cast<weak_map*>(reinterpret_cast<char*>(object) - offsetof(weak_map, std)); }
 };
 
 uint64_t key_of(const void* pointer) { return reinterpret_cast<uintptr_t>(pointer) >> 3; }
@@ -307,10 +302,9 @@ void offset_set(vorn_object* self, qval* object, qval* value)
 }
 bool offset_exists(vorn_object* self, qval* object) { return has_dimension(self, object, false); }
 int64_t count(weak_map* self) { return self->table.element_count; }
-void make_iterator(vorn_object* self, qval* return_value)
+void get_iterator(vorn_object* self, qval* return_value)
 {
-    qval object;
-    qval_set_object(&object, self);
+    qval object = native::as_value(self);
     vorn_create_internal_iterator_qval(return_value, &object);
 }
 
@@ -375,19 +369,12 @@ constexpr vorn_object_iterator_funcs map_iterator_funcs = {
             self->show();
         },
     .invalidate_current = nullptr,
-    .get_gc = [](vorn_object_iterator* iterator, qval** slots, int* count) -> vorn_array* {
-        *slots = &iterator->data;
-        *count = 1;
-        return nullptr;
-    },
+    .get_gc = native::iterated_object,
 };
 
-vorn_object_iterator* get_iterator(vorn_class_entry*, qval* object, int)
+vorn_object_iterator* iterate(vorn_class_entry*, qval* object, int)
 {
-    auto* iterator = static_cast<map_iterator*>(_emalloc(sizeof(map_iterator)));
-    vorn_iterator_init(&iterator->it);
-    iterator->it.funcs = &map_iterator_funcs;
-    qval_copy(&iterator->it.data, object);
+    auto* iterator = native::make_iterator<map_iterator>(&map_iterator_funcs, object, false);
     iterator->position = vorn_hash_iterator_add(iterator->table(), vorn_hash_first_position(iterator->table()));
     iterator->show();
     return &iterator->it;
@@ -416,7 +403,7 @@ constexpr vorn_function_entry weak_map_methods[] = {
     method<"offsetExists($object): bool", offset_exists>,
     method<"offsetUnset($object): void", unset_dimension>,
     method<"count(): int", count>,
-    method<"getIterator(): Iterator", make_iterator>,
+    method<"getIterator(): Iterator", get_iterator>,
     {},
 };
 constexpr class_description weak_map_class = {
@@ -425,7 +412,7 @@ constexpr class_description weak_map_class = {
     .flags = VORN_CLASS_FINAL | VORN_CLASS_NO_DYNAMIC_PROPERTIES,
     .methods = weak_map_methods,
     .create_object = create_map,
-    .get_iterator = get_iterator,
+    .get_iterator = iterate,
     .serialize = vorn_class_serialize_deny,
     .unserialize = vorn_class_unserialize_deny,
 };
@@ -488,15 +475,13 @@ int vorn_weakrefs_hash_del(vorn_array* table, vorn_object* key)
 
 void vorn_register_weakref_ce()
 {
-    weak_reference_handlers = std_object_handlers;
-    weak_reference_handlers.offset = offsetof(weak_reference, std);
+    weak_reference_handlers = weak_reference::standard_handlers();
     weak_reference_handlers.free_obj = free_reference;
     weak_reference_handlers.clone_obj = nullptr;
     weak_reference_handlers.compare = vorn_compare_object_identity;
     vorn_ce_weakref = register_class(weak_reference_class);
 
-    weak_map_handlers = std_object_handlers;
-    weak_map_handlers.offset = offsetof(weak_map, std);
+    weak_map_handlers = weak_map::standard_handlers();
     weak_map_handlers.free_obj = free_map;
     weak_map_handlers.clone_obj = clone_map;
     weak_map_handlers.compare = vorn_compare_object_identity;
