@@ -15,6 +15,7 @@
 #include "Vorn/base/hash.h"
 #include "Vorn/base/property_names.h"
 #include "Vorn/compiler/compile.h"
+#include "Vorn/compiler/release.h"
 #include "Vorn/language/ast.h"
 #include "Vorn/objects/handlers.h"
 #include "Vorn/objects/properties.h"
@@ -295,11 +296,8 @@ void vorn_free_constant(qval* entry)
 {
     auto* constant = static_cast<vorn_constant*>(entry->ptr);
     const bool persistent = vorn_constant_get_flags(constant) & VORN_CONSTANT_PERSISTENT;
-    if (persistent)
-        qval_internal_ptr_dtor(&constant->value);
-    else
-        qval_release(&constant->value);
-    if (constant->name) vorn_string_release(constant->name);
+    release_value(&constant->value, persistent);
+    release_if_set(constant->name);
     vorn_pefree(constant, persistent);
 }
 

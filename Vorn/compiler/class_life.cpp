@@ -21,15 +21,19 @@ void forget_static_type_sources(vorn_class_entry* ce, qval* members)
     }
 }
 
+void release_defaults(qval* table, int32_t count, bool persistent)
+{
+    if (!table) return;
+    for (int32_t i = 0; i < count; i++) release_value(&table[i], persistent);
+    vorn_pefree(table, persistent);
+}
+
 void release_constants(vorn_class_entry* ce, bool persistent)
 {
     for (vorn_element bucket : elements(&ce->constants_table)) {
         auto* constant = static_cast<vorn_class_constant*>(bucket.val.ptr);
         if (constant->ce != ce) continue;
-        if (persistent)
-            qval_internal_ptr_dtor(&constant->value);
-        else
-            qval_release(&constant->value);
+        release_value(&constant->value, persistent);
         release_if_set(constant->doc_comment);
         release_attributes(constant->attributes);
         if (persistent) free(constant);
@@ -69,14 +73,8 @@ void destroy_user_class(vorn_class_entry* ce)
     vorn_cleanup_internal_class_data(ce);
     if (ce->parent_name && !(ce->ce_flags & VORN_CLASS_RESOLVED_PARENT)) vorn_string_release(ce->parent_name);
 
-    if (ce->default_properties_table) {
-        for (int32_t i = 0; i < ce->default_properties_count; i++) qval_release(&ce->default_properties_table[i]);
-        _efree(ce->default_properties_table);
-    }
-    if (ce->default_static_members_table) {
-        for (int32_t i = 0; i < ce->default_static_members_count; i++) qval_release(&ce->default_static_members_table[i]);
-        _efree(ce->default_static_members_table);
-    }
+    release_defaults(ce->default_properties_table, ce->default_properties_count, false);
+    release_defaults(ce->default_static_members_table, ce->default_static_members_count, false);
     for (vorn_element bucket : elements(&ce->properties_info)) {
         auto* info = static_cast<vorn_property_info*>(bucket.val.ptr);
         if (info->ce != ce) continue;
@@ -103,14 +101,8 @@ void destroy_user_class(vorn_class_entry* ce)
 void destroy_internal_class(vorn_class_entry* ce)
 {
     vorn_cleanup_internal_class_data(ce);
-    if (ce->default_properties_table) {
-        for (int32_t i = 0; i < ce->default_properties_count; i++) qval_internal_ptr_dtor(&ce->default_properties_table[i]);
-        free(ce->default_properties_table);
-    }
-    if (ce->default_static_members_table) {
-        for (int32_t i = 0; i < ce->default_static_members_count; i++) qval_internal_ptr_dtor(&ce->default_static_members_table[i]);
-        free(ce->default_static_members_table);
-    }
+    release_defaults(ce->default_properties_table, ce->default_properties_count, true);
+    release_defaults(ce->default_static_members_table, ce->default_static_members_count, true);
     vorn_hash_destroy(&ce->properties_info);
     vorn_string_release(ce->name);
     for (vorn_element bucket : elements(&ce->function_table)) {

@@ -9,6 +9,8 @@ inline void release_if_set(vorn_string* string)
     if (string) vorn_string_release(string);
 }
 
+inline void release_value(qval* value, bool persistent) { persistent ? qval_internal_ptr_dtor(value) : qval_release(value); }
+
 inline void release_attributes(vorn_array* attributes)
 {
     if (!attributes || vorn_array_is_immutable(attributes) || --attributes->header.refcount) return;

@@ -15,6 +15,7 @@
 #include "Vorn/base/operators.h"
 #include "Vorn/base/owned.h"
 #include "Vorn/base/smart_str.h"
+#include "Vorn/compiler/release.h"
 
 vorn_class_entry* vorn_ce_attribute;
 
@@ -29,8 +30,8 @@ void free_attribute(qval* entry)
     vorn_string_release(attribute->name);
     vorn_string_release(attribute->lcname);
     for (uint32_t i = 0; i < attribute->argc; i++) {
-        if (attribute->args[i].name) vorn_string_release(attribute->args[i].name);
-        persistent ? qval_internal_ptr_dtor(&attribute->args[i].value) : qval_release(&attribute->args[i].value);
+        release_if_set(attribute->args[i].name);
+        release_value(&attribute->args[i].value, persistent);
     }
     vorn_pefree(attribute, persistent);
 }
