@@ -123,14 +123,6 @@ struct resolver {
         return cache.function_handler != nullptr;
     }
 
-    bool may_access(const vorn_function* method) const
-    {
-        const uint32_t access = method->common.fn_flags;
-        vorn_class_entry* scope = frame_scope();
-        if (access & VORN_ACC_PUBLIC || method->common.scope == scope) return true;
-        return !(access & VORN_ACC_PRIVATE) && scope && vorn_check_protected(vorn_function_root_class(method), scope);
-    }
-
     vorn_function* declared_method(vorn_string* lower_name) const
     {
         vorn_class_entry* ce = cache.calling_scope;
@@ -143,7 +135,7 @@ struct resolver {
             if (own && own->common.fn_flags & VORN_ACC_PRIVATE && own->common.scope == scope) return own;
         }
         const bool has_handler = cache.object ? ce->call != nullptr : ce->callstatic != nullptr;
-        return has_handler && !may_access(method) ? nullptr : method;
+        return has_handler && !vorn_scope_may_call(method, scope) ? nullptr : method;
     }
 
     /// Asks the object or the class, which may answer with a trampoline.
@@ -175,7 +167,8 @@ struct resolver {
         const uint32_t access = method->common.fn_flags;
         if (access & VORN_ACC_ABSTRACT) return refuse("cannot call abstract method %s::%s()", class_name, name);
         if (!cache.object && !(access & VORN_ACC_STATIC)) return refuse("non-static method %s::%s() cannot be called statically", class_name, name);
-        if (!may_access(method)) return refuse("cannot access %s method %s::%s()", vorn_visibility_name(access), class_name, name);
+        if (!vorn_scope_may_call(method, frame_scope()))
+            return refuse("cannot access %s method %s::%s()", vorn_visibility_name(access), class_name, name);
         return true;
     }
 

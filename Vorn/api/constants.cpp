@@ -234,9 +234,7 @@ qval* vorn_get_constant(vorn_string* name)
 
 bool vorn_verify_const_access(const vorn_class_constant* constant, const vorn_class_entry* scope)
 {
-    const uint32_t access = constant->value.access_flags;
-    if (access & VORN_ACC_PUBLIC) return true;
-    return access & VORN_ACC_PRIVATE ? constant->ce == scope : scope && vorn_check_protected(constant->ce, scope);
+    return vorn_scope_may_use(constant->value.access_flags, constant->ce, scope);
 }
 
 qval* vorn_get_constant_ex(vorn_string* full_name, vorn_class_entry* scope, uint32_t flags)

@@ -221,3 +221,8 @@ static inline bool vorn_has_user_arg_info(const vorn_function* function)
 {
     return function->type != VORN_INTERNAL_FUNCTION || (function->common.fn_flags & VORN_FN_USER_ARG_INFO);
 }
+/* The class that first declared a method: what protected access is measured against. */
+static inline vorn_class_entry* vorn_function_root_class(const vorn_function* function)
+{
+    return function->common.prototype ? function->common.prototype->common.scope : function->common.scope;
+}

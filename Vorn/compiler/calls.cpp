@@ -202,8 +202,7 @@ vorn_function* find_static_method(const znode* class_node, vorn_string* method)
     if (!function || function->common.fn_flags & VORN_ACC_PUBLIC || ce == active) return function;
     bool both_linked = active && ce->ce_flags & active->ce_flags & VORN_CLASS_LINKED;
     if (function->common.fn_flags & VORN_ACC_PRIVATE || !both_linked) return nullptr;
-    const vorn_class_entry* root = function->common.prototype ? function->common.prototype->common.scope : function->common.scope;
-    return vorn_check_protected(root, active) ? function : nullptr;
+    return vorn_check_protected(vorn_function_root_class(function), active) ? function : nullptr;
 }
 
 // --- assert()

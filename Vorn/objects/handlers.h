@@ -28,11 +28,8 @@ VORN_API vorn_array* vorn_std_get_gc(vorn_object* object, qval** slots, int* cou
 VORN_API vorn_array* vorn_std_get_properties_for(vorn_object* object, int purpose);
 VORN_API void vorn_release_properties(vorn_array* properties);
 
-/* The class that first declared a method: what protected access is measured against. */
-static inline vorn_class_entry* vorn_function_root_class(const vorn_function* function)
-{
-    return function->common.prototype ? function->common.prototype->common.scope : function->common.scope;
-}
+/* A protected method may be called by code of its family, a private one by code of its class. */
+bool vorn_scope_may_call(const vorn_function* method, const vorn_class_entry* scope);
 /* Gives a trampoline's record back. `name` holds a reference of its own: release it first when the call did not run. */
 VORN_API void vorn_free_trampoline(vorn_function* function);
 /* For a function that was found and is not called: nothing to do unless it is a trampoline. */

@@ -24,13 +24,6 @@ bool is_descendant(const vorn_class_entry* ce, const vorn_class_entry* ancestor)
     return false;
 }
 
-/// The method's own class, or for a protected one a class of its family.
-bool scope_may_call(const vorn_function* method, const vorn_class_entry* scope)
-{
-    if (method->common.scope == scope || method->common.fn_flags & VORN_ACC_PUBLIC) return true;
-    return method->common.fn_flags & VORN_ACC_PROTECTED && vorn_check_protected(vorn_function_root_class(method), scope);
-}
-
 [[gnu::cold]] void refuse_call(const vorn_function* method, const vorn_string* name, const vorn_class_entry* scope)
 {
     vorn_throw_error(nullptr, "Call to %s method %s::%s() from %s%s", vorn_visibility_name(method->common.fn_flags), method->common.scope->name->val,
@@ -141,6 +134,12 @@ bool vorn_check_protected(const vorn_class_entry* ce, const vorn_class_entry* sc
     return scope && (is_descendant(scope, ce) || is_descendant(ce, scope));
 }
 
+bool vorn_scope_may_call(const vorn_function* method, const vorn_class_entry* scope)
+{
+    if (method->common.scope == scope || method->common.fn_flags & VORN_ACC_PUBLIC) return true;
+    return method->common.fn_flags & VORN_ACC_PROTECTED && vorn_check_protected(vorn_function_root_class(method), scope);
+}
+
 vorn_function* vorn_std_get_method(vorn_object** object, vorn_string* name, const qval* lower_case_key)
 {
     vorn_class_entry* ce = (*object)->ce;
@@ -152,7 +151,7 @@ vorn_function* vorn_std_get_method(vorn_object** object, vorn_string* name, cons
     if (method->common.scope == scope) return method;
     if (method->common.fn_flags & VORN_ACC_CHANGED)
         if (vorn_function* own = shadowing_private(scope, ce, name, lower_case_key)) return own;
-    if (scope_may_call(method, scope)) return method;
+    if (vorn_scope_may_call(method, scope)) return method;
     if (ce->call) return vorn_get_call_trampoline_func(ce, name, false);
     refuse_call(method, name, scope);
     return nullptr;
@@ -165,7 +164,7 @@ vorn_function* vorn_std_get_static_method(vorn_class_entry* ce, vorn_string* nam
         method = static_fallback(ce, name);
     } else if (!(method->common.fn_flags & VORN_ACC_PUBLIC)) {
         vorn_class_entry* scope = vorn_get_executed_scope();
-        if (!scope_may_call(method, scope)) {
+        if (!vorn_scope_may_call(method, scope)) {
             vorn_function* fallback = static_fallback(ce, name);
             if (!fallback) refuse_call(method, name, scope);
             method = fallback;
@@ -183,7 +182,7 @@ vorn_function* vorn_std_get_constructor(vorn_object* object)
     vorn_function* constructor = object->ce->constructor;
     if (!constructor || constructor->common.fn_flags & VORN_ACC_PUBLIC) return constructor;
     vorn_class_entry* scope = vorn_property_scope();
-    if (scope_may_call(constructor, scope)) return constructor;
+    if (vorn_scope_may_call(constructor, scope)) return constructor;
     vorn_throw_error(nullptr, "Call to %s %s::%s() from %s%s", vorn_visibility_name(constructor->common.fn_flags),
         constructor->common.scope->name->val, constructor->common.function_name->val, scope ? "scope " : "global scope",
         scope ? scope->name->val : "");

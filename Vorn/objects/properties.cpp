@@ -276,6 +276,11 @@ void add_indirect(vorn_object* object, const vorn_property_info* info, bool unle
 
 vorn_class_entry* vorn_property_scope() { return executor_globals.fake_scope ? executor_globals.fake_scope : vorn_get_executed_scope(); }
 
+bool vorn_scope_may_use(uint32_t flags, const vorn_class_entry* ce, const vorn_class_entry* scope)
+{
+    return flags & VORN_ACC_PUBLIC || ce == scope || (!(flags & VORN_ACC_PRIVATE) && vorn_check_protected(ce, scope));
+}
+
 const char* vorn_visibility_name(uint32_t flags) { return flags & VORN_ACC_PUBLIC ? "public" : flags & VORN_ACC_PRIVATE ? "private" : "protected"; }
 
 vorn_property_info* vorn_get_property_info(vorn_class_entry* ce, vorn_string* name, int silent)

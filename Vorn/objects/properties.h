@@ -43,6 +43,8 @@ VORN_API bool vorn_std_unset_static_property(vorn_class_entry* ce, vorn_string* 
 
 /* The class on whose behalf code runs: the fake scope, or the running function's class. */
 VORN_API vorn_class_entry* vorn_property_scope(void);
+/* Whether code of the scope may use a member that `ce` has declared. */
+bool vorn_scope_may_use(uint32_t flags, const vorn_class_entry* ce, const vorn_class_entry* scope);
 /* "public", "protected" or "private". */
 VORN_API const char* vorn_visibility_name(uint32_t flags);
 

@@ -247,8 +247,7 @@ void clone_object(vorn_execute_data* frame, const vorn_op* op)
     vorn_class_entry* scope = frame->func->common.scope;
     if (!object->handlers->clone_obj) {
         vorn_throw_error(nullptr, "Trying to clone an uncloneable object of class %s", object->ce->name->val);
-    } else if (clone && !(clone->common.fn_flags & VORN_ACC_PUBLIC) && clone->common.scope != scope
-        && (clone->common.fn_flags & VORN_ACC_PRIVATE || !vorn_check_protected(vorn_function_root_class(clone), scope))) {
+    } else if (clone && !vorn_scope_may_call(clone, scope)) {
         vorn_clone_visibility_error(clone, scope);
     } else {
         vorn_object_hold(object); // __clone() may change the variable

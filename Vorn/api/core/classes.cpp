@@ -49,19 +49,13 @@ vorn_class_entry* instance_class(qval* value, bool allow_string)
     return value->type == QVAL_TYPE_OBJECT || allow_string ? class_of(value) : nullptr;
 }
 
-bool may_see(uint32_t access, const vorn_class_entry* declaring, const vorn_class_entry* scope)
-{
-    if (access & VORN_ACC_PUBLIC) return true;
-    return access & VORN_ACC_PRIVATE ? declaring == scope : scope && vorn_check_protected(declaring, scope);
-}
-
 /// Null in a class without updated constants means that evaluating them threw.
 bool add_class_variables(vorn_array* result, vorn_class_entry* ce, bool statics)
 {
     vorn_class_entry* scope = vorn_get_executed_scope();
     for (vorn_element bucket : elements(&ce->properties_info)) {
         auto* info = static_cast<vorn_property_info*>(bucket.val.ptr);
-        if (!(info->flags & VORN_ACC_STATIC) == statics || !may_see(info->flags, info->ce, scope)) continue;
+        if (!(info->flags & VORN_ACC_STATIC) == statics || !vorn_scope_may_use(info->flags, info->ce, scope)) continue;
         const qval* value = statics ? qval_follow_indirect(&ce->default_static_members_table[info->offset])
                                     : &ce->default_properties_table[vorn_property_slot_index(info)];
         qval copy;
@@ -223,7 +217,7 @@ vorn_array* core::get_class_methods(unchecked object_or_class)
     vorn_array* result = vorn_new_array(0);
     for (vorn_element bucket : elements(&ce->function_table)) {
         const vorn_function_common& method = bucket.val.func->common;
-        if (!may_see(method.fn_flags, method.scope, scope)) continue;
+        if (!vorn_scope_may_use(method.fn_flags, method.scope, scope)) continue;
         qval name;
         qval_set_string(&name, vorn_string_hold(method.function_name));
         vorn_hash_next_index_insert(result, &name);
