@@ -30,12 +30,6 @@ struct argument_check {
 
 bool has_zero_bytes(const vorn_string* string) { return memchr(string->val, 0, string->len) != nullptr; }
 
-/// Classes of native code live as long as the process, unless their module was loaded for the request.
-bool lives_as_long_as_the_process(const vorn_class_entry* ce)
-{
-    return ce->type == VORN_INTERNAL_CLASS && (!ce->info.internal.module || ce->info.internal.module->type == VORN_MODULE_PERSISTENT);
-}
-
 bool is_instance_of_declared_class(const argument_check& check, const vorn_class_entry* ce)
 {
     const vorn_type& type = check.declared_type();
@@ -49,7 +43,7 @@ bool is_instance_of_declared_class(const argument_check& check, const vorn_class
         for (uint32_t i = 0; i < list->num_types && !found; i++) found = matches(static_cast<vorn_string*>(list->types[i].ptr));
     } else
         found = matches(static_cast<vorn_string*>(type.ptr));
-    if (found && lives_as_long_as_the_process(ce)) *check.memory = const_cast<vorn_class_entry*>(ce);
+    if (found && vorn_class_is_persistent(ce)) *check.memory = const_cast<vorn_class_entry*>(ce);
     return found;
 }
 

@@ -22,10 +22,6 @@
 namespace {
 
 bool is_native(const vorn_class_entry* ce) { return ce->type == VORN_INTERNAL_CLASS; }
-bool is_persistent(const vorn_class_entry* ce)
-{
-    return is_native(ce) && (!ce->info.internal.module || ce->info.internal.module->type == VORN_MODULE_PERSISTENT);
-}
 
 template <typename T> void grow(T*& table, int32_t count, bool native)
 {
@@ -95,8 +91,8 @@ vorn_string* mangled_name(const vorn_class_entry* ce, vorn_string* name, int acc
 {
     if (access & VORN_ACC_PUBLIC) return vorn_string_hold(name);
     const bool is_private = access & VORN_ACC_PRIVATE;
-    return vorn_new_interned_string(
-        vorn_mangle_property_name(is_private ? ce->name->val : "*", is_private ? ce->name->len : 1, name->val, name->len, is_persistent(ce)));
+    return vorn_new_interned_string(vorn_mangle_property_name(
+        is_private ? ce->name->val : "*", is_private ? ce->name->len : 1, name->val, name->len, vorn_class_is_persistent(ce)));
 }
 
 template <typename Action> auto with_name(const char* name, size_t length, Action action)
@@ -132,7 +128,7 @@ vorn_property_info* vorn_declare_typed_property(
     if (default_value->type == QVAL_TYPE_CONSTANT_AST) ce->ce_flags &= ~uint32_t(VORN_CLASS_CONSTANTS_UPDATED);
     intern_default(default_value);
     if (is_native(ce) && qval_is_counted(default_value)) vorn_error_noreturn(E_CORE_ERROR, "Internal qvals cannot be refcounted");
-    if (is_persistent(ce)) name = vorn_new_interned_string(vorn_string_hold(name));
+    if (vorn_class_is_persistent(ce)) name = vorn_new_interned_string(vorn_string_hold(name));
     if (!(access & VORN_ACC_VISIBILITY)) access |= VORN_ACC_PUBLIC;
 
     const uint32_t place = access & VORN_ACC_STATIC ? place_static(ce, name, default_value) : place_instance(ce, name, default_value, info);
@@ -148,7 +144,7 @@ void vorn_declare_property_ex(vorn_class_entry* ce, vorn_string* name, qval* def
 
 void vorn_declare_property(vorn_class_entry* ce, const char* name, size_t name_length, qval* default_value, int access)
 {
-    vorn_string* key = vorn_string_init(name, name_length, is_persistent(ce));
+    vorn_string* key = vorn_string_init(name, name_length, vorn_class_is_persistent(ce));
     vorn_declare_property_ex(ce, key, default_value, access, nullptr);
     vorn_string_release(key);
 }
@@ -328,6 +324,11 @@ void vorn_replace_error_handling(vorn_error_handling_mode mode, vorn_class_entry
 }
 
 void vorn_restore_error_handling(const vorn_error_handling* saved) { vorn_replace_error_handling(saved->handling, saved->exception, nullptr); }
+
+bool vorn_class_is_persistent(const vorn_class_entry* ce)
+{
+    return is_native(ce) && (!ce->info.internal.module || ce->info.internal.module->type == VORN_MODULE_PERSISTENT);
+}
 
 bool vorn_is_iterable(const qval* value)
 {

@@ -55,6 +55,8 @@ VORN_API void vorn_replace_error_handling(vorn_error_handling_mode mode, vorn_cl
 VORN_API void vorn_restore_error_handling(const vorn_error_handling* saved);
 
 /* --- Questions */
+/* Native classes live as long as the process, unless their module was loaded for the request. */
+bool vorn_class_is_persistent(const vorn_class_entry* ce);
 VORN_API bool vorn_is_iterable(const qval* value);
 VORN_API bool vorn_is_countable(const qval* value);
 /* What count() says of an object: its own handler, then its count() method. False: it cannot be counted. Runs script code. */
