@@ -196,22 +196,17 @@ struct resolver {
         vorn_class_entry* given_scope = cache.calling_scope;
         if (!given_scope && resolve_function(name)) return true;
 
-        const char* colon = static_cast<const char*>(memrchr(name->val, ':', name->len));
-        if (!colon || colon == name->val || colon[-1] != ':') {
+        const member_name parts(view(name));
+        if (!parts) {
             if (given_scope) return resolve_method(name, given_scope);
             return is_silent() ? false : refuse("function \"%s\" not found or invalid function name", name->val);
         }
-        if (colon - 1 == name->val) return refuse("invalid function name");
+        if (!parts.class_name->len) return refuse("invalid function name");
 
-        vorn_string* class_name = vorn_string_init(name->val, size_t(colon - 1 - name->val), false);
-        vorn_string* method = vorn_string_init(colon + 1, size_t(name->val + name->len - colon - 1), false);
-        bool found = resolve_class(class_name, given_scope ? given_scope : frame_scope());
-        if (found && given_scope && !instanceof_function(given_scope, cache.calling_scope))
-            found = refuse("class %s is not a subclass of %s", given_scope->name->val, cache.calling_scope->name->val);
-        if (found) found = resolve_method(method, given_scope);
-        vorn_string_release(class_name);
-        vorn_string_release(method);
-        return found;
+        if (!resolve_class(parts.class_name, given_scope ? given_scope : frame_scope())) return false;
+        if (given_scope && !instanceof_function(given_scope, cache.calling_scope))
+            return refuse("class %s is not a subclass of %s", given_scope->name->val, cache.calling_scope->name->val);
+        return resolve_method(parts.member, given_scope);
     }
 
     bool take_resolved(const vorn_array* parts)

@@ -12,7 +12,7 @@
 #include "Vorn/api/classes.h"
 #include "Vorn/base/convert.h"
 #include "Vorn/base/errors.h"
-#include "Vorn/base/hash.h"
+#include "Vorn/base/owned.h"
 #include "Vorn/base/property_names.h"
 #include "Vorn/compiler/compile.h"
 #include "Vorn/compiler/release.h"
@@ -245,15 +245,7 @@ qval* vorn_get_constant_ex(vorn_string* full_name, vorn_class_entry* scope, uint
         name++;
         length--;
     }
-    const char* colon = static_cast<const char*>(memrchr(name, ':', length));
-    if (colon && colon > name && colon[-1] == ':') {
-        vorn_string* class_name = vorn_string_init(name, size_t(colon - 1 - name), false);
-        vorn_string* constant_name = vorn_string_init(colon + 1, size_t(name + length - colon - 1), false);
-        qval* value = find_class_constant(class_name, constant_name, scope, flags);
-        vorn_string_release(class_name);
-        vorn_string_release(constant_name);
-        return value;
-    }
+    if (const member_name parts({ name, length }); parts) return find_class_constant(parts.class_name, parts.member, scope, flags);
     const char* slash = static_cast<const char*>(memrchr(name, '\\', length));
     vorn_constant* found = slash ? find_namespaced(name, length, slash, flags) : find_global(name, length);
     const bool silent = flags & VORN_LOOKUP_SILENT;

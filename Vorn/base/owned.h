@@ -60,3 +60,17 @@ private:
 using string_ref = counted_ref<vorn_string>;
 using array_ref = counted_ref<vorn_array>;
 using payload_ref = counted_ref<vorn_refcounted>;
+
+/// The two parts of "Class::member"; null for any other text.
+struct member_name {
+    string_ref class_name, member;
+
+    explicit member_name(std::string_view text)
+    {
+        const auto* colon = static_cast<const char*>(memrchr(text.data(), ':', text.size()));
+        if (!colon || colon == text.data() || colon[-1] != ':') return;
+        class_name = string_ref(vorn_string_init(text.data(), colon - 1 - text.data(), false));
+        member = string_ref(vorn_string_init(colon + 1, text.end() - colon - 1, false));
+    }
+    explicit operator bool() const { return class_name; }
+};

@@ -346,13 +346,12 @@ void vorn_compile_dynamic_call(znode* result, znode* name_node, vorn_ast* args_a
         return vorn_compile_call_common(result, args_ast, nullptr);
     }
     vorn_string* name = name_node->u.constant.str;
-    auto* colon = static_cast<const char*>(memrchr(name->val, ':', name->len));
     vorn_op* opline;
-    if (colon && colon > name->val && colon[-1] == ':') {
+    if (member_name parts(view(name)); parts) {
         opline = vorn_emit_op(nullptr, VORN_INIT_STATIC_METHOD_CALL, nullptr, nullptr);
         opline->op1_type = opline->op2_type = VORN_OPERAND_CONST;
-        opline->op1.constant = vorn_add_func_name_literal(vorn_string_init(name->val, colon - 1 - name->val, false));
-        opline->op2.constant = vorn_add_func_name_literal(vorn_string_init(colon + 1, name->val + name->len - colon - 1, false));
+        opline->op1.constant = vorn_add_func_name_literal(parts.class_name.give_away());
+        opline->op2.constant = vorn_add_func_name_literal(parts.member.give_away());
         opline->result.num = emit::cache_slots(2);
         vorn_string_release(name);
     } else {

@@ -330,12 +330,7 @@ void prepare_string_call(vorn_execute_data* frame, const vorn_op* op, vorn_strin
 {
     if (vorn_function* function = vorn_fetch_function(callable)) // spelled as it is kept: the usual case
         return prepare_call(frame, function, VORN_CALL_DYNAMIC, nullptr, op->extended_value);
-    const auto* colon = static_cast<const char*>(memrchr(callable->val, ':', callable->len));
-    if (colon && colon > callable->val && colon[-1] == ':') {
-        const string_ref class_name(vorn_string_init(callable->val, static_cast<size_t>(colon - 1 - callable->val), false));
-        const string_ref name(vorn_string_init(colon + 1, callable->len - class_name->len - 2, false));
-        return prepare_call_of_static_method(frame, op, class_name, name);
-    }
+    if (const member_name parts(view(callable)); parts) return prepare_call_of_static_method(frame, op, parts.class_name, parts.member);
     const size_t skipped = callable->val[0] == '\\';
     vorn_string* key = vorn_string_alloc(callable->len - skipped, false);
     vorn_str_tolower_copy(key->val, callable->val + skipped, key->len);
