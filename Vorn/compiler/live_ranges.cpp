@@ -7,7 +7,6 @@
 #include <algorithm>
 
 #include "Vorn/base/frame.h"
-#include "Vorn/base/sort.h"
 #include "Vorn/base/string.h"
 #include "Vorn/compiler/op_array.h"
 
@@ -111,13 +110,6 @@ struct collector {
     }
 };
 
-int by_start(const void* a, const void* b)
-{
-    uint32_t first = (static_cast<const vorn_live_range*>(a))->start, second = (static_cast<const vorn_live_range*>(b))->start;
-    return first < second ? -1 : first > second;
-}
-void exchange(void* a, void* b) { std::swap(*static_cast<vorn_live_range*>(a), *static_cast<vorn_live_range*>(b)); }
-
 } // namespace
 
 void vorn_calc_live_ranges(vorn_op_array* op_array, vorn_needs_live_range_cb needs_live_range)
@@ -150,10 +142,10 @@ void vorn_calc_live_ranges(vorn_op_array* op_array, vorn_needs_live_range_cb nee
     if (op_array->T > temporaries_on_stack) _efree(last_use);
     if (!op_array->last_live_range) return;
 
-    vorn_live_range* first = op_array->live_range;
-    std::reverse(first, first + op_array->last_live_range);
-    if (!std::is_sorted(first, first + op_array->last_live_range, [](auto& a, auto& b) { return a.start < b.start; }))
-        vorn_insert_sort(first, op_array->last_live_range, sizeof(vorn_live_range), by_start, exchange);
+    vorn_live_range *first = op_array->live_range, *end = first + op_array->last_live_range;
+    std::reverse(first, end);
+    auto starts_earlier = [](const vorn_live_range& a, const vorn_live_range& b) { return a.start < b.start; };
+    if (!std::is_sorted(first, end, starts_earlier)) std::stable_sort(first, end, starts_earlier);
 }
 
 void vorn_recalc_live_ranges(vorn_op_array* op_array, vorn_needs_live_range_cb needs_live_range)
