@@ -7,6 +7,7 @@
 #include "Vorn/objects/generators.h"
 
 #include "Vorn/api/class_builder.h"
+#include "Vorn/api/native_object.h"
 #include "Vorn/base/errors.h"
 #include "Vorn/base/hash.h"
 #include "Vorn/objects/closures.h"
@@ -451,11 +452,7 @@ const vorn_object_iterator_funcs vorn_generator_iterator_funcs = {
     .move_forward = [](vorn_object_iterator* iterator) { move_forward(iterated(iterator)); },
     .rewind = [](vorn_object_iterator* iterator) { rewind(iterated(iterator)); },
     .invalidate_current = nullptr,
-    .get_gc = [](vorn_object_iterator* iterator, qval** slots, int* count) -> vorn_array* {
-        *slots = &iterator->data;
-        *count = 1;
-        return nullptr;
-    },
+    .get_gc = native::iterated_object,
 };
 
 vorn_generator* vorn_generator_update_root(vorn_generator* generator)

@@ -202,8 +202,7 @@ void prepare_static_call(vorn_execute_data* frame, const vorn_op* op)
     }
     // parent:: and self:: hand the caller's own called class on.
     const uint32_t kind = op->op1.num & VORN_LOOKUP_KIND;
-    if (op->op1_type == VORN_OPERAND_UNUSED && (kind == VORN_LOOKUP_PARENT || kind == VORN_LOOKUP_SELF))
-        ce = frame->This.type == QVAL_TYPE_OBJECT ? frame->This.obj->ce : frame->This.ce;
+    if (op->op1_type == VORN_OPERAND_UNUSED && (kind == VORN_LOOKUP_PARENT || kind == VORN_LOOKUP_SELF)) ce = called_class(frame);
     prepare_call(frame, method, 0, ce, op->extended_value);
 }
 

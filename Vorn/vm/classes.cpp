@@ -29,9 +29,6 @@ using namespace vm;
 
 void set_name(qval* target, const vorn_class_entry* ce) { qval_set_string(target, vorn_string_hold(ce->name)); }
 
-/// The class that "static" means in a frame; null outside of classes.
-vorn_class_entry* called_class(const vorn_execute_data* frame) { return frame->This.type == QVAL_TYPE_OBJECT ? frame->This.obj->ce : frame->This.ce; }
-
 // --- Fetching a class for the instructions that follow
 
 void fetch_class(vorn_execute_data* frame, const vorn_op* op)

@@ -130,6 +130,12 @@ inline qval* value(vorn_execute_data* frame, const vorn_op* op, uint8_t type, vo
     return qval_deref(found);
 }
 
+/// The class that "static" means in a frame; null outside of classes.
+inline vorn_class_entry* called_class(const vorn_execute_data* frame)
+{
+    return frame->This.type == QVAL_TYPE_OBJECT ? frame->This.obj->ce : frame->This.ce;
+}
+
 /// The class that an operand names: by a constant, with its lower-case form behind it, by a slot that holds the class itself, or by a word that
 /// says self, parent or static. `cache` keeps what a constant has led to. Null after an error. Can run the autoloader.
 inline vorn_class_entry* class_of(vorn_execute_data* frame, const vorn_op* op, uint8_t type, vorn_operand operand, void** cache)
