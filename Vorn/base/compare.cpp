@@ -47,25 +47,6 @@ int compare_double_to_string(double number, const vorn_string* string)
     return std::isnan(number) ? 1 : compare_to_string(number, string, print_double);
 }
 
-/// Last resort for an operand: what it is worth as a number. Arrays stay.
-qval number_for_comparison(const qval* value)
-{
-    qval result = *value;
-    if (value->type == QVAL_TYPE_STRING) {
-        int64_t integer = 0;
-        double number;
-        if (vorn_numeric_string(value->str->val, value->str->len, &integer, &number, true, nullptr) == QVAL_TYPE_DOUBLE)
-            qval_set_double(&result, number);
-        else
-            qval_set_int(&result, integer);
-    } else if (value->type == QVAL_TYPE_RESOURCE) {
-        qval_set_int(&result, value->res->handle);
-    } else if (value->type < QVAL_TYPE_LONG) {
-        qval_set_int(&result, value->type == QVAL_TYPE_TRUE);
-    }
-    return result;
-}
-
 /// Leaves it to the object that is one of the operands. Both are held: a __toString may take the variables away that they come from.
 int compare_with_object(const vorn_object* object, const qval* a, const qval* b)
 {
@@ -79,18 +60,15 @@ int compare_with_object(const vorn_object* object, const qval* a, const qval* b)
     return result;
 }
 
-int compare_mixed(qval* a, qval* b, bool converted)
+/// Two values of which one at least is an object, a resource, or an array that meets none.
+int compare_mixed(qval* a, qval* b)
 {
     if (a->type == QVAL_TYPE_OBJECT && b->type == QVAL_TYPE_OBJECT && a->obj == b->obj) return 0;
     if (a->type == QVAL_TYPE_OBJECT) return compare_with_object(a->obj, a, b);
     if (b->type == QVAL_TYPE_OBJECT) return compare_with_object(b->obj, a, b);
-    if (converted) return a->type == QVAL_TYPE_ARRAY ? 1 : -1;
     if (a->type <= QVAL_TYPE_TRUE || b->type <= QVAL_TYPE_TRUE) return order<int>(qval_is_true(a), qval_is_true(b));
-    qval number = number_for_comparison(a), other = number_for_comparison(b);
-    if (executor_globals.exception) return 1;
-    // Numbers on both sides find their rule; an array on either side has none.
-    if (number.type == QVAL_TYPE_ARRAY || other.type == QVAL_TYPE_ARRAY) return compare_mixed(&number, &other, true);
-    return vorn_compare(&number, &other);
+    if (a->type == QVAL_TYPE_ARRAY || b->type == QVAL_TYPE_ARRAY) return a->type == QVAL_TYPE_ARRAY ? 1 : -1;
+    return numeric_compare_function(a, b); // a resource counts as its number
 }
 
 /// Both strings as numbers; false when they compare as text.
@@ -154,7 +132,7 @@ int vorn_compare(qval* first, qval* second)
     case pair(QVAL_TYPE_STRING, QVAL_TYPE_LONG): return -compare_int_to_string(second->lval, first->str);
     case pair(QVAL_TYPE_DOUBLE, QVAL_TYPE_STRING): return compare_double_to_string(first->dval, second->str);
     case pair(QVAL_TYPE_STRING, QVAL_TYPE_DOUBLE): return std::isnan(second->dval) ? 1 : -compare_double_to_string(second->dval, first->str);
-    default: return compare_mixed(first, second, false);
+    default: return compare_mixed(first, second);
     }
 }
 
