@@ -338,7 +338,5 @@ bool vorn_class_implements_interface(const vorn_class_entry* ce, const vorn_clas
 bool instanceof_function_slow(const vorn_class_entry* ce, const vorn_class_entry* target)
 {
     if (target->ce_flags & VORN_CLASS_INTERFACE) return vorn_class_implements_interface(ce, target);
-    while ((ce = ce->parent))
-        if (ce == target) return true;
-    return false;
+    return vorn_is_descendant(ce->parent, target);
 }

@@ -269,3 +269,10 @@ struct vorn_class_entry {
         } internal;
     } info;
 };
+
+/* Whether `ancestor` is `ce` or stands in its chain of parents, where interfaces never do. */
+static inline bool vorn_is_descendant(const vorn_class_entry* ce, const vorn_class_entry* ancestor)
+{
+    while (ce && ce != ancestor) ce = ce->parent;
+    return ce;
+}

@@ -17,13 +17,6 @@
 
 namespace {
 
-bool is_descendant(const vorn_class_entry* ce, const vorn_class_entry* ancestor)
-{
-    for (; ce; ce = ce->parent)
-        if (ce == ancestor) return true;
-    return false;
-}
-
 [[gnu::cold]] void refuse_call(const vorn_function* method, const vorn_string* name, const vorn_class_entry* scope)
 {
     vorn_throw_error(nullptr, "Call to %s method %s::%s() from %s%s", vorn_visibility_name(method->common.fn_flags), method->common.scope->name->val,
@@ -39,7 +32,7 @@ vorn_function* find_method(const vorn_class_entry* ce, vorn_string* name, const 
 /// The private method that code of an ancestor means when a descendant declared the name again.
 vorn_function* shadowing_private(vorn_class_entry* scope, const vorn_class_entry* ce, vorn_string* name, const qval* lower_case_key)
 {
-    if (!scope || scope == ce || !is_descendant(ce, scope)) return nullptr;
+    if (!scope || scope == ce || !vorn_is_descendant(ce, scope)) return nullptr;
     vorn_function* own = find_method(scope, name, lower_case_key);
     return own && own->common.fn_flags & VORN_ACC_PRIVATE && own->common.scope == scope ? own : nullptr;
 }
@@ -131,7 +124,7 @@ int compare_slots(vorn_object* first, vorn_object* second)
 
 bool vorn_check_protected(const vorn_class_entry* ce, const vorn_class_entry* scope)
 {
-    return scope && (is_descendant(scope, ce) || is_descendant(ce, scope));
+    return scope && (vorn_is_descendant(scope, ce) || vorn_is_descendant(ce, scope));
 }
 
 bool vorn_scope_may_call(const vorn_function* method, const vorn_class_entry* scope)

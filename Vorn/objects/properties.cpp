@@ -42,17 +42,10 @@ const char* plain_name(const vorn_property_info* info)
     vorn_throw_error(nullptr, "%s property %s::$%s must not be accessed before initialization", kind, info->ce->name->val, plain_name(info));
 }
 
-bool is_ancestor(const vorn_class_entry* ancestor, const vorn_class_entry* ce)
-{
-    while ((ce = ce->parent))
-        if (ce == ancestor) return true;
-    return false;
-}
-
 /// The private property that code of an ancestor means when a descendant declared the name again.
 vorn_property_info* shadowing_private(vorn_class_entry* scope, const vorn_class_entry* ce, vorn_string* name, const vorn_property_info* redeclared)
 {
-    if (!scope || !is_ancestor(scope, ce)) return nullptr;
+    if (!scope || scope == ce || !vorn_is_descendant(ce, scope)) return nullptr;
     auto* info = static_cast<vorn_property_info*>(vorn_hash_find_ptr(&scope->properties_info, name));
     if (!info || !(info->flags & VORN_ACC_PRIVATE) || info->ce != scope) return nullptr;
     // A private static property is no match for an instance property.
