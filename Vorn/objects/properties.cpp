@@ -92,14 +92,10 @@ intptr_t locate(vorn_class_entry* ce, vorn_string* name, bool silent, void** cac
         return reinterpret_cast<intptr_t>(cache[1]);
     }
     *typed = nullptr;
-    vorn_property_info* info = find_property<asked::for_instance>(ce, name, silent);
+    vorn_property_info* info = vorn_get_property_info(ce, name, silent);
     if (info == VORN_WRONG_PROPERTY_INFO) return out_of_scope;
+    if (info && info->flags & VORN_ACC_STATIC) return in_table; // not cached: every such access is reported
     intptr_t offset = in_table;
-    if (info && info->flags & VORN_ACC_STATIC) {
-        // Not cached: every such access is reported.
-        if (!silent) vorn_error(E_NOTICE, "Accessing static property %s::$%s as non static", ce->name->val, name->val);
-        return offset;
-    }
     if (info) {
         offset = info->offset;
         if (vorn_type_is_set(info->type)) *typed = info;
@@ -110,6 +106,13 @@ intptr_t locate(vorn_class_entry* ce, vorn_string* name, bool silent, void** cac
         cache[2] = *typed;
     }
     return offset;
+}
+
+/// A property that stands in the object's own table.
+inline qval* find_in_table(const vorn_object* object, vorn_string* name, void** cache)
+{
+    if (!object->properties) return nullptr;
+    return vorn_find_dynamic_property(object->properties, name, cache && cache[0] == object->ce ? cache : nullptr);
 }
 
 // --- The magic methods. Each runs once at a time for an object and name: the guard's bit tells.
@@ -330,8 +333,7 @@ qval* vorn_std_read_property(vorn_object* object, vorn_string* name, int mode, v
             return slot;
         magic = !slot->uninitialised;
     } else if (offset < 0) {
-        if (object->properties)
-            if (qval* value = vorn_find_dynamic_property(object->properties, name, cache && cache[0] == ce ? cache : nullptr)) return value;
+        if (qval* value = find_in_table(object, name, cache)) return value;
     } else if (executor_globals.exception) {
         return uninitialised();
     }
@@ -346,17 +348,15 @@ qval* vorn_std_write_property(vorn_object* object, vorn_string* name, qval* valu
         const qval* slot = vorn_property_slot(object, static_cast<uint32_t>(offset));
         if (slot->type != QVAL_TYPE_UNDEF || slot->uninitialised) return write_slot(object, offset, typed, value);
     } else if (offset < 0) {
-        if (object->properties) {
-            vorn_separate_object_properties(object);
-            if (qval* found = vorn_find_dynamic_property(object->properties, name, cache && cache[0] == object->ce ? cache : nullptr)) {
-                qval copy;
-                qval_copy_deref(&copy, value);
-                const bool converts = found->type == QVAL_TYPE_REFERENCE && vorn_reference_is_typed(found->ref);
-                assign(found, &copy, vorn_frame_is_strict(executor_globals.current_execute_data));
-                // The old value's destructor can have moved the table.
-                qval* stored = converts && object->properties ? vorn_hash_find(object->properties, name) : nullptr;
-                return stored ? stored : value;
-            }
+        vorn_separate_object_properties(object);
+        if (qval* found = find_in_table(object, name, cache)) {
+            qval copy;
+            qval_copy_deref(&copy, value);
+            const bool converts = found->type == QVAL_TYPE_REFERENCE && vorn_reference_is_typed(found->ref);
+            assign(found, &copy, vorn_frame_is_strict(executor_globals.current_execute_data));
+            // The old value's destructor can have moved the table.
+            qval* stored = converts && object->properties ? vorn_hash_find(object->properties, name) : nullptr;
+            return stored ? stored : value;
         }
     } else if (executor_globals.exception) {
         return failed();
@@ -386,10 +386,8 @@ qval* vorn_std_get_property_ptr_ptr(vorn_object* object, vorn_string* name, int 
         return slot;
     }
 
-    if (object->properties) {
-        vorn_separate_object_properties(object);
-        if (qval* found = vorn_find_dynamic_property(object->properties, name, cache && cache[0] == ce ? cache : nullptr)) return found;
-    }
+    vorn_separate_object_properties(object);
+    if (qval* found = find_in_table(object, name, cache)) return found;
     if (ce->get && !is_guarded(object, name, VORN_GUARD_GET)) return nullptr;
     if (ce->ce_flags & VORN_CLASS_NO_DYNAMIC_PROPERTIES) {
         vorn_throw_error(nullptr, "Cannot create dynamic property %s::$%s", ce->name->val, name->val);
@@ -417,7 +415,7 @@ int vorn_std_has_property(vorn_object* object, vorn_string* name, int check, voi
             value = nullptr;
         }
     } else if (offset < 0) {
-        if (object->properties) value = vorn_find_dynamic_property(object->properties, name, cache && cache[0] == ce ? cache : nullptr);
+        value = find_in_table(object, name, cache);
     } else if (executor_globals.exception) {
         return false;
     }
