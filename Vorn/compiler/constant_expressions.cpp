@@ -307,11 +307,6 @@ void resolve_constant_name(vorn_ast** slot)
     vorn_ast* name_ast = (*slot)->child[0];
     bool is_fully_qualified;
     vorn_string* name = vorn_resolve_const_name(vorn_ast_get_str(name_ast), name_ast->attr, &is_fully_qualified);
-    qval result;
-    if (vorn_try_ct_eval_const(&result, name, is_fully_qualified)) {
-        vorn_string_release(name);
-        return replace_by_value(slot, &result);
-    }
     vorn_ast_destroy(*slot);
     bool try_global = !is_fully_qualified && compiler_globals.file_context.current_namespace;
     *slot = vorn_ast_create_constant(name, try_global ? VORN_CONSTANT_UNQUALIFIED_IN_NAMESPACE : 0);

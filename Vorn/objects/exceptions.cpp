@@ -312,12 +312,10 @@ vorn_string* to_string(vorn_object* self)
 
 int only_for_exceptions(vorn_class_entry* interface, vorn_class_entry* ce)
 {
-    for (vorn_class_entry* ancestor = ce->parent; ancestor; ancestor = ancestor->parent)
-        if (ancestor == vorn_ce_exception || ancestor == vorn_ce_error) return 0;
+    if (vorn_is_descendant(ce->parent, vorn_ce_exception) || vorn_is_descendant(ce->parent, vorn_ce_error)) return 0;
     // The roots themselves, while they are being registered; interfaces may extend it.
     if (ce->type == VORN_INTERNAL_CLASS || (ce->ce_flags & VORN_CLASS_INTERFACE)) return 0;
-    vorn_error_noreturn(
-        E_ERROR, "Class %s cannot implement interface %s, extend %s or %s instead", ce->name->val, interface->name->val, "Exception", "Error");
+    vorn_error_noreturn(E_ERROR, "Class %s cannot implement interface %s, extend Exception or Error instead", ce->name->val, interface->name->val);
 }
 
 using namespace native;
@@ -457,8 +455,8 @@ void vorn_rethrow_error(vorn_execute_data* frame)
 
 void vorn_throw_exception_internal(vorn_object* exception)
 {
-    if (exception) VORN_TRACE(exception__thrown, exception->ce->name->val);
     if (exception) {
+        VORN_TRACE(exception__thrown, exception->ce->name->val);
         vorn_object* pending = executor_globals.exception;
         if (pending && vorn_is_unwind_exit(pending)) {
             vorn_object_release(exception);

@@ -188,19 +188,10 @@ void inherit_constants(vorn_class_entry* ce, vorn_class_entry* parent)
 
 // --- Methods
 
-/// An inherited method: shared, unless it has static variables or belongs to the other kind of class.
+/// An inherited method: shared, unless it is native or has static variables.
 vorn_function* inherited_method(vorn_class_entry* ce, vorn_function* method)
 {
-    if (method->type == VORN_INTERNAL_FUNCTION) {
-        auto* copy = reinterpret_cast<vorn_function*>(copy_member(ce, &method->internal_function));
-        if (!is_internal(ce)) copy->common.fn_flags |= VORN_FN_DONE; // arena memory: not to be freed
-        return copy;
-    }
-    if (method->op_array.static_variables) {
-        auto* copy = reinterpret_cast<vorn_function*>(copy_member(ce, &method->op_array));
-        function_add_ref(copy);
-        return copy;
-    }
+    if (method->type == VORN_INTERNAL_FUNCTION || method->op_array.static_variables) return duplicate_method(ce, method);
     if (method->op_array.refcount) ++*method->op_array.refcount;
     if (method->common.function_name) vorn_string_hold(method->common.function_name);
     return method;
@@ -332,7 +323,11 @@ void add_method(vorn_class_entry* ce, vorn_string* key, vorn_function* method)
 
 vorn_function* duplicate_method(vorn_class_entry* ce, vorn_function* method)
 {
-    if (method->type == VORN_INTERNAL_FUNCTION) return inherited_method(ce, method);
+    if (method->type == VORN_INTERNAL_FUNCTION) {
+        auto* copy = reinterpret_cast<vorn_function*>(copy_member(ce, &method->internal_function));
+        if (!is_internal(ce)) copy->common.fn_flags |= VORN_FN_DONE; // arena memory: not to be freed
+        return copy;
+    }
     auto* copy = reinterpret_cast<vorn_function*>(copy_member(ce, &method->op_array));
     function_add_ref(copy);
     return copy;
