@@ -24,8 +24,7 @@ bool vorn_evaluate_default(qval* value, const vorn_property_info* info, vorn_cla
         qval_release(&copy);
         return false;
     }
-    qval_release(value);
-    qval_copy_value(value, &copy);
+    qval_replace(value, &copy);
     return true;
 }
 

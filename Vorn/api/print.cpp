@@ -44,14 +44,6 @@ private:
 
 void append_blanks(smart_str* text, int count) { memset(smart_str_extend(text, size_t(count)), ' ', size_t(count)); }
 
-/// An anonymous class shows the part before its zero byte.
-void append_class_name(smart_str* text, vorn_object* object)
-{
-    vorn_string* name = object->handlers->get_class_name(object);
-    smart_str_appends(text, name->val);
-    vorn_string_release(name);
-}
-
 /// "name", "name:protected" or "name:Class:private".
 void append_property_name(smart_str* text, const vorn_string* key)
 {
@@ -104,7 +96,7 @@ void append_entries(smart_str* text, const vorn_array* entries, int indent, bool
 void append_object(smart_str* text, qval* value, int indent)
 {
     vorn_object* object = value->obj;
-    append_class_name(text, object);
+    smart_str_appends(text, string_ref(object->handlers->get_class_name(object))->val); // of an anonymous class the part before its zero byte
     smart_str_appends(text, " Object\n");
     if (is_being_walked(&object->header)) {
         smart_str_appends(text, recursion);
@@ -215,11 +207,7 @@ void vorn_print_flat_qval_r(qval* value)
     }
     const bool is_object = value->type == QVAL_TYPE_OBJECT;
     vorn_refcounted* payload = value->counted;
-    if (is_object) {
-        vorn_string* name = value->obj->handlers->get_class_name(value->obj);
-        write(name->val);
-        vorn_string_release(name);
-    }
+    if (is_object) write(string_ref(value->obj->handlers->get_class_name(value->obj))->val);
     write(is_object ? " Object (" : "Array (");
     if (is_being_walked(payload)) {
         write(recursion);

@@ -86,7 +86,7 @@ vorn_object* create_object(vorn_class_entry* ce)
     if (executor_globals.current_execute_data)
         vorn_fetch_debug_backtrace(&trace, ce == vorn_ce_error_exception, executor_globals.exception_ignore_args ? VORN_BACKTRACE_IGNORE_ARGS : 0, 0);
     else
-        qval_set_array(&trace, const_cast<vorn_array*>(&vorn_empty_array));
+        qval_set_empty_array(&trace);
 
     vorn_string* file = is_syntax_error(ce) ? vorn_get_compiled_filename() : nullptr;
     if (file) {
@@ -169,14 +169,12 @@ void append_argument(smart_str* text, qval* argument)
         break;
     }
     case QVAL_TYPE_ARRAY: smart_str_appends(text, "Array, "); break;
-    case QVAL_TYPE_OBJECT: {
-        vorn_string* name = argument->obj->handlers->get_class_name(argument->obj);
+    case QVAL_TYPE_OBJECT:
         smart_str_appends(text, "Object(");
-        smart_str_appends(text, name->val); // an anonymous class shows the part before its zero byte
+        // An anonymous class shows the part before its zero byte.
+        smart_str_appends(text, string_ref(argument->obj->handlers->get_class_name(argument->obj))->val);
         smart_str_appends(text, "), ");
-        vorn_string_release(name);
         break;
-    }
     case QVAL_TYPE_RESOURCE: smart_str_append_printf(text, "Resource id #%d, ", argument->res->handle); break;
     default: break;
     }

@@ -188,24 +188,21 @@ template <kind A> vm_step yield_value(vorn_execute_data* frame, const vorn_op* o
 
 enum class delegation { failed, finished, suspends };
 
-/// Owns `source`.
 delegation delegate_to_generator(vorn_generator* generator, vorn_generator* source, qval* result)
 {
     if (!source->execute_data) {
         if (source->retval.type == QVAL_TYPE_UNDEF) {
             vorn_throw_error(nullptr, "Generator passed to yield from was aborted without proper return and is unable to continue");
-            vorn_object_release(&source->std);
             return delegation::failed;
         }
         if (result) qval_copy(result, &source->retval);
-        vorn_object_release(&source->std);
         return delegation::finished;
     }
     if (vorn_generator_get_current(source) == generator) {
         vorn_throw_error(nullptr, "Impossible to yield from the Generator being currently run");
-        vorn_object_release(&source->std);
         return delegation::failed;
     }
+    vorn_object_hold(&source->std);
     vorn_generator_yield_from(generator, source);
     return delegation::suspends;
 }
@@ -222,10 +219,8 @@ delegation delegate_to(vorn_generator* generator, qval* source, qval* result)
         generator->values.position = 0;
         return delegation::suspends;
     }
-    if (source->type == QVAL_TYPE_OBJECT && source->obj->ce == vorn_ce_generator) {
-        vorn_object_hold(source->obj);
+    if (source->type == QVAL_TYPE_OBJECT && source->obj->ce == vorn_ce_generator)
         return delegate_to_generator(generator, reinterpret_cast<vorn_generator*>(source->obj), result);
-    }
     if (source->type == QVAL_TYPE_OBJECT && source->obj->ce->get_iterator) {
         vorn_object_iterator* iterator = vorn_iterator_start(source, false, vorn_ce_error);
         if (!iterator) return delegation::failed;
