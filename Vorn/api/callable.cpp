@@ -289,6 +289,15 @@ vorn_string* display_name_of(const vorn_object* object, const char* method, size
     return name;
 }
 
+/// Makes room for so many arguments in place of those before.
+void make_room(vorn_fcall_info* info, uint32_t count)
+{
+    vorn_fcall_info_args_clear(info, !count);
+    if (!count) return;
+    info->params = static_cast<qval*>(_erealloc(info->params, count * sizeof(qval)));
+    info->param_count = count;
+}
+
 } // namespace
 
 bool vorn_is_callable_at_frame(
@@ -440,10 +449,7 @@ int vorn_fcall_info_args_ex(vorn_fcall_info* info, vorn_function* function, qval
     vorn_fcall_info_args_clear(info, !arguments);
     if (!arguments) return 0;
     if (arguments->type != QVAL_TYPE_ARRAY) return -1;
-    const uint32_t count = arguments->arr->element_count;
-    if (!count) return 0;
-    info->params = static_cast<qval*>(_erealloc(info->params, count * sizeof(qval)));
-    info->param_count = count;
+    make_room(info, arguments->arr->element_count);
     uint32_t number = 0;
     for (vorn_element element : elements(arguments->arr)) {
         qval* param = &info->params[number++];
@@ -457,19 +463,13 @@ int vorn_fcall_info_args(vorn_fcall_info* info, qval* arguments) { return vorn_f
 
 void vorn_fcall_info_argp(vorn_fcall_info* info, uint32_t count, qval* arguments)
 {
-    vorn_fcall_info_args_clear(info, !count);
-    if (!count) return;
-    info->params = static_cast<qval*>(_erealloc(info->params, count * sizeof(qval)));
-    info->param_count = count;
+    make_room(info, count);
     for (uint32_t i = 0; i < count; i++) qval_copy(&info->params[i], &arguments[i]);
 }
 
 void vorn_fcall_info_argv(vorn_fcall_info* info, uint32_t count, va_list* arguments)
 {
-    vorn_fcall_info_args_clear(info, !count);
-    if (!count) return;
-    info->params = static_cast<qval*>(_erealloc(info->params, count * sizeof(qval)));
-    info->param_count = count;
+    make_room(info, count);
     for (uint32_t i = 0; i < count; i++) qval_copy(&info->params[i], va_arg(*arguments, qval*));
 }
 
