@@ -61,7 +61,7 @@ int compare_with_object(const vorn_object* object, const qval* a, const qval* b)
 }
 
 /// Two values of which one at least is an object, a resource, or an array that meets none.
-int compare_mixed(qval* a, qval* b)
+[[gnu::noinline]] int compare_mixed(qval* a, qval* b)
 {
     if (a->type == QVAL_TYPE_OBJECT && b->type == QVAL_TYPE_OBJECT && a->obj == b->obj) return 0;
     if (a->type == QVAL_TYPE_OBJECT) return compare_with_object(a->obj, a, b);
