@@ -142,10 +142,8 @@ void strip_whitespace(path filename, qval* result)
         vorn_lexical_state state;
         vorn_save_lexical_state(&state);
         const bool opened = open_file_for_scanning(&handle) == 0;
-        if (opened) {
-            vorn_strip();
-            vorn_destroy_file_handle(&handle);
-        }
+        if (opened) vorn_strip();
+        vorn_destroy_file_handle(&handle);
         vorn_restore_lexical_state(&state);
         return opened;
     });
