@@ -14,6 +14,14 @@ constexpr size_t longest_text = 33, shortened_text = 30;
 
 vorn_string* to_string(std::string_view text) { return vorn_string_init(text.data(), text.size(), false); }
 
+/// Inside of a text between quotes: the line where it begins.
+uint32_t first_line_of_text()
+{
+    const vorn_language_scanner_globals& scanner = language_scanner_globals;
+    if (scanner.state != VORN_SCAN_HEREDOC) return static_cast<vorn_nesting*>(vorn_stack_top(&scanner.nesting_stack))->lineno;
+    return static_cast<vorn_heredoc_label*>(scanner.heredoc_label_stack.top_element[-1])->lineno;
+}
+
 bool is_quote(char character) { return character == '"' || character == '\''; }
 
 } // namespace
@@ -36,10 +44,16 @@ vorn_string* vorn_describe_unexpected_token(const char* symbol_name, bool at_end
     std::string_view text = { language_scanner_globals.token_start, language_scanner_globals.token_length };
     if (at_end) return to_string("end of file");
     if (name == "'\"'") return to_string("double-quote mark");
-    // The scanner gives no text for what cannot stand in the brackets of "$name[...]".
-    if (name == "string content" && text.empty() && *text.data() == '\'')
-        return to_string("\"'\" inside of \"$name[...]\" (write \"{$name['key']}\")");
     smart_str description = {};
+    // The scanner gives no text for what cannot stand in the brackets of "$name[...]".
+    if (name == "string content" && text.empty() && *text.data() == '\'') {
+        smart_str_appends(&description, "\"'\" inside of \"$name[...]\"");
+        // Perhaps code that a forgotten quote above has made a text.
+        const uint32_t line = first_line_of_text();
+        if (line != compiler_globals.compiled_lineno) smart_str_append_printf(&description, " in the text that begins on line %u", line);
+        smart_str_appends(&description, " (write \"{$name['key']}\")");
+        return smart_str_extract(&description);
+    }
     if (name[0] == '\'') {
         name = name == "'\\\\'" ? "\\"sv : name.substr(1, name.size() - 2);
         smart_str_appends(&description, "token \"");
