@@ -133,7 +133,9 @@ argument_value compile_argument_value(const argument& sent)
 
 void send(argument_value& computed, const argument& sent)
 {
-    set_argument_operand(vorn_emit_op(nullptr, computed.send_opcode, &computed.value, nullptr), sent);
+    vorn_op* opline = vorn_emit_op(nullptr, computed.send_opcode, &computed.value, nullptr);
+    opline->lineno = vorn_ast_get_lineno(sent.ast); // where a warning about an undefined variable sends the reader
+    set_argument_operand(opline, sent);
 }
 
 // --- Calls of native functions run faster with nothing between the instructions that prepare the call, send and call. So what has to be
