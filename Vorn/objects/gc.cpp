@@ -81,6 +81,7 @@ payload_list pending, garbage, dying, in_use;
 struct {
     size_t count, memory;
     bool in_vain; // hardly anything was garbage
+    bool destroyed; // some had a destructor to run: the next run frees them
     size_t when_short; // the memory that the last run for want of memory has left
 } survivors;
 
@@ -431,14 +432,16 @@ bool can_wait()
 bool is_memory_short() { return vorn_mm_current_heap->mapped > vorn_mm_current_heap->limit - vorn_mm_current_heap->limit / 8; }
 
 /// A few circles can hold a lot, so a run need not wait for many roots. But what fills the memory again and again and is alive is looked at
-/// once: the next run comes when there is more than this one has left.
+/// once: the next run comes when there is more than this one has left, and before the limit.
 /// None begins after a memory error, whose report can run script code while the allocation still waits.
 [[gnu::cold, gnu::noinline]] void record_when_short(vorn_refcounted* payload)
 {
     const vorn_mm_heap* heap = vorn_mm_current_heap;
-    if (heap->size > survivors.when_short + heap->limit / 8 && gc.enabled && !gc.active && gc.num_roots && !heap->overflow) {
+    const size_t enough = std::min(heap->limit / 8, (heap->limit - survivors.when_short) / 2);
+    if (heap->size > survivors.when_short + enough && gc.enabled && !gc.active && gc.num_roots && !heap->overflow) {
         payload->refcount++;
         gc_collect_cycles();
+        if (survivors.destroyed) gc_collect_cycles();
         survivors.when_short = heap->size;
         make_root_again(payload);
     } else if (!take_free_slot(payload)) {
@@ -490,10 +493,12 @@ int vorn_gc_collect_cycles()
 
     uint32_t freed = 0;
     survivors.count = reached - garbage.size();
+    survivors.destroyed = false;
     if (garbage.size()) {
         vorn_array values;
         _vorn_hash_init(&values, 0, qval_ptr_dtor, false);
         spare_dying();
+        survivors.destroyed = dying.size();
         end_weak_references(&values);
         freed = count_garbage();
         run_destructors();
