@@ -287,6 +287,10 @@ bool read_document_root(const char* folder)
 bool read_router(const char* name)
 {
     server.router = name;
+    if (struct stat status; stat(name, &status) == 0 && S_ISDIR(status.st_mode)) {
+        fprintf(stderr, "%s is a directory. To serve it, write -t before it.\n", name);
+        return false;
+    }
     if (strchr(name, ':')) return true;
     vorn_string* path = vorn_resolve_path(name, server.router.size());
     if (path)

@@ -89,3 +89,4 @@ for address in 127.0.0.1 127.0.0.1: 127.0.0.1:65536 127.0.0.1:80x '[::1:80'; do 
 "$QEL" -n -S 127.0.0.1:0 -t nowhere; echo $?
 "$QEL" -n -S 127.0.0.1:0 -t router.qel; echo $?
 "$QEL" -n -S 127.0.0.1:0 ruoter.qel; echo $?
+timeout 60 "$QEL" -n -S 127.0.0.1:0 .; echo $?
