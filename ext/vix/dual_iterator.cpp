@@ -324,7 +324,8 @@ void vix::advance(dual_iterator* self)
 bool vix::fetch(dual_iterator* self, bool checks_validity)
 {
     forget(self);
-    if (!self->iterator || (checks_validity && !inner_valid(self)) || executor_globals.exception) return false;
+    // Asked first: valid() may be a script's and take the iterator away.
+    if ((checks_validity && !inner_valid(self)) || !self->iterator || executor_globals.exception) return false;
     iterator_hold iterator(self->iterator);
     qval value = undefined(), key = undefined();
     if (const qval* current = iterator->get_current_data(iterator.iterator)) qval_copy(&value, current);
