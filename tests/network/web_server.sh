@@ -69,7 +69,7 @@ if ($_GET['how'] == 'filter') {
         function filter($in, $out, &$consumed, $closing): int { if ($closing) throw new Exception('at the end'); return PSFS_FEED_ME; }
     }
     stream_filter_register('f', 'F');
-    foreach ([1, 2] as $i) { $files[] = $f = fopen("../filtered$i", 'w'); stream_filter_append($f, 'f'); fwrite($f, 'x'); }
+    foreach ([1, 2] as $i) { $files[] = $f = fopen(__DIR__ . "/../filtered$i", 'w'); stream_filter_append($f, 'f'); fwrite($f, 'x'); }
 }
 if ($_GET['how'] == 'late') {
     class Late extends SessionHandler {

@@ -208,6 +208,11 @@ events.mechanism = {mechanism}''') as manager:
         more = until(lambda: len(workers(manager)) == 3)
         busy.socket.close()
         print(f'{mechanism}:', more, until(lambda: len(workers(manager)) == 2))
+with Manager('pm = dynamic\npm.max_children = 2\npm.min_spare_servers = 1\npm.max_spare_servers = 2\npm.start_servers = 1') as manager:
+    busy = [Connection(manager.address) for _ in range(2)]
+    for connection in busy:
+        connection.send(begin())
+    print('all busy:', until(lambda: log('max_children')), *log('max_children'))
 
 write('daemon.conf', open('ruk.conf').read().replace('daemonize = no', f'pid = {here}/pid').replace('select', 'epoll'))
 with open('lock') as lock:
